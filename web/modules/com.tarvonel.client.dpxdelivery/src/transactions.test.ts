@@ -372,7 +372,7 @@ it("gives back what was changed when the power goes, in an order and in one that
   expect(await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Eutin'`)).toHaveLength(2);
 });
 
-it("fills an order by its process once, and not again when the technician comes back from a line", async () => {
+it("fills an order by its process once, and not again when the technician comes back from a line or the power does", async () => {
   const city = { object_mapping_id: "OPENED", target_field_name: "ZAVAZ__City__c", mapping_value: "On site" };
   const map = (id: string) => `UPDATE SFProcessComponent SET value_mapping_id = '${id}' WHERE Id = 'C_WO_EDIT'`;
   for (const statement of [insertInto("SFObjectMappingComponent", city), map("OPENED")])
@@ -390,8 +390,18 @@ it("fills an order by its process once, and not again when the technician comes 
   await showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
   await showing(() => page.engine.handleInplaceBackwardNavigation());
   expect(page.valueOf("ZAVAZ__City__c")).toBe("Done");
-  technician.device.run(map(""));
   page.cancel();
+
+  const corrected = await technician.open("WO_EDIT", "a0W000000000012EAA");
+  corrected.type("ZAVAZ__City__c", "Done");
+  corrected.type("ZAVAZ__Zip__c", "24103");
+  writeDraft(corrected);
+  await technician.restart();
+  const again = await technician.open("WO_EDIT", "a0W000000000012EAA");
+  expect(again.valueOf("ZAVAZ__City__c")).toBe("Done");
+  technician.device.run(map(""));
+  again.engine.draft.forget();
+  again.cancel();
 });
 
 it("gives back nothing in place of what the technician has changed elsewhere since the power went", async () => {
@@ -403,6 +413,23 @@ it("gives back nothing in place of what the technician has changed elsewhere sin
   technician.device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Mölln' WHERE Id = '${WORK_ORDER}'`);
   const again = await technician.open("WO_EDIT", WORK_ORDER);
   expect(["ZAVAZ__City__c", "ZAVAZ__Zip__c"].map((field) => again.valueOf(field))).toEqual(["Mölln", "23909"]);
+  again.engine.draft.forget();
+  again.cancel();
+});
+
+it("gives back what was changed in a line that has become something else since the power went", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const line = page.grid("Parts").lines[0]!.Id!;
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 17 });
+  writeDraft(page);
+  await technician.restart();
+  const setType = (type: string) =>
+    technician.device.run(`UPDATE ${LINE} SET ZAVAZ__Line_Type__c = '${type}' WHERE Id = '${line}'`);
+  setType("Expenses");
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  const lines = again.grid("Parts").lines.filter(({ Id }) => Id === line);
+  expect([technician.messages, lines]).toMatchObject([[], [{ ZAVAZ__Actual_Quantity2__c: 17 }]]);
+  setType("Parts");
   again.engine.draft.forget();
   again.cancel();
 });

@@ -27,7 +27,7 @@ import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
-import { PAGE_INPUT, resumeInput, type UnsavedInput } from "./unsaved-input.ts";
+import { editedLinesIn, PAGE_INPUT, resumeInput, type UnsavedInput } from "./unsaved-input.ts";
 
 /** A process that was left for one of its lines. */
 export interface LeftProcess extends Target {
@@ -314,7 +314,9 @@ export class DeliveryEngineImpl extends TellingEngine {
       targetId: savedId ?? (isChecklist ? this.additionalInfo.targetId : undefined),
       processId: this.processId,
       qualify: !(isChecklist && this.additionalInfo.qualify === false),
-      refreshData: refreshData || Boolean(savedId), // the process has filled the record before, and somebody may have corrected it
+      // the process has filled the record before, and somebody may have corrected it
+      refreshData: refreshData || Boolean(savedId ?? this.#earlierInput),
+      editedLines: this.#earlierInput && editedLinesIn(this.#earlierInput),
       objectNameMap: this.#objectNameMap,
       lookupDisplayFieldMap: this.#lookupDisplayFieldMap,
       layout: page.getRawPageMetaData(),

@@ -84,6 +84,15 @@ function changesOf(record: TransactionRecord, computed: object = {}): ChangedRec
   };
 }
 
+/** The ids of the lines in which something was changed, by section, also of those that were removed. */
+export function editedLinesIn({ lines, deleted }: UnsavedInput): Record<string, string[]> {
+  const idsIn = (alias: string) => [
+    ...lines[alias]!.flatMap(({ values }) => values.Id ?? []),
+    ...deleted.flatMap((line) => (line.alias === alias ? line.id : [])),
+  ];
+  return Object.fromEntries(Object.keys(lines).map((alias) => [alias, idsIn(alias)]));
+}
+
 /** What somebody can write down again who has no such page any more. */
 export function textsIn({ header, lines }: UnsavedInput): string[] {
   const records = [header, ...Object.values(lines).flat()];

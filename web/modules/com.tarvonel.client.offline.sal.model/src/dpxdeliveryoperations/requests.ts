@@ -40,6 +40,8 @@ export interface PageDataQuestion {
   requesterId?: string;
   /** After a quick save the mappings don't run again. */
   refreshData?: boolean;
+  /** The ids of lines, by section, that are there even if they no longer meet its condition: somebody is changing them. */
+  editedLines?: Record<string, string[]>;
   qualify?: boolean;
   lookupDisplayFieldMap?: LookupDisplayFields;
   layout?: PageLayoutDocument;

@@ -17,6 +17,8 @@ interface LinesWanted {
   sorting?: readonly SortEntry[];
   /** The expression that they meet. */
   expressionId?: string | null;
+  /** The ids of those that need not meet it. */
+  edited?: readonly string[];
   displayFields?: DisplayFields;
 }
 
@@ -28,7 +30,7 @@ export class LineReader {
 
   async read(
     { target_object_name: table, parent_column }: ProcessComponent,
-    { sorting = [], expressionId, displayFields }: LinesWanted,
+    { sorting = [], expressionId, edited = [], displayFields }: LinesWanted,
   ): Promise<OfflineRecord[]> {
     if (!getIdForTable(table)) return []; // the technician may not see such lines
     const { fields } = await shareDescribe(table);
@@ -53,7 +55,9 @@ export class LineReader {
     const judged = expressionId && !isShownByName ? await rowsInOrder("", named) : rows;
     const values = new Map(judged.map((row) => [row.stored["Id"], row.values]));
     const recordOf = ({ stored }: LineRow) => ({ ...values.get(stored["Id"]), attributes: { type: table } });
-    const wanted = await qualifying(rows, recordOf, expressionId);
+    const fit = new Set(await qualifying(rows, recordOf, expressionId));
+    const editedIds = new Set(edited.flatMap(allIdsOf));
+    const wanted = rows.filter((row) => fit.has(row) || editedIds.has(String(row.stored["Id"])));
     await FieldSet.getFieldSet(table); // a new configuration may just have replaced it
     return wanted.map((row) => lineOf(row, table));
   }

@@ -11,17 +11,15 @@ import { LineReader } from "./line-reader.ts";
 import { type PageRecords, type PageRequest, sectionsOf } from "./page-records.ts";
 
 export async function showRecord(request: PageRequest): Promise<PageRecords> {
-  const { recordId = "", targetId = recordId, lookupDisplayFieldMap } = request.question;
+  const { recordId = "", targetId = recordId, lookupDisplayFieldMap, editedLines } = request.question;
   const reader = new LineReader(targetId);
   const [header, ...sections] = await Promise.all([
     readHeader(request, targetId),
     ...sectionsOf(request).map(async (component) => {
       const { layout_id, expression_id: expressionId } = component;
       const displayFields = lookupDisplayFieldMap?.details[layout_id];
-      return {
-        component,
-        lines: await reader.read(component, { sorting: sortingOf(component), expressionId, displayFields }),
-      };
+      const wanted = { sorting: sortingOf(component), expressionId, displayFields, edited: editedLines?.[layout_id] };
+      return { component, lines: await reader.read(component, wanted) };
     }),
   ]);
   for (const { component, lines } of sections) sortLines(lines, sortingOf(component));
