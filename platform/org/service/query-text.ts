@@ -69,7 +69,9 @@ export function joined(conditions: string[], logic = ""): string | undefined {
   if (conditions.length === 0) return undefined;
   return logic
     ? logic.replace(/\d+/g, (number) => `(${conditions[Number(number) - 1]})`)
-    : conditions.map((condition) => `(${condition})`).join(" AND ");
+    : Object.values(conditions) // numbers may be left out
+        .map((condition) => `(${condition})`)
+        .join(" AND ");
 }
 
 export function any(conditions: string[]): string {

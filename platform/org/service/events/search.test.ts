@@ -40,6 +40,20 @@ it.each([
   expect(await find(field, type, operator, operand)).toEqual(expected);
 });
 
+it("joins criteria by their numbers, of which some may be left out", async () => {
+  await find("Name", "STRING", "isnotnull", "");
+  const searched = crm.find(OBJECT)!;
+  records.of("ZAVAZ__Tarvonel_Processes__c").put({ ...searched, ZAVAZ__Parent_Object_Criteria__c: "1 AND NOT 3" });
+  const third = {
+    Id: "a2F000000009998AAA",
+    ZAVAZ__Operator__c: "eq",
+    ZAVAZ__Operand__c: "WO-00091",
+    ZAVAZ__Sequence__c: 3,
+  };
+  fields.put({ ...criterion, ZAVAZ__Field_Name__c: "Name", ZAVAZ__Display_Type__c: "STRING", ...third });
+  expect((await lookFor("WO-0009")).map(({ value }) => value)).toEqual(["a0W000000000090EAA", "a0W000000000092EAA"]);
+});
+
 it("looks for names that are two lookups away, and for numbers", async () => {
   await find("Name", "STRING", "isnotnull", "");
   const [first, second] = crm

@@ -16,17 +16,18 @@ export const search: SyncEvent = (call) => {
   if (!searched || !object) return { valueMap: [] };
 
   const fields = crm.whereAny("ZAVAZ__Tarvonel_Config_Data__c", "ZAVAZ__Expression_Rule__c", [searched.Id]);
-  const used = (use: string | null) =>
+  const used = (use: string) =>
     fields
-      .filter((field) => (field["ZAVAZ__Search_Object_Field_Type__c"] ?? null) === use)
+      .filter((field) => field["ZAVAZ__Search_Object_Field_Type__c"] === use)
       .sort((a, b) => Number(a["ZAVAZ__Sequence__c"]) - Number(b["ZAVAZ__Sequence__c"]));
+  const criteria: string[] = [];
+  for (const [at, field] of fields.filter((each) => each["ZAVAZ__Operator__c"]).entries()) {
+    criteria[(Number(field["ZAVAZ__Sequence__c"]) || at + 1) - 1] = criterionOf(field, call);
+  }
   const shown = used("Result");
   const conditions = [
     lookFor(asked("KeyWord"), asked("SEARCH_OPERATOR"), used("Search").map(placeOf)),
-    joined(
-      used(null).map((field) => criterionOf(field, call)),
-      String(searched["ZAVAZ__Parent_Object_Criteria__c"] ?? ""),
-    ),
+    joined(criteria, String(searched["ZAVAZ__Parent_Object_Criteria__c"] ?? "")),
   ];
   const order = used("OrderBy").map((each) => {
     return `${pathOf(each)} ${each["ZAVAZ__Sort_Order__c"] === "Ascending" ? "ASC" : "DESC"}`;
@@ -92,7 +93,7 @@ function criterionOf(field: CrmRecord, { crm }: Call): string {
   const id = ids.get(operand.toLowerCase());
   const name = String(field["ZAVAZ__Field_Name__c"]);
   const path = id === undefined ? pathOf({ ...field, ZAVAZ__Lookup_Field_API_Name__c: null }) : name;
-  return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"] ?? "eq"), id ?? wordOf(operand));
+  return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"]), id ?? wordOf(operand));
 }
 
 /** Days are words of the query language too. */
