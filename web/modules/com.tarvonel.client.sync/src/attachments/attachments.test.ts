@@ -232,6 +232,13 @@ it.each(["while others go up", "while it goes up", "before its new id is shown",
   },
 );
 
+it("waits for no photo that was deleted when a sync had just read that it has to go up", async () => {
+  const photo = { Id: "attach_local_gone", parent_id: ORDER, record_type: "attachment", operation: "insert" } as const;
+  device.run(insertInto("ClientSuccSyncLog", { ...photo, change_type: "client" }));
+  await syncRecords();
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+});
+
 it("keeps no file that is deleted while it comes", async () => {
   device.run("UPDATE SFAttachments SET downloaded = 'false' WHERE name = 'manual.pdf'");
   line.meanwhile = await listed("manual.pdf");
@@ -442,17 +449,21 @@ it("makes no PDF of a document that is deleted while it goes up", async () => {
   expect([...(await onServer("draft.pdf")), ...(await onServer("draft.html"))]).toEqual([]);
 });
 
-it("keeps an order that somebody has deleted, and the report just finished for it, until the technician decides", async () => {
+it("keeps an order that somebody has deleted, and the reports finished for it, until the technician decides", async () => {
   const [object, record_id] = ["ZAVAZ__Service_Order__c", "a0W000000000003EAA"];
   const left = () => [
     ...device.read(`SELECT Id FROM ${object} WHERE Id = '${record_id}'`),
     ...device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM ClientSyncConflict"),
   ];
-  device.files.set("{UploadDirectory}/late.html", "<p>Done</p>");
-  device.run(insertInto("QuillsheetHTML", { Id: "qvt_local_3", name: "late.html", process_id: "p", record_id }));
+  const finish = (Id: string) => {
+    device.files.set(`{UploadDirectory}/${Id}.html`, "<p>Done</p>");
+    device.run(insertInto("QuillsheetHTML", { Id, name: `${Id}.html`, process_id: "p", record_id }));
+  };
+  finish("qvt_local_3");
   await deleteAtOffice(object, record_id);
   await sync();
   expect(left()).toEqual([record_id, record_id, "qvt_local_3"].map((Id) => ({ Id })));
+  finish("qvt_local_4"); // no sync has seen it yet
   device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE' WHERE Id = '${record_id}'`);
   await syncRecords();
   expect(left()).toEqual([]);

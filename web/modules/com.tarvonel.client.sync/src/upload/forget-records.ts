@@ -103,7 +103,8 @@ export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promi
   // before the records themselves: when the power goes in between, the decision about these is still there
   await deleteHere(step, await unsentChecklistsOf(step, ids));
   const files = await step._initSQLServiceRequest<{ Id: string }>({
-    query: `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`,
+    query: `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
+      UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`,
   });
   if (files.length > 0) await deleteFiles(files.map(({ Id }) => Id));
   const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));

@@ -16,6 +16,10 @@ import { takeBackDeleted } from "./taken-back.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;
 
+/** The technician may have deleted a new one since the log was read. */
+const FORGET_DELETED_FILES = `DELETE FROM ClientSyncLog
+  WHERE record_type = 'attachment' AND operation = 'insert' AND Id NOT IN (SELECT Id FROM SFAttachments)`;
+
 /** Takes up what the technician has done while a sync was running: it goes into the log that this one uploads. */
 export class SuccessiveUpdates extends SyncDataEvent {
   protected override async perform(): Promise<void> {
@@ -82,7 +86,7 @@ export class SuccessiveUpdates extends SyncDataEvent {
     const continued = rows.flatMap(({ Id, new_values }) =>
       new_values ? beginEditAt("ClientSuccSyncLog", Id, KLOR.toObject(new_values)) : [],
     );
-    await this._initSQLServiceRequest({ queryArray: [...rows.map(removalOf), ...continued] });
+    await this._initSQLServiceRequest({ queryArray: [...rows.map(removalOf), ...continued, FORGET_DELETED_FILES] });
   }
 
   /** The technician has given up new records that the server refuses, or files of records. */
