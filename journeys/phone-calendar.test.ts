@@ -124,11 +124,12 @@ it("plans a new event, which the office hears of", async () => {
   await page.locator("textarea").filter({ visible: true }).fill("Night watch");
   await button("Update").tap();
   // large letters, as some people set their phone
-  await page.addStyleTag({ content: ".x-picker-value { font: 24px / 32px sans-serif !important }" });
+  await page.addStyleTag({ content: ".x-picker-value { font-size: 22px !important }" });
   await field("Start Date Time").tap();
   const dates = page.getByRole("listbox", { name: "Date" }).locator(".x-picker-value");
-  const isReadable = (row: Element) => row.scrollHeight <= row.clientHeight; // else it covers its neighbours
-  expect(await dates.first().evaluate(isReadable)).toBe(true);
+  const areCut = (rows: Element[]) =>
+    rows.some((row) => row.scrollHeight > row.clientHeight || row.scrollWidth > row.clientWidth);
+  expect(await dates.evaluateAll(areCut)).toBe(false);
   await button("Done").tap();
   const dateOf = (days: number) => write(days, { month: "long", day: "numeric", year: "numeric" });
   await choose("End Date Time", { Date: dateOf(-1) });
