@@ -87,9 +87,12 @@ it("follows changes of the installed base with each data sync, around what waits
   ).toEqual([{ Name: "FM-20 No. 1099", status: "Removed" }]);
 });
 
-it("takes a task away that has gone to a colleague", async () => {
+it("takes a task away that has gone to a colleague, and none when the server gives no answer", async () => {
   const tasks = () => column("SELECT Id FROM Task ORDER BY Id");
   const [task, ...others] = tasks();
+  org.switches.mishaps = [{ kind: "nothing to say", on: "FROM%20Task", times: 1 }];
+  await sync("ONECALLSYNC");
+  expect([tasks(), org.switches.mishaps]).toEqual([[task, ...others], []]);
   await (await Office.open(org)).change("Task", { Id: String(task), OwnerId: "005000000000003AAA" });
   await sync("ONECALLSYNC");
   expect(tasks()).toEqual(others);

@@ -1,11 +1,13 @@
 import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
 import { takeDeletions } from "./forget-records.ts";
 
 /**
@@ -15,7 +17,7 @@ import { takeDeletions } from "./forget-records.ts";
  */
 export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
   const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
-  if (!isLongAgo(String(last), String(now))) return askForDeletions(step, ["Task"]);
+  if (!isLongAgo(String(last), String(now))) return findGoneTasks(step);
   const own = await step._initSQLServiceRequest<{ name: string }>({ query: selectOwnLines() });
   const objects = new Set([
     ...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName),
@@ -24,6 +26,19 @@ export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
     ...own.map(({ name }) => name),
   ]);
   await askForDeletions(step, [...objects]);
+}
+
+/** Asks for the ids only, since nearly all tasks are still there. Without an answer the next data sync asks again. */
+async function findGoneTasks(step: SyncEvent): Promise<void> {
+  if (!step._isTableInDatabase("Task")) return;
+  const query = `SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`;
+  for (const batch of batchesOf(await step._initSQLServiceRequest<{ Id: string }>({ query }))) {
+    const ids = batch.map(({ Id }) => Id);
+    const question = queryServer<{ Id: string }>(`SELECT Id FROM Task WHERE Id IN (${ids.map(queryLiteral)})`);
+    const present = await question.then(({ records }) => records.map(({ Id }) => Id)).catch(() => ids);
+    const gone = ids.filter((id) => !present.includes(id));
+    await takeDeletions(step, "Task", gone);
+  }
 }
 
 /** Deletes which of the device's records of these objects the server has no more. */
