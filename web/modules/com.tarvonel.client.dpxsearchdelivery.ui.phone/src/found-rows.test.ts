@@ -25,7 +25,11 @@ const object = (Id: string, ...types: string[]) => ({
 it("puts what was found under a heading for each object, also where two have the same name", () => {
   DatetimeUtil.setTimezoneOffset("-07:00"); // where a date that is taken for a time becomes the day before
   adoptNumberFormat({ DecimalSeparator: ",", ThousandSeparator: "." }); // where 1.125 is more than a thousand
-  const searchDetails = [object("a", "STRING", "DATE"), object("b", "DOUBLE", "PICKLIST")];
+  const searchDetails = [
+    object("a", "STRING", "DATE"),
+    object("b", "DOUBLE", "PICKLIST"),
+    object("c", "STRING", "BOOLEAN"),
+  ];
   const definition = { lstSearchInfo: [{ searchDef: { Id: "search" }, searchDetails }], stringMap: [] };
   const objects = new DPXSearchMetaModel(undefined as never, definition as never).searchInfo[0]!.searchDetails;
   const result = (at: number, ...values: string[]) => ({
@@ -38,9 +42,11 @@ it("puts what was found under a heading for each object, also where two have the
     stringMap: [{ key: "SEARCH_OBJECT_ID", value: objects[at]!.detailObjectId }],
     totalCount: 1,
   });
-  const rows = foundRows(objects, [result(1, "1.125", "Open;Waiting"), result(0, "First", "2026-06-16")]);
+  const found = [result(1, "1.125", "Open;Waiting"), result(2, "Pump", "false"), result(0, "First", "2026-06-16")];
+  const rows = foundRows(objects, found);
   expect(rows).toMatchObject([
     { Id: "record 0", name: "First", description: expect.stringMatching(/16/), searchName: "Visits", index: 0 },
     { Id: "record 1", name: "1,125", description: "Offen;Waiting", searchName: "Visits (1)", index: 1 },
+    { Id: "record 2", name: "Pump", description: "NO", searchName: "Visits (2)", index: 2 },
   ]);
 });

@@ -10,6 +10,7 @@ export function readable(field: DPXSearchDetailFieldMetaModel, value: string): s
   const { displayType } = field;
   if (displayType === "DATE") return DatetimeUtil.getFormattedDatetime(value, DatetimeUtil.getDefaultDateFormat());
   if (displayType === "DATETIME") return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value));
+  if (displayType === "BOOLEAN") return translate("TODO", value === "true" ? "YES" : "NO");
   // in groups of three, a year or a serial number would be hard to read
   if (NUMBER_TYPES.includes(displayType.toLowerCase())) return value.replace(".", numberFormat.decimal);
   return field.labelOf(value);
