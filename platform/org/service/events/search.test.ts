@@ -67,6 +67,7 @@ it("looks for names that are two lookups away, and for numbers", async () => {
   const ownerOfCustomer = { ...second!, ...owner, ZAVAZ__Lookup_Field_API_Name__c: "ZAVAZ__Company__r" };
   fields.put(ownerOfCustomer);
   fields.put({ ...ownerOfCustomer, Id: "a2F000000009999AAA", ZAVAZ__Search_Object_Field_Type__c: "Result" });
+  fields.put({ ...ownerOfCustomer, Id: "a2F000000009997AAA", ZAVAZ__Field_Name__c: "Gone__c" }); // is left out
   const [found] = await lookFor("lund");
   expect(found!.valueMap).toContainEqual(expect.objectContaining({ key: "OwnerId", value: "Erik Lund" }));
   const visited = crm.all("ZAVAZ__Service_Order__c")[0]!;

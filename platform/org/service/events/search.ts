@@ -1,4 +1,4 @@
-import { findObject } from "#org/crm/objects";
+import { type Field, findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { now, syncTime } from "#org/crm/times";
 import { runQuery } from "#org/query/query";
@@ -18,7 +18,7 @@ export const search: SyncEvent = (call) => {
   const fields = crm.whereAny("ZAVAZ__Tarvonel_Config_Data__c", "ZAVAZ__Expression_Rule__c", [searched.Id]);
   const used = (use: string) =>
     fields
-      .filter((field) => field["ZAVAZ__Search_Object_Field_Type__c"] === use)
+      .filter((field) => field["ZAVAZ__Search_Object_Field_Type__c"] === use && describedBy(field))
       .sort((a, b) => Number(a["ZAVAZ__Sequence__c"]) - Number(b["ZAVAZ__Sequence__c"]));
   const criteria: string[] = [];
   for (const [at, field] of fields.filter((each) => each["ZAVAZ__Operator__c"]).entries()) {
@@ -62,9 +62,14 @@ export const search: SyncEvent = (call) => {
   };
 };
 
+/** Nothing for a field that the org no longer has. */
+function describedBy(row: CrmRecord): Field | undefined {
+  return findObject(String(row["ZAVAZ__Object_Name2__c"]))?.field(String(row["ZAVAZ__Field_Name__c"]));
+}
+
 /** What a configured field shows: the name of what it refers to, or a field of another record. */
 function placeOf(row: CrmRecord): Place {
-  const field = findObject(String(row["ZAVAZ__Object_Name2__c"]))!.field(String(row["ZAVAZ__Field_Name__c"]))!;
+  const field = describedBy(row)!;
   const way = row["ZAVAZ__Lookup_Field_API_Name__c"];
   const other = row["ZAVAZ__Display_Type__c"] === "REFERENCE" && findObject(String(row["ZAVAZ__Object_Name__c"]));
   const names = other ? [way, field.relationshipName, other.nameField] : [way, field.name];
