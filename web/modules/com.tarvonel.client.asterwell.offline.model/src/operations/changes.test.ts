@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import "#modules/com.tarvonel.client.sync/src/upload";
@@ -123,6 +124,21 @@ it("copies a machine with its parts and not what is its own, and the org hears o
     "Seal Kit < Dosing Pump No. 2001 < Filling Hall",
   ]);
   expect(logged()).toEqual([]);
+});
+
+it("copies the parts of a new machine into its copy, also when a sync gives it an id in this moment", async () => {
+  const [machine, part] = ["a0I_local_1_1", "a0I_local_1_2"] as const;
+  for (const row of [{ Id: machine }, { Id: part, [name("Parent")]: machine, [name("Top_Level")]: machine }]) {
+    device.device.run(insertInto<string>(MACHINE, row));
+  }
+  const generating = vi.spyOn(Data, "__generateId").mockImplementationOnce((objectName) => {
+    addOpenRecordRemoteId(machine, "a0I000000000099EAA");
+    return Data.__generateId(objectName);
+  });
+  const copy = await ask(CloneRecord, { objectName: MACHINE, targetId: machine, cascade: true });
+  generating.mockRestore();
+  const copies = await ask(GetAllChildIBs, { targetId: copy!.Id });
+  expect(copies).toHaveLength(2);
 });
 
 it("changes the tree also for a technician who may not see places within others", async () => {

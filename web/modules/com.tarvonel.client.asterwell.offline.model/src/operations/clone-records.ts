@@ -44,18 +44,21 @@ export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RE
  */
 async function cloneAll(objectName: string, recordIds: string[]): Promise<string[]> {
   const query = selectFrom<string>(objectName, { Id: recordIds.flatMap(changeLog().allIdsOf) });
-  const originals = new Map((await execQuery<StoredRecord>({ query })).map((row) => [currentIdOf(row.Id), row]));
-  if (originals.size < recordIds.length) throw new Error("A record that is to be cloned isn't on this device");
-  const newIds = new Map(await Promise.all(recordIds.map(async (id) => [id, await newIdFor(objectName)] as const)));
+  const rows = await execQuery<StoredRecord>({ query });
+  const copyIds = await Promise.all(recordIds.map(() => newIdFor(objectName)));
+  // a sync may have given originals their ids meanwhile
+  const originals = new Map(rows.map((row) => [currentIdOf(row.Id), row]));
+  const newIds = new Map(recordIds.map((id, at) => [currentIdOf(id), copyIds[at]!]));
+  if (originals.size < newIds.size) throw new Error("A record that is to be cloned isn't on this device");
   const fields = objectName === objectOf("IB") ? [...COPIED_AS_NAMED, ...COPIED.map(packageName)] : undefined;
-  const copies = recordIds.map((id, at) => {
+  const copies = [...newIds].map(([id, Id], at) => {
     const copied = Object.entries(originals.get(id)!).filter(([name]) => !fields || fields.includes(name));
     const referTo = (value: unknown) => (at > 0 && newIds.get(currentIdOf(String(value)))) || value;
     const values = copied.map(([name, value]) => [name, referTo(value)]);
-    return { ...(Object.fromEntries(values) as Values), Id: newIds.get(id)! };
+    return { ...(Object.fromEntries(values) as Values), Id };
   });
   await SyncData.writeRecords(copies.map((values) => ({ objectName, operation: "insert", values })));
-  return [...newIds.values()];
+  return copyIds;
 }
 
 const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
