@@ -1,12 +1,14 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readConfiguration } from "../stored-configuration.ts";
+import { SyncData } from "../utils/sync-data.ts";
 
 type Name = "ASTERWELL.GET_METADATA";
 
 /** Reads what the office has set up, and what the technician has left of the screen. */
 export class GetMetadata extends Operation<Name> {
   protected override async perform(): Promise<Answer<Name>> {
+    await SyncData.reviewIncomplete();
     return { ...(await readConfiguration("user")), state: await readConfiguration("state") };
   }
 }

@@ -1,11 +1,14 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import "#modules/com.tarvonel.client.sync/src/upload";
 import { CUSTOMER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
 import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
+import { GetMetadata } from "../operations/get-metadata.ts";
 import type { Values } from "../requests.ts";
 import { SyncData } from "./sync-data.ts";
 
@@ -115,4 +118,26 @@ it("keeps an incomplete place back with all that stands there, until it has a na
   const machines = await atOrg(MACHINE, "Name, ZAVAZ__Site__r.Name", "Name = 'Boiler'");
   expect(machines).toMatchObject([{ Name: "Boiler", ZAVAZ__Site__r: { Name: "Hall 5" } }]);
   expect([...unsent(), ...device.read("SELECT * FROM ClientSyncLogTransient")]).toEqual([]);
+});
+
+it("sends a new machine when the office no longer asks for the number that it waits for", async () => {
+  const setUp = (required: boolean) => {
+    const Value = JSON.stringify({
+      ibPriorityFields: [{ name: "ZAVAZ__Serial_Lot_Number__c", priority: 1, required }],
+    });
+    device.device.run("DELETE FROM Configuration WHERE Type = 'user'");
+    device.device.run(insertInto("Configuration", { Type: "user", Value }));
+  };
+  setUp(true);
+  const values = { Id: "a0I_local_3_1", Name: "Boiler", ZAVAZ__Serial_Lot_Number__c: "" };
+  const required = { ZAVAZ__Serial_Lot_Number__c: true };
+  await SyncData.writeRecords([{ objectName: MACHINE, operation: "insert", values, required }]);
+  const openExplorer = async () => {
+    await ask(GetMetadata, {});
+    await device.sync();
+    return atOrg(MACHINE, "Name", "Name = 'Boiler'");
+  };
+  expect(await openExplorer()).toEqual([]);
+  setUp(false);
+  expect(await openExplorer()).toHaveLength(1);
 });

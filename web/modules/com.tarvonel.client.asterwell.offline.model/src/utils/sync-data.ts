@@ -28,6 +28,7 @@ import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal
 import { host } from "../host.ts";
 import { changeAtLaptop, updateOf } from "../laptop.ts";
 import { requiredFields } from "../listed-fields.ts";
+import { readRows } from "../read-rows.ts";
 import type { Values } from "../requests.ts";
 import { readConfiguration } from "../stored-configuration.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
@@ -73,6 +74,14 @@ export class SyncData extends BaseObject {
    */
   static writeRecords(edits: readonly Edit[]): Promise<void> {
     return SyncData.inTurn(() => write(edits));
+  }
+
+  /** The office may no longer ask for the value that a record waits for: then that one goes with the next sync. */
+  static async reviewIncomplete(): Promise<void> {
+    for (const { Id, ObjectName: objectName } of await readRows<LoggedRecord>("SELECT * FROM ClientSyncLogTransient")) {
+      const review = SyncData.writeRecords([{ objectName, operation: "update", values: { Id } }]);
+      await review.catch(() => {}); // one that is gone holds up no other
+    }
   }
 
   /** Nobody edits a record meanwhile: each edit looks at what the one before has left. */
@@ -266,7 +275,11 @@ function ownEntries(
   if (operation === "update" && fields.length === 0 && !earlier) return [];
   const changed = operation === "insert" ? [] : fields.map(({ name }) => [name, difference?.oldValues[name]]);
   const Fields = fieldsOf(Object.fromEntries(changed), earlier);
-  return [...withoutEntries(ids), entryIn(table, ids[0]!, objectName, { Fields }), openDecision(ids)];
+  return [
+    ...withoutEntries(ids),
+    entryIn(table, ids[0]!, objectName, { Fields }),
+    ...(fields.length > 0 ? [openDecision(ids)] : []),
+  ];
 }
 
 /** Before a sync the application beside this explorer is asked to send its new records to which some here refer. */
