@@ -8,9 +8,12 @@ import type { SyncConflict } from "../requests.ts";
 /** Lists what the org has refused or others have changed meanwhile, with the records as they are here. */
 export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> {
   protected override async perform(): Promise<SyncConflict[]> {
+    const [waiting, incomplete] = ["ClientSyncLog", "ClientSyncLogTransient"].map(
+      (log) => `SELECT Id, Operation, LastModifiedDate, Pending FROM ${log}`,
+    );
     const conflicts = await execQuery<Omit<SyncConflict, "record">>({
       query: `SELECT conflict.*, Operation, LastModifiedDate, Pending FROM ClientSyncConflict AS conflict
-        LEFT JOIN ClientSyncLog AS change ON change.Id = conflict.Id ORDER BY conflict.rowid`,
+        LEFT JOIN (${waiting} UNION ALL ${incomplete}) AS change ON change.Id = conflict.Id ORDER BY conflict.rowid`,
     });
     const objects = [...new Set(conflicts.map(({ ObjectName }) => ObjectName))];
     const records = await Promise.all(

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
+import { GetSyncConflicts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/sync-conflicts";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
@@ -165,9 +166,13 @@ it("lets the technician give up what the org refuses, and what others have chang
     { Id: "a0S_local_4_1", Type: "error", Message: "Account: there is no record nobody", Action: "" },
     { Id: FILLER, Type: "conflict", Message: "Conflict: Record modified online", Action: "" },
   ]);
+  await change(PLACE, "a0S_local_4_1", { Name: "" });
+  const shown = await ask(GetSyncConflicts, undefined);
+  expect(shown.map(({ Operation }) => Operation)).toEqual(["insert", "update"]); // nobody can restore a new record
   device.run("UPDATE ClientSyncConflict SET Action = IIF(Type = 'error', 'CLIENT_DELETE', 'SERVER_OVERRIDE')");
   await device.sync({ type: "incremental" });
-  expect([...conflicts(), ...waiting(), ...device.read(`SELECT Id FROM ${PLACE} WHERE Name = 'Hall 5'`)]).toEqual([]);
+  const places = device.read(`SELECT Id FROM ${PLACE} WHERE Id = 'a0S_local_4_1'`);
+  expect([...conflicts(), ...waiting(), ...places]).toEqual([]);
   expect(device.read(`SELECT Name, ZAVAZ__Status__c AS status FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toEqual([
     { Name: filler!["Name"], status: "Retired" },
   ]);
