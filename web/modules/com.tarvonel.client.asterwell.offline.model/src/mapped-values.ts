@@ -19,6 +19,7 @@ export function valuesOf(
   const typeOf = (field: string) => fields.find(({ name }) => name === field)?.type;
   return Object.fromEntries(
     mapped.flatMap(({ targetField, value }) => {
+      if (!targetField) return []; // a row that the office has begun and left
       const isRecordType = targetField === "RecordTypeId";
       const meant = isRecordType ? recordTypeOf(value, recordTypeInfos) : meaningOf(value, typeOf(targetField));
       return meant === undefined ? [] : [[targetField, meant]];

@@ -254,7 +254,7 @@ it("gives a machine and its parts the values that the office has named", async (
     Serial_Lot_Number: "TODAY ",
   };
   const mappingFields = Object.entries(fields).map(([field, value]) => ({ targetField: name(field), value }));
-  mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" });
+  mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" }, { targetField: "", value: "" });
   const mapping = { targetObjectName: MACHINE, mappingFields };
   const Site = "a0S000000000001EAA";
   const last = { targetField: name("Last_Reading"), value: "2026-03-01" };
