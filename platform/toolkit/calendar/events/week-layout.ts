@@ -9,6 +9,8 @@ import type { CalendarEventRecord } from "./event-record.ts";
 const MINUTES_PER_DAY = 24 * 60;
 /** As many pixels as a finger needs. */
 const LEAST_HEIGHT = 50;
+/** On so many bars, the longest, the words stay in sight while these scroll by. More of them take the browser seconds to draw. */
+const MOST_STEADY = 100;
 /** Pixels beside the days: the hours before them, and a strip after them by which one can scroll. */
 const HOURS = 50;
 const BESIDE_DAYS = 60;
@@ -62,10 +64,15 @@ export class WeekEventLayout extends EventLayoutBase {
 
   override renderEventBars(store: Store): void {
     const days = this.#daysShown();
-    for (const bar of this.barsOf(store)) {
+    const elements = this.barsOf(store).map((bar) => {
       const day = days.findIndex((date) => isSameDay(date, bar.Date));
-      this.place(this.createEventBar(bar, bar.Record), bar, day, days.length);
-    }
+      const element = this.createEventBar(bar, bar.Record);
+      this.place(element, bar, day, days.length);
+      return element;
+    });
+    const heightOf = ({ style }: HTMLElement) => Number.parseFloat(style.height);
+    const longestFirst = elements.toSorted((one, other) => heightOf(other) - heightOf(one));
+    for (const element of longestFirst.slice(0, MOST_STEADY)) element.classList.add("event-bar-long");
   }
 
   /** In shares of the width, so that the bars follow the screen when it turns. */
