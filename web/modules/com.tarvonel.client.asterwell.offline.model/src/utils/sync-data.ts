@@ -78,9 +78,12 @@ export class SyncData extends BaseObject {
 
   /** The office may no longer ask for the value that a record waits for: then that one goes with the next sync. */
   static async reviewIncomplete(): Promise<void> {
-    for (const { Id, ObjectName: objectName } of await readRows<LoggedRecord>("SELECT * FROM ClientSyncLogTransient")) {
-      const review = SyncData.writeRecords([{ objectName, operation: "update", values: { Id } }]);
-      await review.catch(() => {}); // one that is gone holds up no other
+    const waiting = await readRows<LoggedRecord>("SELECT * FROM ClientSyncLogTransient");
+    for (const objectName of new Set(waiting.map(({ ObjectName }) => ObjectName))) {
+      const Id = waiting.flatMap((entry) => (entry.ObjectName === objectName ? entry.Id : []));
+      const stored = await readRows(selectFrom<string>(objectName, { Id }));
+      const review = stored.map((row) => ({ objectName, operation: "update" as const, values: { Id: row.Id } }));
+      await SyncData.writeRecords(review).catch(() => {}); // they go on waiting
     }
   }
 
