@@ -48,7 +48,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     const hasLines = isText && (isShown || question.charLength > LINE_LENGTH);
     const { label, ...editor } = this.__createFieldItemForDataType(question, hasLines ? "textarea" : type);
     const title = `${label}${question.required ? " *" : ""}`;
-    const placeHolder = isShown ? translate("TAG0063", "Not Entered") : translate("TODO", "Tap to fill in");
+    const placeHolder = question.readOnly ? translate("TAG0063", "Not Entered") : translate("TODO", "Tap to fill in");
     return {
       xtype: "dpx.question",
       fieldIndex: ++this.#count,
