@@ -425,10 +425,11 @@ it("gives back what was changed in a line that has become something else since t
   await technician.restart();
   const setType = (type: string) =>
     technician.device.run(`UPDATE ${LINE} SET ZAVAZ__Line_Type__c = '${type}' WHERE Id = '${line}'`);
-  setType("Expenses");
+  setType("Labor");
   const again = await technician.open("WO_EDIT", WORK_ORDER);
-  const lines = again.grid("Parts").lines.filter(({ Id }) => Id === line);
-  expect([technician.messages, lines]).toMatchObject([[], [{ ZAVAZ__Actual_Quantity2__c: 17 }]]);
+  const lines = ["Parts", "Labour"].map((title) => again.grid(title).lines.find(({ Id }) => Id === line));
+  const changed = { ZAVAZ__Actual_Quantity2__c: 17 };
+  expect([technician.messages, ...lines]).toMatchObject([[], changed, changed]);
   setType("Parts");
   again.engine.draft.forget();
   again.cancel();

@@ -125,15 +125,18 @@ export function resumeInput(
     return lostTexts(values, Object.keys(before ?? values), (name) => hasField(name) || isMapped(name));
   });
   putBack(record, header);
-  for (const [alias, changed] of Object.entries(lines)) {
-    const section = record.details?.[alias];
-    if (!section) continue;
+  for (const [alias, section] of Object.entries(record.details ?? {})) {
+    const changed = lines[alias];
     // a page that makes lines out of others has just made them anew
-    section.lines = section.lines.filter((line) => knownRow(line as RecordData));
-    for (const line of changed) {
-      const stored = lineIn(section.lines, line.values.Id);
-      if (stored) putBack(stored, line);
-      else if (line.before) incomplete.add(alias);
+    if (changed) section.lines = section.lines.filter((line) => knownRow(line as RecordData));
+    for (const line of section.lines) {
+      // a section may have come to show the line since the page was read
+      const change = changeOf(line, changed) ?? changeOf(line, Object.values(lines).flat());
+      if (change) putBack(line, change);
+    }
+    for (const line of changed ?? []) {
+      if (lineIn(section.lines, line.values.Id)) continue;
+      if (line.before) incomplete.add(alias);
       else section.lines.push(line.values);
     }
   }
@@ -176,6 +179,10 @@ function keepUnseen(data: DPXDeliveryData, alias: string, changed: ChangedRecord
 
 function linesOf({ details = {} }: TransactionRecord): TransactionRecord[] {
   return Object.values(details).flatMap((section) => section.lines);
+}
+
+function changeOf({ Id }: TransactionRecord, changes: readonly ChangedRecord[] = []): ChangedRecord | undefined {
+  return changes.find(({ values }) => currentIdOf(values.Id) === currentIdOf(Id));
 }
 
 function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord | undefined {
