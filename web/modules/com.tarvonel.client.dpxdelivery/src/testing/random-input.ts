@@ -1,5 +1,7 @@
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import type { Model } from "#toolkit/toolkit";
 import { type ChosenRecord, type DPXPageField, DPXPageReferenceField } from "../engine.ts";
+import { chosenRecordOf } from "../screens/lookup/chosen-record.ts";
 import { type FieldEditor, kindOf, MultiPicklistEditor, PicklistEditor } from "./field-editor.ts";
 
 /** What people write, and what may get lost or do harm on its way. */
@@ -34,10 +36,9 @@ export class RandomInput {
     if (found.length === 0) return () => isRequired(field) || editor.change(null);
     const record = this.chance.one(found);
     return () => {
-      const lookup = field.getLookupModel();
-      const name = record[lookup.getDefaultColumnName()] ?? record[lookup.getNameColumnName()];
-      editor.change({ key: record["Id"], value: name });
-      field.owner.executeFieldMappings(field, record);
+      const chosen = chosenRecordOf({ getData: () => record } as unknown as Model, field);
+      editor.change(chosen.Id__key);
+      field.owner.executeFieldMappings(field, chosen);
     };
   }
 
