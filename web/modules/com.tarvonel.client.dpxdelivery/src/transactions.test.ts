@@ -635,9 +635,12 @@ it("takes in what a colleague answers in the same checklist, and asks only about
   await answerElsewhere({ Q5: "2026-12-24", Q8: "Theirs" });
   await technician.sync();
   expect(technician.device.read("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id }]);
+  await answerElsewhere({ Q5: "2026-12-25" }); // until the technician has decided
+  await technician.sync();
+  await answerElsewhere({ Q5: "2026-12-26" });
   technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
   expect(await technician.sync()).toBe(true);
-  expect(await atOrg()).toMatchObject({ ...together, Q5: "2026-12-24", Q8: "Mine" });
+  expect(await atOrg()).toMatchObject({ ...together, Q5: "2026-12-26", Q8: "Mine" });
 });
 
 it.each([

@@ -94,8 +94,10 @@ export class StepServerChanges extends StepRecordDownloads {
       // they decide about what has arrived: an answer that got lost before counts no more
       await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id: [...disputed] }) });
     }
-    await this.#takeAnswers(edits);
     const others = edits.filter(({ Id }) => !disputed.has(Id));
+    // who insists on one answer doesn't know the others that have come since
+    const checklists = records.filter((record) => answersField() in record);
+    await this.#takeAnswers([...others, ...(await this.#editsOf(checklists, { areDisputed: true }))]);
     await this.#beginAt(records, others);
   }
 
@@ -171,13 +173,14 @@ export class StepServerChanges extends StepRecordDownloads {
   async #takeAnswers(edits: readonly Edit[]): Promise<void> {
     const field = answersField();
     const column = sqlName(field);
-    const waiting = `json_extract(new_values, ${sqlLiteral(`$."${field}"`)})`;
+    const path = sqlLiteral(`$."${field}"`);
+    const withNews = (values: string, answers: Answers) =>
+      `${values} = json_set(${values}, ${path}, ${withAnswers(`json_extract(${values}, ${path})`, answers)})`;
     const statements = edits.flatMap(({ log, Id, answers }) => {
       if (Object.keys(answers).length === 0) return [];
       const where = `WHERE Id = ${sqlLiteral(Id)}`;
       return [
-        `UPDATE ${log} SET new_values = json_set(new_values, ${sqlLiteral(`$."${field}"`)}, ${withAnswers(waiting, answers)})
-          ${where} AND new_values <> ''`,
+        `UPDATE ${log} SET ${withNews("old_values", answers)}, ${withNews("new_values", answers)} ${where} AND new_values <> ''`,
         `UPDATE ${sqlName(KLOR.getCustomObjectName("Checklist"))} SET ${column} = ${withAnswers(column, answers)} ${where}`,
       ];
     });
@@ -196,10 +199,11 @@ export class StepServerChanges extends StepRecordDownloads {
     if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
   }
 
-  /** Changes of single fields that wait for upload, except where the technician has to decide anyway. */
-  async #editsOf(this: SyncEvent, records: readonly SyncRecord[]): Promise<Edit[]> {
+  /** Changes of single fields that wait for upload: either those on which the technician has to decide anyway, or the others. */
+  async #editsOf(this: SyncEvent, records: readonly SyncRecord[], { areDisputed = false } = {}): Promise<Edit[]> {
+    if (records.length === 0) return [];
     const where = `new_values <> '' AND Id IN (${sqlLiteral(records.map(({ Id }) => String(Id)))})
-      AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`;
+      AND Id ${areDisputed ? "" : "NOT"} IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`;
     const columns = "Id, old_values, new_values";
     const rows = await this._initSQLServiceRequest<Row<"ClientSyncLog"> & { log: Log }>({
       query: `SELECT ${columns}, sent, 'ClientSyncLog' AS log FROM ClientSyncLog WHERE ${where}
