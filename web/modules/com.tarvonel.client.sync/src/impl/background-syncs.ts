@@ -31,16 +31,19 @@ export class BackgroundSyncs {
   run(): void {
     clearTimeout(this.#nextPass);
     this.#nextPass = setTimeout(() => this.run(), INTERVAL);
-    this.#manager.getConflicts((conflicts) => {
+    this.#manager.getConflicts(async (conflicts) => {
       const isUndecided = Object.values(conflicts ?? {}).some((row) => !row.parent_id && !row.override_flag);
       for (const type of this.schedule.due) {
-        if (type !== "ONECALLSYNC" || !isUndecided) this.start(type);
+        if (type !== "ONECALLSYNC" || !isUndecided) await this.start(type);
       }
     });
   }
 
-  /** Beside a run of another kind only a place is reported: the rest stays due until that run has ended. */
-  start(type: ScheduledType): void {
+  /**
+   * Beside a run of another kind only a place is reported: the rest stays due until that run has ended. Resolved when a sync
+   * has begun, so that what is due together with it sees it.
+   */
+  async start(type: ScheduledType): Promise<void> {
     const { schedule, synchronizer } = this;
     if (type === "LOCATION") {
       this.#manager.startLocationSync();
@@ -50,10 +53,10 @@ export class BackgroundSyncs {
     const isUnderWay = type === "PURGE" ? synchronizer.isDataPurgeRunning() : synchronizer.isDataSyncRunning();
     if (synchronizer.isSyncRunning() && !isUnderWay) return;
     const scheduleInfo = { syncType: type, scheduledTime: schedule.timeOf(type) };
+    schedule.reset(type);
     if (type === "CONFIG_SYNC_REMINDER") this.remindOfConfiguration();
     else if (type === "PURGE") void this.#offerPurge(scheduleInfo);
-    else if (!isUnderWay) void synchronizer.performSync(type, scheduleInfo);
-    schedule.reset(type);
+    else if (!isUnderWay) await synchronizer.performSync(type, scheduleInfo);
   }
 
   remindOfConfiguration(): void {

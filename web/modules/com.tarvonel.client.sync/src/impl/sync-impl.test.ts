@@ -236,6 +236,19 @@ it("keeps to its schedule after the device's clock was a year ahead, once the te
   await started;
 });
 
+it("offers no clean-up beside a sync that is due at the same time", async () => {
+  await open();
+  await device.losePower(); // what the first page still writes must not come after this
+  device.restart();
+  const due = "2026-01-01T08:00:00.000Z";
+  device.run(`INSERT OR REPLACE INTO ClientCache (key, value)
+    VALUES ('SCHEDULED_SYNC_TIME.ONECALLSYNC', '${due}'), ('SCHEDULED_SYNC_TIME.PURGE', '${due}')`);
+  const started = device.hears("SYNC_STARTED");
+  await open();
+  await started;
+  expect(device.synchronizer.getScheduledSyncTime("PURGE")).toEqual(new Date(due));
+});
+
 it("tells an old configuration from the office's last one, whatever the device's clock says", async () => {
   const inHours = (hours: number) => momentAt(Date.now() + hours * 3600 * 1000);
   await open();

@@ -188,7 +188,7 @@ export class SyncImpl extends InformedSync {
   }
 
   triggerScheduledBackgroundSync(type: ScheduledType): void {
-    this.#background.start(type);
+    void this.#background.start(type);
   }
 
   __triggerConfigSyncReminder(): void {
