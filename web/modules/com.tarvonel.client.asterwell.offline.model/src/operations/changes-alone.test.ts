@@ -66,9 +66,10 @@ it("brings a machine that wasn't on the device when another becomes a part of it
   expect(device.read(tree)).toEqual([PUMP, SEAL, Parent].map((Id) => ({ Id })));
 });
 
-it("sends a copy of a machine that the office has put into itself", async () => {
+it("sends copies of machines that the office has put into themselves, or that are parts and called topmost", async () => {
   device.run(`UPDATE ${MACHINE} SET ZAVAZ__Parent__c = Id WHERE Id = '${SEAL}'`);
-  await ask(CloneRecord, { objectName: MACHINE, targetId: SEAL, cascade: true });
+  device.run(`UPDATE ${MACHINE} SET ZAVAZ__Top_Level__c = Id WHERE Id = '${PUMP}'`);
+  for (const targetId of [SEAL, FILLER]) await ask(CloneRecord, { objectName: MACHINE, targetId, cascade: true });
   await device.sync({ type: "incremental" });
   expect(logged()).toEqual([]);
 });

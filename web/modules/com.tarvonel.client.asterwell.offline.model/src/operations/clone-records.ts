@@ -53,7 +53,10 @@ async function cloneAll(objectName: string, recordIds: string[]): Promise<string
   const fields = objectName === objectOf("IB") ? [...COPIED_AS_NAMED, ...COPIED.map(packageName)] : undefined;
   const copies = [...newIds].map(([id, Id], at) => {
     const copied = Object.entries(originals.get(id)!).filter(([name]) => !fields || fields.includes(name));
-    const referTo = (value: unknown) => (at > 0 && newIds.get(currentIdOf(String(value)))) || value;
+    const referTo = (value: unknown) => {
+      const copyId = newIds.get(currentIdOf(String(value)));
+      return at > 0 && copyId && copyId !== Id ? copyId : value; // nobody could send one that refers to itself
+    };
     const values = copied.map(([name, value]) => [name, referTo(value)]);
     return { ...(Object.fromEntries(values) as Values), Id };
   });
