@@ -53,11 +53,13 @@ async function cloneAll(objectName: string, recordIds: string[]): Promise<string
   const fields = objectName === objectOf("IB") ? [...COPIED_AS_NAMED, ...COPIED.map(packageName)] : undefined;
   const copies = [...newIds].map(([id, Id], at) => {
     const copied = Object.entries(originals.get(id)!).filter(([name]) => !fields || fields.includes(name));
-    const referTo = (value: unknown) => {
+    const referTo = (name: string, value: unknown) => {
       const copyId = newIds.get(currentIdOf(String(value)));
-      return at > 0 && copyId && copyId !== Id ? copyId : value; // nobody could send one that refers to itself
+      // what is called topmost may be a part by now: nobody could send copies that refer to each other
+      const isAbove = name === packageName("Parent__c") || copyId === copyIds[0];
+      return at > 0 && copyId && isAbove ? copyId : value;
     };
-    const values = copied.map(([name, value]) => [name, referTo(value)]);
+    const values = copied.map(([name, value]) => [name, referTo(name, value)]);
     return { ...(Object.fromEntries(values) as Values), Id };
   });
   await SyncData.writeRecords(copies.map((values) => ({ objectName, operation: "insert", values })));
