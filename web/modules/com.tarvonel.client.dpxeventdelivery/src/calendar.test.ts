@@ -250,15 +250,20 @@ it("says when nothing could be stored, and leaves the event as it was", async ()
   expect(logged()).toEqual([]);
 });
 
-it("moves no event whose time the technician may only read", async () => {
-  const { fields } = await shareDescribe("Event");
-  const start = fields.find(({ name }) => name === "StartDateTime")!;
-  const before = stored("Event", SEALS!);
-  Object.assign(start, { updateable: false });
-  expect(await move(SEALS!, "2026-05-01 08:00:00", "2026-05-01 09:00:00")).toHaveProperty("error");
-  Object.assign(start, { updateable: true });
-  expect(stored("Event", SEALS!)).toEqual(before);
-});
+it.each(["StartDateTime", "EndDateTime"])(
+  "moves and plans no event where the technician may only read its %s",
+  async (name) => {
+    const { fields } = await shareDescribe("Event");
+    const time = fields.find((field) => field.name === name)!;
+    const before = stored("Event", SEALS!);
+    Object.assign(time, { createable: false, updateable: false });
+    expect(await move(SEALS!, "2026-05-01 08:00:00", "2026-05-01 09:00:00")).toHaveProperty("error");
+    expect(await create()).toHaveProperty("error");
+    Object.assign(time, { createable: true, updateable: true });
+    expect(stored("Event", SEALS!)).toEqual(before);
+    expect(logged()).toEqual([]);
+  },
+);
 
 it("takes a moved event to the org also when the office has closed the field for its length", async () => {
   const length = findObject("Event")!.field("DurationInMinutes")!;

@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
-import { fieldsOf } from "./event-fields.ts";
+import { shareFields } from "../utils/meta-data/describes.ts";
+import { fieldOf, fieldsOf } from "./event-fields.ts";
 import type { StoredEvent } from "./event-rows.ts";
 
 type Times = Record<"StartDateTime" | "EndDateTime", string> & Partial<Record<"ServerStart" | "ServerEnd", string>>;
@@ -37,6 +38,12 @@ function wholeDays(event: StoredEvent): Times {
   const start = ActivityDate ? `${ActivityDate} 00:00:00` : "";
   const end = DatetimeUtil.manipulateDatetime(start, "minutes", Number(DurationInMinutes) || 0);
   return { StartDateTime: start, EndDateTime: end };
+}
+
+/** Whether the office alone sets when events are: no sync would tell it the technician's times. */
+export async function areTimesClosed(objectName: string, right: "createable" | "updateable"): Promise<boolean> {
+  const times = [fieldOf(objectName, "StartDateTime"), fieldOf(objectName, "EndDateTime")];
+  return (await shareFields(objectName)).some((field) => times.includes(field.name) && field[right] === false);
 }
 
 /** All fields that tell when an event is, which has times from now on. Both are in server time. */

@@ -2,10 +2,9 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { noteDispute, noteOwnForm } from "../utils/data/disputes.ts";
 import { getRecord } from "../utils/data/read-record.ts";
-import { shareFields } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
-import { fieldOf, fieldsOf } from "./event-fields.ts";
-import { timesOf } from "./event-times.ts";
+import { fieldsOf } from "./event-fields.ts";
+import { areTimesClosed, timesOf } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
 import type { EventFailure } from "./requests.ts";
@@ -21,11 +20,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
     }
     const record = await getRecord({ Id: recordId });
     const objectName = record.getTableName()!;
-    const fields = await shareFields(objectName);
-    const start = fields.find(({ name }) => name === fieldOf(objectName, "StartDateTime"));
-    if (start?.["updateable"] === false) {
-      return { error: "Only the office can move this event." }; // no sync would tell it the new time
-    }
+    if (await areTimesClosed(objectName, "updateable")) return { error: "Only the office can move this event." };
     const values = timesOf(objectName, startDate, endDate);
     for (const [field, value] of Object.entries(values)) {
       if (record.getFieldDef(field)) record.setValue(field, value); // some orgs hide or lack the less important ones
