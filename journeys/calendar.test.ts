@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
@@ -95,6 +96,11 @@ it("moves an appointment to where it is dropped, over others only on demand, and
   const before = await top();
   const times = await timesAtOffice(VISIT);
 
+  await page.evaluate(() => {
+    const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
+    const refresh = () => void view.deliveryEngine.refreshData(); // as a sync does that the last save has set off
+    addEventListener("pointerdown", refresh, { once: true });
+  });
   await holdAndDrag(page, visit, -100);
   await expect.poll(top).toBe(before - 100);
   await tap("Cancel");

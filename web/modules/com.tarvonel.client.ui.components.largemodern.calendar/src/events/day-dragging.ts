@@ -69,8 +69,10 @@ export class DayDragging {
     return this.view.eventsPlugin?.getEventRecord(bar?.getAttribute("eventID"));
   }
 
-  #barAt(event: PointerEvent): HTMLElement | null {
-    return (event.target as HTMLElement).closest<HTMLElement>("[eventID]");
+  /** New data may have come while the finger rested on a bar: it holds the one that stands there now. */
+  #barAt({ target, clientX, clientY }: PointerEvent): HTMLElement | null {
+    const touched = (target as HTMLElement).isConnected ? target : document.elementFromPoint(clientX, clientY);
+    return (touched as HTMLElement | null)?.closest<HTMLElement>("[eventID]") ?? null;
   }
 
   #takeUp(event: PointerEvent): void {
