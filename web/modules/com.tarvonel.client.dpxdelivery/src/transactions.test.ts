@@ -372,6 +372,22 @@ it("gives back what was changed when the power goes, in an order and in one that
   expect(await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Eutin'`)).toHaveLength(2);
 });
 
+it("shows what was changed in a line also in a section to which the line has come only since", async () => {
+  technician.device.run("UPDATE SFProcessComponent SET expression_id = ''");
+  const page = await technician.open("WO_EDIT", "a0W000000000012EAA");
+  const product = { key: "01t000000000001AAA", value: "Pump" };
+  const line = await page.grid("Parts").add({ ZAVAZ__Product__c: product, ZAVAZ__Actual_Quantity2__c: 2 });
+  await page.save(CONFIRMED);
+  page.grid("Parts").edit(line, { ZAVAZ__Actual_Quantity2__c: 17 });
+  page.engine.notifyDataChange({ recordId: page.engine.recordId });
+  await wait(100); // nothing is read anew while somebody is at work
+  await page.save(CONFIRMED);
+  const { Id } = page.grid("Parts").lines[line]!;
+  expect(page.grid("Labour").lines.find((each) => each.Id === Id)).toMatchObject({ ZAVAZ__Actual_Quantity2__c: 17 });
+  page.cancel();
+  await configure([]);
+});
+
 it("fills an order by its process once, and not again when the technician comes back from a line or the power does", async () => {
   const city = { object_mapping_id: "OPENED", target_field_name: "ZAVAZ__City__c", mapping_value: "On site" };
   const map = (id: string) => `UPDATE SFProcessComponent SET value_mapping_id = '${id}' WHERE Id = 'C_WO_EDIT'`;

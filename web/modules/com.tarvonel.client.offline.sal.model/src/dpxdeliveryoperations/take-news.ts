@@ -20,6 +20,7 @@ export async function takeNews(
   const [shown, latest] = [page.getRawValues(), stored.getRawValues()];
   await renew(shown, latest, computed);
   const removed = new Set(page.getDeletedRecords().map(({ id }) => currentIdOf(id)));
+  const known = Object.values(shown.details ?? {}).flatMap(({ lines }) => lines);
   for (const [alias, { lines }] of Object.entries(shown.details ?? {})) {
     // hidden since: that none are read says nothing
     if (lines.length > 0 && !getIdForTable(lines[0]!.attributes?.type ?? "")) continue;
@@ -29,7 +30,21 @@ export async function takeNews(
       if (!(await renew(line, news.get(id), computed.details[alias]))) lines.splice(lines.indexOf(line), 1);
       news.delete(id);
     }
-    for (const [id, line] of news) if (!removed.has(id)) lines.push(line);
+    for (const [id, line] of news) {
+      if (removed.has(id)) continue;
+      const elsewhere = known.find((each) => currentIdOf(each.Id ?? "") === id);
+      if (elsewhere) await takeInput(line, elsewhere);
+      lines.push(line);
+    }
+  }
+}
+
+/** Another section of the page shows the same line, in which somebody has changed something. */
+async function takeInput(line: TransactionRecord, changed: TransactionRecord): Promise<void> {
+  const describe = await shareDescribe(line.attributes?.type ?? "");
+  const known = knownRow(changed as RecordData) ?? {};
+  for (const name of Object.keys(changedValues(changed as RecordData, known as RecordData, describe))) {
+    line[name] = changed[name];
   }
 }
 
