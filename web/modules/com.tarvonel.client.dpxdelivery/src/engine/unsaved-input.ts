@@ -182,7 +182,7 @@ function linesOf({ details = {} }: TransactionRecord): TransactionRecord[] {
 }
 
 function changeOf({ Id }: TransactionRecord, changes: readonly ChangedRecord[] = []): ChangedRecord | undefined {
-  return changes.find(({ values }) => currentIdOf(values.Id) === currentIdOf(Id));
+  return changes.find(({ values }) => Id && currentIdOf(values.Id) === currentIdOf(Id));
 }
 
 function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord | undefined {
