@@ -11,9 +11,7 @@ export function processExpenseLine(line: Line): void {
   if (rate) billByContract(line, rate);
   else if (warranty && !contract?.expenses) billUnderWarranty(line);
   else {
-    const costs = line.unitPrice;
-    line.clear();
-    line.unitPrice = costs; // the technician has written them down nowhere else
+    line.clear(line.unitPrice); // the technician has written the costs down nowhere else
     line.addLogWorkOrderLine("TAG022", type);
   }
 }

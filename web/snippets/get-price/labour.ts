@@ -79,8 +79,9 @@ function choosePricing(line: Line, activity: unknown, tag: string, rates: Rate[]
 }
 
 function fitOf(rate: Rate, line: Line): "exact" | "general" | "none" {
-  const productId = line.get("Product__c") || line.orderProduct?.value;
-  if (!rate.Activity_Product__c || !productId) return productId || line.orderProduct ? "general" : "exact";
+  const orderProduct = line.order.find("Product__c");
+  const productId = line.get("Product__c") || orderProduct?.value;
+  if (!rate.Activity_Product__c || !productId) return productId || orderProduct ? "general" : "exact";
   const product = line.definition.product(productId);
   if (!product) return "none";
   const { Product_Line__c: productLine, Family: family } = product;

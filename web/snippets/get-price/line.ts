@@ -22,8 +22,8 @@ export class Line extends Fields {
     pairs: Pair[],
     private readonly names: { quantity: string; unitPrice: string },
     readonly definition: Definition,
-    /** The work order's own product, for lines that name none. */
-    readonly orderProduct: Pair | undefined,
+    /** The fields of its work order. */
+    readonly order: Fields,
     termsOf: (line: Fields) => Terms,
   ) {
     super(pairs);
@@ -38,8 +38,11 @@ export class Line extends Fields {
     return this.get(this.names.unitPrice);
   }
 
+  /** Price lists are asked in the work order's currency, which the office may have changed since the line was made. */
   set unitPrice(value: unknown) {
     this.set(this.names.unitPrice, value);
+    const currency = this.order.get("CurrencyIsoCode");
+    if (currency) this.show("CurrencyIsoCode", currency);
   }
 
   /** Without a start and an end, the quantity stands for hours. */
@@ -64,8 +67,8 @@ export class Line extends Fields {
     if (this.isBillable) this.price = Number(price);
   }
 
-  clear(): void {
-    this.unitPrice = 0;
+  clear(unitPrice: unknown = 0): void {
+    this.set(this.names.unitPrice, unitPrice);
     for (const name of ["Billable_Line_Price__c", "Covered__c", "Billable_Quantity__c"]) this.set(name, 0);
   }
 }

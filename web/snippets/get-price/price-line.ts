@@ -19,14 +19,14 @@ interface Order {
   definition: Definition;
   entitlement: Entitlement;
   travel: OrderTravel;
-  product?: Pair;
+  header: Fields;
 }
 
 /** Answers what the line adds to the price of its work order. */
-export function priceLine(pairs: Pair[], { definition, entitlement, travel, product }: Order): number {
+export function priceLine(pairs: Pair[], { definition, entitlement, travel, header }: Order): number {
   const names = countedFieldsOf(pairs, definition);
   if (!names) return 0;
-  const line = new Line(pairs, names, definition, product, entitlement.termsOf);
+  const line = new Line(pairs, names, definition, header, entitlement.termsOf);
   line.show("Billing_Information__c", "");
   if (isPricedByHand(line)) priceByHand(line);
   else if (line.get("Line_Type__c") === "Travel") entitlement.priceTravel(line, travel);

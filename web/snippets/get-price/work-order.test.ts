@@ -55,6 +55,16 @@ it.each<[string, Entries, unknown, unknown[]]>([
   expect(lines[0]!["Billable_Line_Price__c"]).toBe(rates[3] === "Fixed" ? "before" : "25.000");
 });
 
+it("has lines take the work order's currency together with a price of the lists, and not with one of their own", () => {
+  const lines = ["true", "false"].map((byList) => ({
+    ...seals,
+    Use_Price_From_Pricebook__c: byList,
+    CurrencyIsoCode: "EUR",
+  }));
+  const priced = price(lines, {}, { order: { CurrencyIsoCode: "USD" } }).answers[0]!.lines;
+  expect(priced.map((line) => line["CurrencyIsoCode"])).toEqual(["USD", "EUR"]);
+});
+
 it("counts a line once that the page shows in two sections", () => {
   const lines = ["1", "2", "1"].map((Id) => ({ ...seals, Id }));
   const { order } = price(lines).answers[0]!;

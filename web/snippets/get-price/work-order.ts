@@ -24,7 +24,7 @@ export function continueApplyPriceBook(context: SaveRequest, definition: Definit
   const lines = context.detailRecords
     .flatMap((section) => section?.records ?? [])
     .flatMap((line) => (line?.targetRecordAsKeyValue ? [line.targetRecordAsKeyValue] : []));
-  const order = { definition, entitlement, travel, product: header.find("Product__c") };
+  const order = { definition, entitlement, travel, header };
   // a page may show a line in two sections
   const prices = new Map(lines.map((line, index) => [idIn(line) || index, priceLine(line, order)]));
   const total = [...prices.values()].reduce((sum, price) => sum + price, travel.amount);
