@@ -111,10 +111,11 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await askOrg()).toBe(200);
     });
 
-    it("the session follows the org to another address", async () => {
+    it.each(["refuses", "leads there"])("the session follows the org, whose old address %s", async (answers) => {
       await signIn();
       const moved = await openOrg();
-      org.accessTokens.clear();
+      if (answers === "refuses") org.accessTokens.clear();
+      else org.answers.set(QUERY, (response) => response.writeHead(302, { Location: moved.address + QUERY }).end());
       org.answers.set(
         "/services/oauth2/token",
         json(200, { access_token: "access-1", instance_url: moved.address, id: org.identity }),

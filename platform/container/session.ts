@@ -46,21 +46,21 @@ export class Session {
 
   /**
    * After a refused request: finds out whether its token is to blame, and gets another one. Requests that are refused
-   * side by side share one renewal.
+   * side by side share one renewal. After a move of the org the token is sound, and only another one tells the new address.
    */
-  renew(refusedToken: string): Promise<"renewed" | "revoked" | "unknown"> {
+  renew(refusedToken: string, hasMoved = false): Promise<"renewed" | "revoked" | "unknown"> {
     if (this.#current && this.#current.access_token !== refusedToken) return Promise.resolve("renewed");
-    this.#renewal ??= this.#renew().finally(() => {
+    this.#renewal ??= this.#renew(hasMoved).finally(() => {
       this.#renewal = undefined;
     });
     return this.#renewal;
   }
 
-  async #renew(): Promise<"renewed" | "revoked" | "unknown"> {
+  async #renew(hasMoved: boolean): Promise<"renewed" | "revoked" | "unknown"> {
     const session = this.#current;
     if (!session) return "unknown";
     try {
-      if (!(await this.#isRefused(session))) return "unknown";
+      if (!hasMoved && !(await this.#isRefused(session))) return "unknown";
       const { status, text } = await exchange(this.network, { url: this.#refreshAddress(session), method: "POST" });
       const answer = parse<Partial<Tokens> & { error?: string }>(text);
       if (answer?.error === "invalid_grant") return "revoked";

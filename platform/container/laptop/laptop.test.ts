@@ -80,14 +80,20 @@ describe("the session", () => {
     expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
   });
 
-  it("follows the org to another address", async () => {
+  it("follows the org to another address, whether the old one refuses or leads there", async () => {
     const moved = await ScriptedOrg.start();
+    const moveTo = ({ address }: ScriptedOrg) =>
+      stage.org.answers.set("/services/oauth2/token", json(200, { access_token: "access-1", instance_url: address }));
     stage.org.accessTokens.clear();
-    const answer = { access_token: "access-1", instance_url: moved.address };
-    stage.org.answers.set("/services/oauth2/token", json(200, answer));
+    moveTo(moved);
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+
+    stage.org.accessTokens.add("access-1");
+    moveTo(stage.org);
+    const Location = stage.org.address + query.Uri;
+    moved.answers.set("/services/data/v35.0/query", (response) => response.writeHead(302, { Location }).end());
     expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
     moved.stop();
-    stage.org.accessTokens.add("access-1");
   });
 
   it("leaves nothing behind after signing out, and needs a connection to begin again", async () => {

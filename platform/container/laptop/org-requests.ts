@@ -7,6 +7,8 @@ export interface OrgReply {
   status: number;
   headers: { Header: string; Value: string }[];
   body: string;
+  /** The answer comes from where the org's address has led, and a request loses its token on the way there. */
+  isFromElsewhere: boolean;
 }
 
 export interface OrgRequest {
@@ -60,7 +62,7 @@ export class OrgRequests {
     const session = this.#signedIn();
     const first = await send(session);
     if (first.status !== 401) return first;
-    const outcome = await this.session.renew(session.access_token);
+    const outcome = await this.session.renew(session.access_token, first.isFromElsewhere);
     if (outcome === "revoked") this.onRevoked();
     return outcome === "renewed" ? send(this.#signedIn()) : first;
   }
@@ -114,6 +116,10 @@ function verbOf(path: string, method: string, body = ""): string {
   return isWrite ? "POST" : "GET";
 }
 
-function head({ status, headers }: Response): Pick<OrgReply, "status" | "headers"> {
-  return { status, headers: [...headers].map(([Header, Value]) => ({ Header, Value })) };
+function head({ status, headers, redirected }: Response): Omit<OrgReply, "body"> {
+  return {
+    status,
+    headers: [...headers].map(([Header, Value]) => ({ Header, Value })),
+    isFromElsewhere: redirected,
+  };
 }

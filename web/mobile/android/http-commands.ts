@@ -35,7 +35,7 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
     const answer = await HTTP.setSalesforceRequest(request);
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer, request);
 
-    const renewed = await renewSession(token);
+    const renewed = await renewSession(token, answer.isFromElsewhere);
     if (renewed === "revoked" && mayInterrupt()) return void (await signOutOnce());
     return replyOf(renewed === "renewed" ? await HTTP.setSalesforceRequest(request) : answer, request);
   } catch (error) {
@@ -89,11 +89,12 @@ let renewal: ReturnType<typeof OAUTH.renewSession> | undefined;
 
 /**
  * While a request waits for its refusal, another one may have got a fresh token already. Those that are refused side by side
- * share one renewal: the org may take the refresh token only once.
+ * share one renewal: the org may take the refresh token only once. After a move of the org the token is sound, and only
+ * another one tells the new address.
  */
-async function renewSession(refusedToken: string): ReturnType<typeof OAUTH.renewSession> {
+async function renewSession(refusedToken: string, hasMoved = false): ReturnType<typeof OAUTH.renewSession> {
   if (credentials().session_id !== refusedToken) return "renewed";
-  renewal ??= renewUnlessSound().finally(() => {
+  renewal ??= (hasMoved ? OAUTH.renewSession() : renewUnlessSound()).finally(() => {
     renewal = undefined;
   });
   return renewal;

@@ -30,6 +30,8 @@ export interface HttpAnswer {
   status: number;
   body: string;
   headers: Header[];
+  /** It comes from where the address has led, and a request loses its token on the way to another host. */
+  isFromElsewhere?: boolean;
 }
 
 /** Nobody answered, or not in time. */
@@ -63,7 +65,8 @@ function sendRequest({ uri = "/", type = "GET", data = "", headers = [], timeout
       const { status, responseText: body } = request;
       // a page that was opened as a file gets its neighbours without a status
       const isAnswer = status > 0 || (body !== "" && !/^\w+:/.test(uri));
-      if (isAnswer) resolve({ status: status || 200, body, headers: headersOf(request) });
+      const isFromElsewhere = originOf(request.responseURL) !== originOf(uri);
+      if (isAnswer) resolve({ status: status || 200, body, headers: headersOf(request), isFromElsewhere });
       else reject(new NoAnswer("No answer"));
     };
     request.onerror = () => reject(new NoAnswer("No answer"));
