@@ -109,6 +109,9 @@ it("prices an order under contract, line by line, with its travel", async () => 
   await button("Summary").waitFor();
   await filled.device.sync();
   expect(await billed("WO-00006")).toEqual([231, [27, 80, 0, 90, 9]]);
+  await filled.device.takeStep(6, "Service report");
+  await page.getByText("Total with labour and travel: 231.00").waitFor(); // what the customer signs
+  await button("Cancel").tap();
 });
 
 it("asks for the entitlement check first, by whichever way the technician leaves the message", async () => {
