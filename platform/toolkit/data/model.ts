@@ -69,6 +69,11 @@ export class Model extends Configurable<Row> {
     return this.data[name];
   }
 
+  /** By what lists are sorted. */
+  sortValueOf(name: string): unknown {
+    return this.get(name);
+  }
+
   set(name: string | Row, value?: unknown): void {
     const values = typeof name === "string" ? { [name]: value } : name;
     const isOwnEdit = !this.#changes;

@@ -270,7 +270,7 @@ function modelOf(fields: (ModelField | string)[]): typeof Model {
 }
 
 function compareBy({ property, direction }: Sorter, a: Model, b: Model): number {
-  const order = compareValues(a.get(property) ?? "", b.get(property) ?? "");
+  const order = compareValues(a.sortValueOf(property) ?? "", b.sortValueOf(property) ?? "");
   return direction === "DESC" ? -order : order;
 }
 

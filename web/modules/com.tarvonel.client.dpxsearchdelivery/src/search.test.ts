@@ -240,6 +240,14 @@ it("finds choices also by what the technician calls them", async () => {
   );
 });
 
+it("sorts choices by what the technician calls them", async () => {
+  technician.device.run(`UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '"label":"High"',
+    '"label":"Urgent"') WHERE object_name = 'ZAVAZ__Service_Order__c'`);
+  await engine.run();
+  const order = { property: "ZAVAZ__Priority__c", direction: "DESC" } as const;
+  expect(valuesOf(await find({ order, RecordLimit: 1 }), order.property)).toEqual(["High"]);
+});
+
 it("finds more on the server, brings it to the device, and tells a failure from nothing", async () => {
   const orders = questionFor("Work Orders", "Work Orders", { KeyWord: "WO-0009" });
   const { MapStringMap } = (await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", orders)) as SearchResultSet;

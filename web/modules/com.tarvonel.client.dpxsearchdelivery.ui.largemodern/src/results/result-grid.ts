@@ -94,7 +94,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     }
     this.setEmptyText(escapeMarkup(result.error ?? translate("TODO", "No records to display.")));
     this.setOrder(result.order);
-    this.getStore()!.setData(result.MapStringMap.map(rowFor));
+    this.getStore()!.setData(result.MapStringMap.map((record) => rowFor(record, this.currentSearchDetails)));
     const shown = result.MapStringMap.length;
     this.setTitle(
       resultTitle(this.currentSearchDetails.targetObjectLabel, { ...scope, shown, total: result.totalCount }),
@@ -117,8 +117,8 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   }
 }
 
-function rowFor(record: SearchResult): ResultRow | Row {
-  const row = rowOf(record);
+function rowFor(record: SearchResult, searched: DPXSearchDetailMetaModel): ResultRow | Row {
+  const row = rowOf(record, searched);
   const coming = findComing(idOf(record));
   coming?.set(row); // another search may show other fields
   return coming ?? row;

@@ -1,4 +1,5 @@
 import { type Deferred, NUMBER_TYPES } from "#lib/utils";
+import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import { idOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { SearchResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
@@ -7,7 +8,10 @@ import { define, type Row } from "#toolkit/toolkit";
 /** How far a record that only the server has is on its way to the device. */
 export type DownloadStatus = "" | "downloading" | "downloaded" | "error" | "offline";
 
-/** A found record. Its data are the shown fields by their full names, and beside a reference, with "__key", its id. */
+/**
+ * A found record. Its data are the shown fields by their full names, beside a reference, with "__key", its id, and beside a
+ * choice, with "__label", what the technician reads.
+ */
 export class ResultRow extends KLORModel {
   /** Rejecting it cancels the download that is under way. */
   dodDefer?: Deferred;
@@ -25,6 +29,10 @@ export class ResultRow extends KLORModel {
     return this.textOf("dodstatus") as DownloadStatus;
   }
 
+  override sortValueOf(field: string): unknown {
+    return this.get(`${field}__label`) ?? this.get(field);
+  }
+
   textOf(field: string): string {
     return String(this.get(field) ?? "");
   }
@@ -40,11 +48,14 @@ export class ResultRow extends KLORModel {
   }
 }
 
-export function rowOf(record: SearchResult): Row {
+export function rowOf(record: SearchResult, { fields }: Pick<DPXSearchDetailMetaModel, "fields">): Row {
   const row: Row = {};
   for (const { key, value, value1, type } of record.valueMap) {
-    row[key] = inOrder(String(value ?? ""), type ?? "");
+    const text = String(value ?? "");
+    const label = fields.find((field) => field.getFullFieldName() === key)?.labelOf(text);
+    row[key] = inOrder(text, type ?? "");
     row[`${key}__key`] = value1;
+    row[`${key}__label`] = label === text ? undefined : label;
   }
   return { ...row, Id: idOf(record) };
 }

@@ -1,7 +1,9 @@
 /** In which order records are found, which also decides which of many are shown. */
-import { NUMBER_TYPES, packageField } from "#lib/utils";
+import { packageField } from "#lib/utils";
+import { labelIn } from "../dpxsearchutils/choices.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { keyOfRow } from "../dpxsearchutils/field-key.ts";
+import { type FieldPath, shownAt } from "./field-path.ts";
 import type { ResultOrder } from "./requests.ts";
 
 export interface SortedField {
@@ -25,8 +27,13 @@ export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: Resu
   ];
 }
 
-/** What is empty stands together, however it is stored. Whole numbers are stored as texts, in which a 10 stands before a 9. */
-export function sortKey(row: SearchFieldRow, value: string): string {
-  const isNumber = NUMBER_TYPES.includes(packageField(row, "Display_Type__c")?.toLowerCase() ?? "");
-  return `NULLIF(${value}, '')${isNumber ? " + 0" : ""}`;
+/**
+ * What is empty stands together, however it is stored. Whole numbers are stored as texts, in which a 10 stands before a 9.
+ * Choices stand where the technician looks for what they are called.
+ */
+export function sortKey({ fldDescribe, isNumber, ...path }: FieldPath): string {
+  const value = `NULLIF(${shownAt(path)}, '')`;
+  if (isNumber) return `${value} + 0`;
+  const [label] = fldDescribe ? labelIn(value, fldDescribe) : [];
+  return label ? `IFNULL(${label}, ${value})` : value;
 }

@@ -37,7 +37,7 @@ export function searchStatement(
   ];
   const sorted = sortedFields(object, chosen).flatMap(({ row, direction }) => {
     const path = findPath(row, describe);
-    return path ? { key: sortKey(row, shownAt(path)), direction } : [];
+    return path ? { key: sortKey(path), direction } : [];
   });
   const sortKeys = sorted.map(({ key }, at) => `${key} AS key${at}`);
   const order = sorted.map(({ direction }, at) => `${inAlphabet(`key${at}`)} ${direction}`);
