@@ -169,7 +169,7 @@ function filterButton(field: DPXPageReferenceField, applyFilter: () => void): It
 function contextLabel(field: DPXPageReferenceField, name: string): string {
   const { objectName, record, root } = field.owner.contextOf(field);
   const { value } = pairOf(record.getHeldValue(name));
-  return `${translate("TAG008")} ${root.getLabel(objectName, name)}: ${value ?? ""}`;
+  return `${translate("TAG008", "Only for")} ${root.getLabel(objectName, name)}: ${value ?? ""}`;
 }
 
 define("com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.SearchBar", "dpx.delivery.lookupsearch", SearchBar);

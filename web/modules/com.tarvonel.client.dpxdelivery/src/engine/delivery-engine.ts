@@ -244,7 +244,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (mayEdit || !EDITING.includes(type)) return;
     if (type === "CHECKLIST") this.additionalInfo.specialProcessType = "VIEW";
     else layout.response.dpxProcessType = "VIEW RECORD";
-    this.showMessage({ type: "INFO", text: translate("TAG111"), buttons: ["OK"] });
+    const text = translate("TAG111", "This record is open elsewhere and shown read-only.");
+    this.showMessage({ type: "INFO", text, buttons: ["OK"] });
   }
 
   /** The one end of everything that can't be shown: back to where the technician came from. */
@@ -534,7 +535,11 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (isInConflict) this.#conflicts.add(this.recordId);
     else this.#conflicts.delete(this.recordId);
     if (isNew && this.#page && !this.#page.isDisplayOnly) {
-      this.showMessage({ type: "WARN", text: translate("TAG110"), buttons: ["OK"] });
+      this.showMessage({
+        type: "WARN",
+        text: translate("TAG110", "This record has a sync conflict."),
+        buttons: ["OK"],
+      });
     }
   }
 

@@ -100,7 +100,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
   }
 
   override get fieldLabel(): string {
-    return translate("TAG087");
+    return translate("TAG087", "Record Type");
   }
 
   /** All others follow it. */
@@ -162,7 +162,7 @@ function rankOf(field: TransactionField | undefined, owner: FieldOwner): number 
 }
 
 function withEmptyChoice(choices: Choice[]): Choice[] {
-  const none = { label: translate("TAG244"), value: Constants.NO_VALUE };
+  const none = { label: translate("TAG244", "--None--"), value: Constants.NO_VALUE };
   return [none, ...choices.map(({ label, value }) => ({ label, value }))];
 }
 

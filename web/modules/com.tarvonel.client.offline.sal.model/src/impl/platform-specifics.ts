@@ -93,7 +93,7 @@ export class PlatformSpecifics extends RecordOpener {
     const nameField = detail[packageName("Related_Object_Name_Field__c")] as string | undefined;
     const rows = Data.getRefDisplayValue(String(fieldvalue.key), column, table, nameField);
     return withFallback(rows, () => []).then(([row]) => {
-      const name = row && (row.RefName || row.DefaultName || translate("TAG031"));
+      const name = row && (row.RefName || row.DefaultName || translate("TAG031", "(no name)"));
       if (row) fieldvalue.value = row.DisplayName || name;
       fieldvalue.isNameSyncData = !name;
       return reference;

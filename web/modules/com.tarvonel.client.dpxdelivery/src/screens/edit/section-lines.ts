@@ -124,7 +124,7 @@ export class SectionLines {
     return {
       isValid: isWarning,
       ...(isWarning && { additionalInfo: { isWarning } }),
-      message: `${root.getObjectLabel(objectName)}${translate(isWarning ? "TAG053" : "TAG052")}`,
+      message: `${root.getObjectLabel(objectName)}${isWarning ? translate("TAG053", " has no lines.") : translate("TAG052", " needs at least one line.")}`,
       errorCorrectionhandler: (params?: unknown) => view.errorCorrectionhandler(this.section, params),
     };
   }

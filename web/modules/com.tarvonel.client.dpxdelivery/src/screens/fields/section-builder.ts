@@ -112,7 +112,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       label: field.fieldLabel,
       labelAlign: "top",
       ...this.lock(field),
-      __emptyReadonlyTag: translate(emptyTag),
+      __emptyReadonlyTag: translate(emptyTag, "Not Entered"),
       required: !isReadOnly && field.required,
       itemId: `field_${field.fieldName}`,
       placeHolder:

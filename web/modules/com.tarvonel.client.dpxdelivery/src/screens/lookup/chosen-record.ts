@@ -27,5 +27,5 @@ function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
     MetaData.getNameField(field.objectName),
   ];
   const name = columns.map((column) => record[column]).find(Boolean);
-  return { key: id, value: name || translate("TAG031") || (id.includes("_local_") ? id : "") };
+  return { key: id, value: name || translate("TAG031", "(no name)") };
 }
