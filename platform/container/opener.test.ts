@@ -22,6 +22,7 @@ it.each([
   ["(0431) 12 ext. 7", "043112,7"],
   ["(0) 431 12", "043112"],
   ["٠٥٠ ١٢٣", "050123"],
+  ["＋８１（０）３ー１２３", "+813123"],
 ])("calls %s by dialling %s", (phone, dialled) => expect(phoneLink(phone)).toBe(`tel:${dialled}`));
 
 it("addresses a mail so that every mail program reads it", () => {

@@ -66,11 +66,11 @@ export function phoneLink(phone: string): string {
 }
 
 /**
- * In "+49 (0)431 12" the zero is for callers at home; behind the country's number it reaches nobody. Arabic and Persian digits
- * are dialled like others.
+ * In "+49 (0)431 12" the zero is for callers at home; behind the country's number it reaches nobody. Arabic, Persian and
+ * Japanese digits are dialled like others.
  */
 function fromAbroad(phone: string): string {
-  const digits = phone.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
+  const digits = phone.normalize("NFKC").replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
   return digits.replace(/^(\s*(?:\+|00)[\d\s]*)\(0\)/, "$1");
 }
 

@@ -18,14 +18,18 @@ export function formatNumber(value: unknown, decimals: number): string {
   return rest ? `${grouped}${numberFormat.decimal}${rest}` : grouped;
 }
 
-/** Arabic and Persian keyboards have digits and signs of their own, and texts a true minus. Number inputs drop them without a word. */
+/**
+ * Arabic, Persian and Japanese keyboards have digits and signs of their own, and texts a true minus. Number inputs drop them
+ * without a word.
+ */
 export function inLatinDigits(written: string): string {
   return written
-    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
+    .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) & 15))
     .replace(/٫/g, numberFormat.decimal === "," ? "," : ".")
-    .replace(/،/g, ",")
+    .replace(/．/g, ".")
+    .replace(/[،，]/g, ",")
     .replace(/٬/g, "")
-    .replace(/−/g, "-");
+    .replace(/[−－]/g, "-");
 }
 
 /**

@@ -91,6 +91,7 @@ describe("numbers", () => {
     [english, "klor.field.currency", "1,50,000.50", 150000.5],
     [english, "klor.field.double", "١٬٢٣٤٫٥", 1234.5],
     [english, "klor.field.double", "١٢،٥", 12.5],
+    [english, "klor.field.double", "－１２．５", -12.5],
     [german, "klor.field.double", "۱۲٫۵", 12.5],
     [arabic, "klor.field.currency", "١٬٢٣٤٫٥", 1234.5],
     [arabic, "klor.field.currency", "12.5", 12.5],
