@@ -41,6 +41,8 @@ const STORED: Values[] = [
 beforeAll(async () => {
   await device.open();
   await device.readMetadata();
+  device.run(`UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '"label":"Installed"',
+    '"label":"Fitted"') WHERE object_name = '${MACHINES}'`);
   vi.stubGlobal("parent", { KLOR });
   device.run(insertInto<string>("ZAVAZ__Site__c", { Id: "hall", Name: "Halle Süd", ZAVAZ__Account__c: "mill" }));
   device.run(insertInto<string>("SFRecordName", { Id: "leased", Name: "Leased Pump" })); // which isn't on the device
@@ -130,6 +132,21 @@ it("sorts names with umlauts as the alphabet does", async () => {
   device.run(`UPDATE ${MACHINES} SET Name = 'Ölpumpe' WHERE Id = 'pump'`);
   expect(await find({})).toEqual(["press 2", "pump", "press"]);
   device.run(`UPDATE ${MACHINES} SET Name = 'Pump 100%' WHERE Id = 'pump'`);
+});
+
+it("finds, shows and sorts choices by what the technician calls them", async () => {
+  device.run(`UPDATE ${MACHINES} SET ZAVAZ__Status__c = 'Ordered' WHERE Id = 'press'`);
+  const status = field("ZAVAZ__Status__c", "PICKLIST", { sortOrder: "Descending" });
+  expect(await find({ searchFilter: [status], text: "fitt" })).toEqual(["pump"]);
+  const rows = await ask(SearchInstallBase, {
+    displayConfig: [status],
+    searchFilter: [],
+    orderConfig: [status],
+    referenceFilter: [criterion("ZAVAZ__Status__c", "PICKLIST", "isnotnull")],
+    accountDetail: "mill",
+  });
+  expect(rows.map((row) => Object.values(row)[1])).toEqual(["Ordered", "Fitted"]);
+  device.run(`UPDATE ${MACHINES} SET ZAVAZ__Status__c = '' WHERE Id = 'press'`);
 });
 
 it("knows the technician's own machines", async () => {

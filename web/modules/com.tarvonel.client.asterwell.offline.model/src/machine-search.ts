@@ -4,7 +4,9 @@ import {
   shownAt,
   whereField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
+import { labelIn, readable } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/choices";
 import { inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   literally,
@@ -49,7 +51,7 @@ function shownText(field: SearchField, context: SearchContext): string {
   if (!isReachable(field, context)) return "NULL";
   const value = shownAt(pathTo(field, context));
   if (typeOf(field) === "date") return `strftime('%Y-%m-%d', ${value})`;
-  if (typeOf(field) !== "datetime") return value;
+  if (typeOf(field) !== "datetime") return readable(value, describeOf(field, context));
   return `strftime('%Y-%m-%d\u00a0\u00a0\u00a0%H:%M:%S', ${momentIn(value)}, 'localtime')`;
 }
 
@@ -66,10 +68,12 @@ function holdsText(question: InstalledBaseQuestion, context: SearchContext): str
   if (!text) return "";
   const pattern = PATTERNS[searchCondition]!(literally(text));
   const matches = (column: string) => matchesPattern(column, pattern);
-  const matchesNumber = (column: string) => matches(numberAsText(column));
-  return searchFilter
-    .map((field) => whereField(pathTo(field, context), isNumber(field) ? matchesNumber : matches))
-    .join(" OR ");
+  const holds = (field: SearchField) => (column: string) => {
+    const describe = describeOf(field, context);
+    const texts = isNumber(field) ? [numberAsText(column)] : [column, ...(describe ? labelIn(column, describe) : [])];
+    return texts.map(matches).join(" OR ");
+  };
+  return searchFilter.map((field) => whereField(pathTo(field, context), holds(field))).join(" OR ");
 }
 
 const DIRECTIONS: Record<string, string> = { Ascending: "ASC", Descending: "DESC" };
@@ -78,8 +82,16 @@ function sortKey(field: SearchField, context: SearchContext): string | undefined
   const direction = DIRECTIONS[field.sortOrder ?? ""];
   if (!direction) return undefined;
   const value = shownAt(pathTo(field, context));
-  const key = isNumber(field) ? `CAST(${value} AS REAL)` : inAlphabet(value);
+  const key = isNumber(field) ? `CAST(${value} AS REAL)` : inAlphabet(readable(value, describeOf(field, context)));
   return `${key} ${direction}`;
+}
+
+/** Of the machine itself: how other records' choices are called, the explorer doesn't know. */
+function describeOf(
+  { fieldName, lookupFieldAPIName }: SearchField,
+  { fields }: SearchContext,
+): DescribedField | undefined {
+  return lookupFieldAPIName ? undefined : fields.find(({ name }) => name === fieldName);
 }
 
 function isNumber(field: SearchField): boolean {

@@ -1,6 +1,6 @@
 /** In which order records are found, which also decides which of many are shown. */
 import { packageField } from "#lib/utils";
-import { labelIn } from "../dpxsearchutils/choices.ts";
+import { readable } from "../dpxsearchutils/choices.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { keyOfRow } from "../dpxsearchutils/field-key.ts";
 import { type FieldPath, shownAt } from "./field-path.ts";
@@ -33,7 +33,5 @@ export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: Resu
  */
 export function sortKey({ fldDescribe, isNumber, ...path }: FieldPath): string {
   const value = `NULLIF(${shownAt(path)}, '')`;
-  if (isNumber) return `${value} + 0`;
-  const [label] = fldDescribe ? labelIn(value, fldDescribe) : [];
-  return label ? `IFNULL(${label}, ${value})` : value;
+  return isNumber ? `${value} + 0` : readable(value, fldDescribe);
 }

@@ -15,6 +15,12 @@ export function choicesOf({ fldDescribe }: Pick<SearchFieldRow, "fldDescribe">):
   return listOf(fldDescribe?.["picklistValues"] as Choice | Choice[] | undefined);
 }
 
+/** What the technician reads of the column. */
+export function readable(column: string, fldDescribe?: DescribedField): string {
+  const [label] = fldDescribe ? labelIn(column, fldDescribe) : [];
+  return label ? `IFNULL(${label}, ${column})` : column;
+}
+
 /** What the technician reads in the place of the column's value. Nothing where all choices are called as they are stored. */
 export function labelIn(column: string, fldDescribe: DescribedField): string[] {
   const choices = choicesOf({ fldDescribe });
