@@ -97,3 +97,28 @@ it("finds in an order just what its rules describe", async () => {
   device.stop();
   await org.stop();
 });
+
+it("stores and adds up what a snippet and a formula have changed in a line that stands in two sections", async () => {
+  const org = await startOrg();
+  const technician = await Technician.start(org);
+  const { device } = technician;
+  device.run("UPDATE SFProcessComponent SET expression_id = ''"); // the labour has all lines, too
+  device.run("UPDATE SFExpressionComponent SET formula = replace(formula, 'SUMOF($D.WO_PARTS', 'SUMOF($D.WO_LABOUR')");
+  const snippet = `
+    const [line] = context.detailRecords[1].records;
+    line.targetRecordAsKeyValue.find(({ key }) => key === "ZAVAZ__Actual_Quantity2__c").value = 5;
+    $RETURN(context);`;
+  device.run(`UPDATE ZAVAZ__Code_Snippet__c SET ZAVAZ__Data__c = '${snippet}' WHERE Name = 'Start work'`);
+  const page = await technician.open("WO_EDIT", ORDER);
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 17 });
+  await page.press("Start work");
+  await page.save({ confirmed: true });
+  const stored = device.read(
+    `SELECT ZAVAZ__Actual_Quantity2__c AS quantity, line.ZAVAZ__Estimated_Line_Total__c AS price, ZAVAZ__Estimated_Total__c AS total
+     FROM ZAVAZ__Service_Order_Line__c AS line JOIN ZAVAZ__Service_Order__c AS work ON work.Id = ZAVAZ__Service_Order__c
+     WHERE work.Id = '${ORDER}' LIMIT 1`,
+  );
+  expect(stored).toEqual([{ quantity: 5, price: 62.5, total: 555 }]);
+  await technician.stop();
+  await org.stop();
+});

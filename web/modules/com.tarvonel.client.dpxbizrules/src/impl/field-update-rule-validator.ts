@@ -115,11 +115,15 @@ function copyForFormulas(
     copy[field] = isRecordType ? fixedNameOf(plain, recordTypes[objectName]) : forFormulas(plain, types[field]);
   }
   if (details) {
+    // sections may overlap: their formulas work on the same line
+    const copies = new Map<unknown, TransactionRecord>();
+    const copyOf = (line: TransactionRecord) => {
+      const key = line.Id || line;
+      if (!copies.has(key)) copies.set(key, copyForFormulas(line, fieldTypes, recordTypes));
+      return copies.get(key)!;
+    };
     copy.details = Object.fromEntries(
-      Object.entries(details).map(([key, { lines }]) => [
-        key,
-        { lines: lines.map((line) => copyForFormulas(line, fieldTypes, recordTypes)) },
-      ]),
+      Object.entries(details).map(([key, { lines }]) => [key, { lines: lines.map(copyOf) }]),
     );
   }
   return copy;

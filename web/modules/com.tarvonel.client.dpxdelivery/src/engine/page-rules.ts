@@ -19,6 +19,7 @@ import type {
   PageLayoutDocument,
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { objectNameIn } from "./layout-fields.ts";
@@ -118,10 +119,10 @@ export class PageFormulas {
     const { details, ...ofHeader } = this.#validator.getUpdatableFields();
     this.#update(data, computed, ofHeader, types);
     this.values = Object.fromEntries(Object.keys(ofHeader).map((field) => [field, storedValue(data[field])]));
-    for (const [key, ofLines] of Object.entries(details)) {
-      const lines = computed.details![key]!.lines;
+    const ofLines = computedInLines(data.details, details);
+    for (const [key, { lines }] of Object.entries(computed.details ?? {})) {
       for (const [index, line] of data.details![key]!.lines.entries())
-        this.#update(line, lines[index]!, ofLines, types);
+        this.#update(line, lines[index]!, ofLines.get(line)!, types);
     }
   }
 

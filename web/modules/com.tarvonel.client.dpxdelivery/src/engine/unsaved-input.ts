@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { type DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
 import type {
   DeletedLine,
   DPXDeliveryData,
@@ -50,14 +51,15 @@ interface ChangedRecord {
 export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRecord = {}): UnsavedInput {
   const data = page.getDataModel().getData()!;
   const { details = {}, ...header } = data.getRawValues();
-  const { details: computedInLines, ...computed } = page.computedFields;
+  const { details: bySection, ...computed } = page.computedFields;
+  const computedIn = computedInLines(details, bySection);
   const sections = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
   const open = sections.find(({ record }) => record.isOpen)?.record.input;
   const lines = Object.entries(details).map(([alias, section]) => {
-    const typed = section.lines.map((line) =>
-      open?.Id && open.Id === line.Id ? { ...line, ...open, ...elsewhere } : line,
-    );
-    const changed = typed.map((line) => changesOf(line, computedInLines[alias]));
+    const changed = section.lines.map((line) => {
+      const typed = open?.Id && open.Id === line.Id ? { ...line, ...open, ...elsewhere } : line;
+      return changesOf(typed, computedIn.get(line));
+    });
     return [alias, changed.filter(({ before }) => !before || Object.keys(before).length > 1)] as const;
   });
   return {

@@ -4,6 +4,7 @@ import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
 import { nameNewReferences } from "../targetrecord/name-references.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
+import { shareChanges } from "../targetrecord/share-changes.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
 import { execQuery } from "../utils/query.ts";
 import { sqlName } from "../utils/statements.ts";
@@ -22,6 +23,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const writeBack = await readByDeviceClock(request);
     const answer = await run(snippet, request);
     await fitToFields(request, answer);
+    shareChanges(request, answer);
     writeBack(answer);
     await nameNewReferences(request, answer);
     data.copyFromTargetRecord(answer);

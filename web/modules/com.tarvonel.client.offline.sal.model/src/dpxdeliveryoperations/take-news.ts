@@ -7,6 +7,7 @@ import { knownRow, rememberRow } from "../utils/data/row-as-read.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { computedInLines } from "./computed-in-lines.ts";
 
 /**
  * Takes over into an open page what others have changed since it was read. What was changed on the page itself stays.
@@ -21,13 +22,14 @@ export async function takeNews(
   await renew(shown, latest, computed);
   const removed = new Set(page.getDeletedRecords().map(({ id }) => currentIdOf(id)));
   const known = Object.values(shown.details ?? {}).flatMap(({ lines }) => lines);
+  const computedIn = computedInLines(shown.details, computed.details);
   for (const [alias, { lines }] of Object.entries(shown.details ?? {})) {
     // hidden since: that none are read says nothing
     if (lines.length > 0 && !getIdForTable(lines[0]!.attributes?.type ?? "")) continue;
     const news = new Map(latest.details?.[alias]?.lines.map((line) => [currentIdOf(line.Id!), line]));
     for (const line of [...lines]) {
       const id = currentIdOf(line.Id ?? "");
-      if (!(await renew(line, news.get(id), computed.details[alias]))) lines.splice(lines.indexOf(line), 1);
+      if (!(await renew(line, news.get(id), computedIn.get(line)))) lines.splice(lines.indexOf(line), 1);
       news.delete(id);
     }
     for (const [id, line] of news) {
