@@ -48,3 +48,15 @@ it("covers lines of a product by the work order's contract where it is under tha
   const priced = price(lines, entries, { snippet: byServicedProduct }).answers[0]!.lines;
   expect(priced.map((line) => line["Billable_Line_Price__c"])).toEqual(["0.000", "15.000", "0.000"]);
 });
+
+it("leaves products without cover at the standard price where only another one is under contract", () => {
+  const entries = {
+    CONTRACT_DEFINITION: [{ Id: "contract", onlyFor: "P1" }],
+    ...specialSeals,
+    LINESCONTRACTENTITLED: { P1: "true", P2: "false" },
+    LINECONTRACTDEFINITION: [{ values: ["L1"], Id: "contract" }],
+  };
+  const lines = ["P1", "P2"].map((product, index) => ({ ...seals, Id: `L${index + 1}`, Work_Detail__c: product }));
+  const priced = price(lines, entries, { snippet: byServicedProduct }).answers[0]!.lines;
+  expect(priced.map((line) => line["Billable_Line_Price__c"])).toEqual(["20.000", "25.000"]);
+});

@@ -14,17 +14,24 @@ export function entitleByServicedProduct(definition: Definition): Entitlement {
   };
   const hasContract = entitledBy("LINESCONTRACTENTITLED");
   const hasWarranty = entitledBy("LINEWARRANTYENTITLED");
+  // where one product alone was found to be covered, the others have no share in that
+  const products = new Set<unknown>(definition.pairs("LINESCONTRACTENTITLED").map(({ key }) => key));
+  const onlyCovered = definition.value("CONTRACT_DEFINITION") || definition.value("WARRANTYDEFINITION");
+  const isOfAnother = (product: unknown) => onlyCovered && product !== onlyCovered && products.has(product);
   return {
     termsOf(line) {
-      const terms = termsOfType(line.get("RecordTypeId"));
+      const ofOrder = termsOfType(line.get("RecordTypeId"));
       const lineId = line.get("Id");
+      const terms = isOfAnother(line.get("Work_Detail__c"))
+        ? { standard: ofOrder.standard, contract: termsOfServicedProduct(definition, lineId) }
+        : ofOrder;
       const isUnderContract = hasContract(line);
       if (!isUnderContract && !hasWarranty(line)) return terms;
       const warranty = definition.rowsOfLine("IBWARRANTY", lineId).at(-1) ?? terms.warranty;
       if (!isUnderContract) return { ...terms, contract: undefined, warranty };
       const hours = definition.rowsOfLine("LINECONTRACTDEFINITION", lineId)[0];
       // only of the work order's own contract it is known what it takes over
-      if (hours && hours.Id === terms.hours?.Id) return { ...terms, warranty };
+      if (hours && hours.Id === ofOrder.hours?.Id) return { ...ofOrder, warranty };
       return { ...terms, contract: termsOfServicedProduct(definition, lineId), hours, warranty };
     },
     priceTravel(line, { isByLine, policy }) {

@@ -320,12 +320,12 @@ it("knows contracts, products and their cover also where the office hides some o
 
 it("prices a work order by its own contract, not by that of one of its products", async () => {
   const active = { ZAVAZ__Service_Order__c: ORDER, ZAVAZ__Inactive_Date__c: "" };
-  fill("ZAVAZ__Entitlement_History__c", [
-    { ...active, ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Service_Contract__c: "a4C2" },
-    { ...active, ZAVAZ__Service_Contract__c: "a4C1" },
-  ]);
   fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1" }, { Id: "a4C2" }]);
-  expect(entry(await load(), "CONTRACT_DEFINITION")?.data.map(({ Id }) => Id)).toEqual(["a4C1"]);
+  const ofProduct = { ...active, ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Service_Contract__c: "a4C2" };
+  fill("ZAVAZ__Entitlement_History__c", [{ Id: "a4H1", ...ofProduct }]);
+  expect(entry(await load(), "CONTRACT_DEFINITION")).toMatchObject({ data: [{ Id: "a4C2" }], value: "P1" });
+  fill("ZAVAZ__Entitlement_History__c", [{ Id: "a4H2", ...active, ZAVAZ__Service_Contract__c: "a4C1" }]);
+  expect(entry(await load(), "CONTRACT_DEFINITION")).toMatchObject({ data: [{ Id: "a4C1" }], value: "" });
 });
 
 it("takes no hourly rate for a flat one where the office hides what rates are for", async () => {

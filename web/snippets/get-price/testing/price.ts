@@ -63,7 +63,7 @@ function definitionOf(entries: Entries): PricingDefinition {
     const isForLines = content.some(({ values }) => values);
     return isForLines
       ? { key, valueMap: content.map(({ values, ...record }) => ({ values, record: row(record) })) }
-      : { key, data: content.map(row), value: content[0]?.["isCovered"] ? "COVERED" : "" };
+      : { key, data: content.map(row), value: content[0]?.["isCovered"] ? "COVERED" : content[0]?.["onlyFor"] };
   }) as unknown as PricingDefinition;
 }
 

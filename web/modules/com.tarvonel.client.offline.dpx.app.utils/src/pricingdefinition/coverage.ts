@@ -34,9 +34,10 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   const isActive = "ZAVAZ__Service_Order__c IN (?) AND ZAVAZ__Inactive_Date__c = ''";
   const entitlement = entitlementOf(await select(selections.entitlement, isActive, [order.ids]));
   const warranty = packageField(entitlement, "Warranty__c");
+  const value = packageField(entitlement, "Work_Detail__c") ?? "";
   if (warranty) {
     const data = await select(selections.warranty, "Id = ?", [warranty]);
-    return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data }] };
+    return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data, value }] };
   }
   const contractId = packageField(entitlement, "Service_Contract__c");
   if (!entitlement || !contractId) return NOTHING;
@@ -45,7 +46,7 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
     select(selections.contract, "Id = ?", [contractId], order.currency),
     readTerms(contractId, entitlement, order.currency),
   ]);
-  const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data };
+  const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data, value };
   const [contract] = data;
   if (!contract) return { ...NOTHING, entries: [definition] };
   if (inCurrency.length === 0) setPackageField(contract, "Default_Travel_Price__c", null);

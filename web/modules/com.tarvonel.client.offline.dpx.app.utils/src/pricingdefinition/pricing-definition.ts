@@ -21,8 +21,8 @@ export interface PricingEntries {
   RECORDTYPEINFO_LABOR: Pairs<string, string | undefined>;
 
   /** What covers the whole work order: a warranty or a contract, never both. No row where the device lacks it. */
-  WARRANTYDEFINITION: Rows<Selected<"warranty">>;
-  CONTRACT_DEFINITION: Rows<Selected<"contract">>;
+  WARRANTYDEFINITION: Rows<Selected<"warranty">> & EntitledProduct;
+  CONTRACT_DEFINITION: Rows<Selected<"contract">> & EntitledProduct;
   /** Of the contract, each only with rows. */
   CONTRACT_PRICINGRULES: Rows<Selected<"pricingRule">>;
   CONTRACT_SPECIALPARTSPRICING: Rows<Selected<"specialPartsPrice">>;
@@ -79,6 +79,11 @@ interface Pairs<Value, Key = string> {
 interface Coverage {
   /** Whether the work order is within what the contract covers. */
   value: "COVERED" | "";
+}
+
+interface EntitledProduct {
+  /** The line of the serviced product that was found to be covered; empty where the whole work order was. */
+  value: string;
 }
 
 interface LineRows<Row> {
