@@ -78,7 +78,7 @@ async function objectsSeenAgain(step: SyncEvent): Promise<string[]> {
   const seenIn = (table: string) => `SELECT object_name FROM ${table} WHERE object_describe ->> '${HIDDEN}' IS NULL`;
   const query = `${seenIn(step._getTempTableName("SFObjectDescribe"))}
     AND object_name NOT IN (${seenIn("SFObjectDescribe")})`;
-  const rows = await step._initSQLServiceRequest<{ object_name: string }>({ query });
+  const rows = await step._initSQLServiceRequest<{ object_name: string }>({ query, isVital: true });
   return rows.map(({ object_name }) => object_name).filter((table) => step._isTableInDatabase(table));
 }
 

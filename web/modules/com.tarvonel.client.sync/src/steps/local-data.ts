@@ -51,7 +51,11 @@ export class SyncLocalData extends SyncEvent {
         (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS} UNION SELECT Id FROM ClientSyncConflict))`,
       `SELECT object_name FROM ${copy} WHERE object_describe ->> '${HIDDEN}'`,
     ];
-    const rows = await this._initSQLServiceRequest<{ object_name: string }>({ queryArray, doRollBack: true });
+    const rows = await this._initSQLServiceRequest<{ object_name: string }>({
+      queryArray,
+      doRollBack: true,
+      isVital: true,
+    });
     return rows.map(({ object_name }) => object_name);
   }
 
@@ -76,7 +80,8 @@ export class SyncLocalData extends SyncEvent {
 
   /** An upload may send whole records: a field that was empty here alone would then be emptied on the server. */
   async #fetchNewFields(objectName: string): Promise<void> {
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({ query: `SELECT Id FROM ${sqlName(objectName)}` });
+    const query = `SELECT Id FROM ${sqlName(objectName)}`;
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true });
     const values = rows.map(({ Id }) => Id).filter((id) => !isLocalId(id));
     await this._commonSyncObjectRecords([{ value: objectName, values }], "update");
   }

@@ -83,6 +83,15 @@ it("brings what the server holds in a new field, and erases it neither here nor 
   expect(device.read(`SELECT Id FROM ${ORDERS}`)).toHaveLength(orders);
 });
 
+it("leaves the device as it was when it can't read what the new configuration describes", async () => {
+  const fields = () => device.read("SELECT COUNT(*) AS number FROM SFObjectField");
+  const before = fields();
+  device.refused = "SELECT object_name FROM TEMP__SFObjectDescribe";
+  await run("CONFIG");
+  device.refused = undefined;
+  expect(fields()).toEqual(before);
+});
+
 it("brings what it couldn't store of a field while the technician was not allowed to see it", async () => {
   const cities = () => device.read(`SELECT ZAVAZ__City__c AS city FROM ${ORDERS} WHERE Id = '${ORDER}'`);
   const before = cities();

@@ -42,6 +42,7 @@ export class StepObjectDescribes extends StepTables {
     const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
       query: "SELECT * FROM SFObjectDescribe WHERE object_name = {{name}}",
       binds: { name: objectName },
+      isVital: true,
     });
     return KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined) ?? null;
   }

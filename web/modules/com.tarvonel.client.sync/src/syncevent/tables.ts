@@ -42,7 +42,8 @@ export class StepTables extends StepChangeLog {
   async _insertUpdateMetadata(this: SyncEvent, name: string, row: SyncRecord, where: Values): Promise<void> {
     const table = await this._ensureTempTableExists(name);
     if (!table) return;
-    const known = await this._initSQLServiceRequest({ query: SQLSchema.getSelectQuery(name, where, ["1"], table) });
+    const select = SQLSchema.getSelectQuery(name, where, ["1"], table);
+    const known = await this._initSQLServiceRequest({ query: select, isVital: true });
     const [action, query] =
       known.length > 0
         ? ["Update 1 record in", SQLSchema.getUpdateQuery(name, row, where, table)]
@@ -118,7 +119,7 @@ export class StepTables extends StepChangeLog {
   async _forEachSFObjectDescribe(handle: (objectName: string) => PromiseLike<unknown>, isTemp = false): Promise<void> {
     const table = isTemp ? this._getTempTableName("SFObjectDescribe") : "SFObjectDescribe";
     const query = `SELECT object_name FROM ${table}`;
-    const rows = await this._initSQLServiceRequest<{ object_name: string }>({ query });
+    const rows = await this._initSQLServiceRequest<{ object_name: string }>({ query, isVital: isTemp });
     await Promise.all(rows.map(({ object_name }) => handle(object_name)));
   }
 

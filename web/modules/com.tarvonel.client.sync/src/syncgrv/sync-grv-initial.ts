@@ -36,7 +36,7 @@ export class SyncGrvSettingsLocalDb extends SyncEvent {
   async #readOptions(nameOf: (table: string) => string): Promise<[boolean, boolean]> {
     const read = async (table: string, where: string) => {
       const query = `SELECT value AS value FROM ${nameOf(table)} WHERE ${where}`;
-      return (await this._initSQLServiceRequest<{ value: string }>({ query }))[0]?.value;
+      return (await this._initSQLServiceRequest<{ value: string }>({ query, isVital: true }))[0]?.value;
     };
     const setting = await read("MobileDeviceSettings", `setting_id = '${GRV_SETTING}'`);
     const configuration = await read("Configuration", "Type = 'user'");
