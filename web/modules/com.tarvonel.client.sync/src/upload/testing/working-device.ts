@@ -42,7 +42,6 @@ export class WorkingDevice {
       SQLSchema.addSObjectSchema(body as never);
       device.run(`DROP TABLE IF EXISTS ${object}`);
       device.run(SQLSchema.getCreateQuery(object));
-      device.run(`CREATE UNIQUE INDEX ${object}__0 ON ${object} (Id)`);
       device.run(`DELETE FROM SFObjectDescribe WHERE object_name = '${object}'`);
       const [object_describe, key_prefix] = [JSON.stringify(body), body["keyPrefix"] as string];
       device.run(insertInto("SFObjectDescribe", { object_name: object, object_describe, key_prefix, label: object }));
