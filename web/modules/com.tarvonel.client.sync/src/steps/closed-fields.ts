@@ -34,14 +34,15 @@ const TAKEN = "TAKEN_CHANGES.";
 
 /**
  * The office may make a field read-only, or hide it, while an edit of it waits for upload. That goes up without the field:
- * the technician shall read before what gets lost. Where they have to decide about a record anyway, they are not asked again.
+ * the technician shall read before what gets lost. Where they have to decide about a record anyway, they are not asked again;
+ * but a refusal says so, too.
  */
 export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe, now: ObjectDescribe): Promise<void> {
   const keyPrefix = String(before["keyPrefix"]);
   const { fields, unsent } = await readNote(step);
   const closed = closedFields([...(fields[keyPrefix] ?? []), ...before.fields], now);
   if (closed.length === 0 && !fields[keyPrefix]) return;
-  await tellOfEdits(step, keyPrefix, closed);
+  await tellOfEdits(step, keyPrefix, closed, UNTOLD);
   for (const { Id, field, value } of await valuesOfNewRecords(step, before, closedFields(before.fields, now))) {
     unsent[Id] = { ...unsent[Id], [field]: value };
   }
@@ -53,6 +54,18 @@ export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe
 export async function tellOfLateEdits(step: SyncEvent): Promise<void> {
   const { fields } = await readNote(step);
   for (const [keyPrefix, closed] of Object.entries(fields)) await tellOfEdits(step, keyPrefix, closed);
+}
+
+/** The same on a page of a new record, before that goes up without it. */
+export async function noteLateValues(step: SyncEvent): Promise<void> {
+  const { fields, unsent } = await readNote(step);
+  const waiting = Object.entries(fields).map(([keyPrefix, closed]) =>
+    typedIn(step, keyPrefix, withoutBoxes(closed), "insert"),
+  );
+  const typed = (await Promise.all(waiting)).flat().filter(({ value }) => value);
+  if (typed.length === 0) return;
+  for (const { Id, field, value } of typed) unsent[Id] = { ...unsent[Id], [field]: value };
+  await writeNote(step, { fields, unsent });
 }
 
 /** New records have gone up without what they held in such fields. It waits like an edit, until the technician has read of it. */
@@ -83,8 +96,7 @@ function writeNote(step: SyncEvent, note: Note): Promise<void> {
 }
 
 async function valuesOfNewRecords(step: SyncEvent, { name }: ObjectDescribe, closed: readonly ClosableField[]) {
-  // nobody can tell whether an empty box was meant
-  const fields = closed.filter(({ type }) => type !== "boolean").map((field) => field.name);
+  const fields = withoutBoxes(closed).map((field) => field.name);
   if (fields.length === 0) return [];
   const [waiting, typedMeanwhile] = ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (log) => `SELECT Id FROM ${log} WHERE operation = 'insert'`,
@@ -98,25 +110,52 @@ async function valuesOfNewRecords(step: SyncEvent, { name }: ObjectDescribe, clo
   return typedOf(filled);
 }
 
-async function tellOfEdits(step: SyncEvent, keyPrefix: string, closed: readonly ClosableField[]): Promise<void> {
-  if (closed.length === 0) return;
+/** Nobody can tell whether an empty box was meant. */
+function withoutBoxes(fields: readonly ClosableField[]): ClosableField[] {
+  return fields.filter(({ type }) => type !== "boolean");
+}
+
+async function tellOfEdits(
+  step: SyncEvent,
+  keyPrefix: string,
+  closed: readonly ClosableField[],
+  refusals?: string,
+): Promise<void> {
+  const typed = await typedIn(step, keyPrefix, closed, "update", refusals);
+  if (typed.length === 0) return;
   const labels = new Map(closed.map(({ name, label }) => [name, label]));
-  const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-    (log) => `SELECT log.Id, edit.key AS field, edit.value FROM ${log} AS log, json_each(nullif(new_values, '')) AS edit
-      WHERE operation = 'update' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}
-      AND edit.key IN (${sqlLiteral([...labels.keys()])}) AND log.Id NOT IN (SELECT Id FROM ClientSyncConflict)`,
-  );
-  const edits = await step._initSQLServiceRequest<{ Id: string; field: string; value: unknown }>({
-    query: waiting.join(" UNION ALL "),
-  });
-  const typed = await typedOf(edits);
+  const conflicts = await step._getSyncConflicts("update");
   for (const Id of new Set(typed.map((edit) => edit.Id))) {
     const values = typed
       .filter((edit) => edit.Id === Id)
       .map(({ field, value }) => `${labels.get(field)} "${value ?? ""}"`);
-    const error_message = `${translate("TODO", CLOSED)} ${values.join(", ")}`;
+    const loss = `${translate("TODO", CLOSED)} ${values.join(", ")}`;
+    const error_message = [conflicts[Id]?.error_message, loss].filter(Boolean).join(" – ");
     await step._insertUpdateSyncConflict({ Id, operation: "update", error_type: "error", error_message });
   }
+}
+
+/** Refusals of records that the technician may still want to send. */
+const UNTOLD = `operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') <> 'SERVER_OVERRIDE'`;
+
+/** What waits for upload, unless the technician has to decide about the record anyway: then only where `refusals` holds. */
+async function typedIn(
+  step: SyncEvent,
+  keyPrefix: string,
+  fields: readonly ClosableField[],
+  operation: "insert" | "update",
+  refusals = "FALSE",
+) {
+  if (fields.length === 0) return [];
+  const isTold = `instr(error_message, ${sqlLiteral(translate("TODO", CLOSED))})`;
+  const disputed = `SELECT Id FROM ClientSyncConflict WHERE NOT (${refusals}) OR ${isTold}`;
+  const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
+    (log) => `SELECT log.Id, edit.key AS field, edit.value FROM ${log} AS log, json_each(nullif(new_values, '')) AS edit
+      WHERE operation = '${operation}' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}
+      AND edit.key IN (${sqlLiteral(fields.map(({ name }) => name))}) AND log.Id NOT IN (${disputed})`,
+  );
+  const query = waiting.join(" UNION ALL ");
+  return typedOf(await step._initSQLServiceRequest<{ Id: string; field: string; value: unknown }>({ query }));
 }
 
 /** Goes to the disk together with what ends their wait in the log. */

@@ -1,5 +1,5 @@
 import { beforeAll, expect, it } from "vitest";
-import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { findObject } from "#org/crm/objects";
 import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
@@ -116,10 +116,20 @@ it("brings what the server has made of a field's values when the office gives it
 it.each([
   ["read-only", "before the news came", (field: Fields[number]) => ({ ...field, updateable: false })],
   ["hidden", "before the news came", () => []],
+  [
+    "read-only",
+    "in a record that the server has refused",
+    (field: Fields[number]) => ({ ...field, updateable: false }),
+  ],
   ["read-only", "on a page that was still open then", (field: Fields[number]) => ({ ...field, updateable: false })],
   ["read-only", "in a new record", (field: Fields[number]) => ({ ...field, updateable: false })],
   ["hidden", "in a new record", () => []],
   ["hidden", "in a new record that was saved during a sync", () => []],
+  [
+    "read-only",
+    "in a new record whose page was still open then",
+    (field: Fields[number]) => ({ ...field, updateable: false }),
+  ],
 ])("says what was typed in a field that the office has made %s, %s", async (_, moment, close) => {
   const edited = "a0W000000000001EAA";
   const city = "ZAVAZ__City__c";
@@ -127,16 +137,24 @@ it.each([
   const edit = insertInto("ClientSyncLog", { Id: edited, operation: "update", record_type: "master", new_values });
   const isNew = moment.startsWith("in a new record");
   const isLate = moment.endsWith("during a sync");
+  const isOpen = moment.endsWith("still open then");
   if (isNew) {
-    const created = { Id: `a0W_local_1_${++made}`, [city]: "Oslo", ZAVAZ__Company__c: "001000000000001AAA" };
+    const text = isOpen ? "" : "Oslo";
+    const created = { Id: `a0W_local_1_${++made}`, [city]: text, ZAVAZ__Company__c: "001000000000001AAA" };
     device.run(insertInto<string>(ORDERS, created));
     const entry = { Id: created.Id, operation: "insert", record_type: "master" } as const;
     if (isLate) device.run(insertInto("ClientSuccSyncLog", { ...entry, change_type: "client" }));
     else device.run(insertInto("ClientSyncLog", entry));
   }
-  if (moment === "before the news came") device.run(edit);
+  const isRefused = moment.endsWith("refused");
+  const refusal = { Id: edited, operation: "update", error_type: "error", error_message: "No account" } as const;
+  if (isRefused) device.run(insertInto("ClientSyncConflict", { ...refusal, override_flag: "CLIENT_OVERRIDE" }));
+  if (isRefused || moment === "before the news came") device.run(edit);
   await configureWith((fields) => fields.flatMap((field) => (field.name === city ? close(field) : field)));
-  if (moment === "on a page that was still open then") device.run(edit);
+  if (isOpen && isNew) {
+    device.run(`UPDATE ${ORDERS} SET ${city} = 'Oslo' WHERE Id = 'a0W_local_1_${made}'`);
+    device.run(update("ClientSyncLog", { new_values }, { operation: "insert" }));
+  } else if (isOpen) device.run(edit);
   await run("ONECALLSYNC");
   if (isLate) await run("ONECALLSYNC");
   expect(device.read("SELECT Id, error_type, error_message FROM ClientSyncConflict")).toEqual([

@@ -5,7 +5,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { ValueMapEntry } from "../api.ts";
-import { notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
+import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -31,6 +31,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   #records: SyncRecords["records"] = {};
 
   protected override async perform(): Promise<void> {
+    await noteLateValues(this);
     const marked = await this.#markAsSent();
     const found = await this._getSyncRecords("insert");
     await this.#leaveOutDeleted(found);
