@@ -18,7 +18,7 @@ export function chosenRecordOf(row: Model, field: DPXPageReferenceField): Lookup
   return { ...record, Id__key: referenceTo(record, field) };
 }
 
-/** A field may show another column than the name, which can be empty. A record without a name that only this device knows is called by its id. */
+/** A field may show another column than the name, which can be empty. */
 function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
   const id = String(record["Id"]);
   const columns = [
