@@ -328,12 +328,18 @@ it("prices a work order by its own contract, not by that of one of its products"
   expect(entry(await load(), "CONTRACT_DEFINITION")).toMatchObject({ data: [{ Id: "a4C1" }], value: "" });
 });
 
-it("takes no hourly rate for a flat one where the office hides what rates are for", async () => {
+it.each([
+  ["takes no hourly rate for a flat one where the office hides what rates are for", "ZAVAZ__Unit__c"],
+  [
+    "looks for another price, or says that there is none, where the office hides a contract's",
+    "ZAVAZ__Regular_Rate__c",
+  ],
+])("%s", async (_, hidden) => {
   entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
   fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1" }]);
   fill("ZAVAZ__Labor_Pricing__c", [{ ZAVAZ__Service_Contract__c: "a4C1" }]);
   expect(keysOf(await load())).toContain("CONTRACT_SPECIALLABORPRICING");
-  device.run("ALTER TABLE ZAVAZ__Labor_Pricing__c DROP COLUMN ZAVAZ__Unit__c");
+  device.run(`ALTER TABLE ZAVAZ__Labor_Pricing__c DROP COLUMN ${hidden}`);
   expect(keysOf(await load())).not.toContain("CONTRACT_SPECIALLABORPRICING");
 });
 

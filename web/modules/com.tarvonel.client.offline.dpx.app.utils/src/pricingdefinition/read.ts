@@ -6,8 +6,14 @@ import type { Selection } from "./selections.ts";
 /** How rows say that they still hold. */
 const IS_ACTIVE = /(IsActive|ZAVAZ__Active__c) = 'true'|ZAVAZ__Inactive_Date__c = ''/;
 
-/** What a rate is for. Without it, an hourly one would be charged once. */
-const DECISIVE = ["ZAVAZ__Unit__c", "ZAVAZ__Rate_Type__c"];
+/** What a rate is for, and prices themselves. Without them, hourly rates would be charged once, and parts cost nothing. */
+const DECISIVE = [
+  "ZAVAZ__Unit__c",
+  "ZAVAZ__Rate_Type__c",
+  "UnitPrice",
+  "ZAVAZ__Price_Per_Unit__c",
+  "ZAVAZ__Regular_Rate__c",
+];
 
 /** One for each "?"; a list stands for any of its values. */
 type Values = readonly (SqlValue | readonly SqlValue[])[];
