@@ -24,7 +24,13 @@ const REGIONS: Item[] = [
     ...BAR,
     docked: "bottom",
     cls: "dpx-console-navbar-panel",
-    items: { xtype: "klor.buttonset", itemId: "navMenu", cls: "dpx-console-navbar-buttonset", hidden: true },
+    items: {
+      xtype: "klor.buttonset",
+      itemId: "navMenu",
+      cls: "dpx-console-navbar-buttonset",
+      layout: { type: "hbox", pack: "center" },
+      hidden: true,
+    },
   },
   {
     xtype: "klor.verticalpanel",

@@ -72,6 +72,10 @@ describe("long content", () => {
     content.dispatchEvent(new WheelEvent("wheel"));
     content.scrollTo({ top: 0 });
     await vi.waitFor(() => expect(current()).toBe("Zero (0)"));
+
+    const { innerElement: column } = nav.getHeaderPanel();
+    column.scrollTo({ left: 100 }); // as far as it was when the tablet stood upright
+    expect(column.scrollLeft).toBe(0);
   });
 
   it("keeps a bar with three parts", () => {
