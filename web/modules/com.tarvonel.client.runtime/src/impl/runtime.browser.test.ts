@@ -69,3 +69,10 @@ it("also tells when the application fails after it has prepared itself", async (
   await vi.waitFor(() => expect(notice()?.textContent).toContain("The database is locked"));
   notice()?.remove();
 });
+
+it("also tells when a module's theme is no theme", () => {
+  const bare = { type: "com.tarvonel.client.runtime.uitheme", id: "bare", config: {} };
+  new Module(client, { ...manifest, declares: [], defines: [bare] } as unknown as Manifest).resolveDefinitions();
+  runtime.start();
+  expect(notice()?.textContent).toContain("theme-defs");
+});

@@ -27,13 +27,14 @@ export class Runtime extends BaseObject {
   }
 
   start(): void {
-    const theme = this.#chooseTheme();
-    KLOR.getClient()
-      .getServiceInstance("com.tarvonel.client.themeservice")!
-      .loadTheme(theme, () => {
+    orTell(() => {
+      const theme = this.#chooseTheme();
+      const themes = KLOR.getClient().getServiceInstance("com.tarvonel.client.themeservice")!;
+      themes.loadTheme(theme, () => {
         this.#logger.info(`Theme <${theme}>loaded successfully`);
         this.#startApplication();
       });
+    });
   }
 
   #chooseTheme(): string {
