@@ -44,7 +44,7 @@ const DESCRIBE = processDescribeResult({
     { name: "Wear", type: "percent", precision: 5, scale: 2 },
     { name: "Parts", type: "int" },
     { name: "Swapped", type: "boolean" },
-    { name: "Notes", type: "textarea" },
+    { name: "Notes", type: "textarea", length: 20 },
     { name: "Site", type: "reference", referenceTo: ["Site__c"] },
     { name: "RecordTypeId", label: "Kind", type: "reference", referenceTo: ["RecordType"] },
   ].map((field) => ({ label: field.name, ...rights, ...field })),
@@ -201,6 +201,8 @@ it("keeps a required name until another one has been typed", async () => {
 
 it("says what it can't store in the technician's language, and shows it in no other record", async () => {
   globalThis.$TR = Object.assign(new Translation(), { "{{name}} could not be saved.": "Nicht gespeichert: {{name}}" });
+  stored.set("pump", { ...PUMP, Notes: "Longer than the office allows" } as StoredRecord);
+  await record.refreshData();
   const parts = page.getByRole("spinbutton", { name: "Parts" });
   await userEvent.fill(parts, "1.5");
   await record.refreshData();

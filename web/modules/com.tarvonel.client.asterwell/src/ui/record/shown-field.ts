@@ -9,6 +9,8 @@ import type { RecordField } from "./record-field.ts";
 export class ShownField {
   readonly widget: RecordField;
   #known: Values[string];
+  /** The office allows less than the record has. Nobody has typed that. */
+  #isKnownInvalid = false;
   /** Its text has been saved, and may go on: nobody has left the field yet. */
   #isBeingTyped = false;
 
@@ -50,6 +52,7 @@ export class ShownField {
 
   #know(): void {
     this.#known = this.#value;
+    this.#isKnownInvalid = this.widget.getIsInvalid();
     this.#isBeingTyped = false;
     this.widget.toggleCls("x-invalid", this.isMissing);
   }
@@ -67,7 +70,7 @@ export class ShownField {
 
   /** Whether the record can't take what was typed. */
   get isUnusable(): boolean {
-    return this.widget.getIsInvalid();
+    return this.widget.getIsInvalid() && !(this.#isKnownInvalid && this.#value === this.#known);
   }
 
   /** What the technician has made of the record here. */
