@@ -25,6 +25,7 @@ export function drawTimes(
 export function hourLabel({ slot }: { slot?: unknown }): string {
   const hour = Number(slot) / 2;
   if (!Number.isInteger(hour)) return "";
-  const is24Hours = DatetimeUtil.isFormat24HourTime(DatetimeUtil.getDefaultTimeFormat()) === 24;
-  return is24Hours ? `${String(hour).padStart(2, "0")}:00` : `${hour % 12 || 12} ${hour < 12 ? "AM" : "PM"}`;
+  const format = DatetimeUtil.getDefaultTimeFormat();
+  if (DatetimeUtil.isFormat24HourTime(format) === 24) return `${String(hour).padStart(2, "0")}:00`;
+  return DatetimeUtil.getFormattedDatetime(new Date(2000, 0, 1, hour), format.replace(/\W?mm/, ""));
 }
