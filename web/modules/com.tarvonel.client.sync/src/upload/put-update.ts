@@ -40,7 +40,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
-    await (isMerging ? this.#fetchShared() : this.#completeRecords());
+    if (!isMerging) await this.#completeRecords();
+    await this.#fetchShared(isMerging);
     await tellOfLateEdits(this);
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
@@ -154,11 +155,13 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
    * To the server all answers of a checklist are one value, and two visits that two have counted are one number. What others
    * have there comes here first, and goes up with the technician's.
    */
-  async #fetchShared(): Promise<void> {
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(new_values, ${sqlLiteral(answersField())}) > 0
-        UNION ${WAITING_COUNTS}`,
-    });
+  async #fetchShared(isMerging: boolean): Promise<void> {
+    const answers = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(new_values, ${sqlLiteral(answersField())}) > 0`;
+    // of whole records the server itself says whether others have changed them, unless the technician insists
+    const insisted =
+      "SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict' AND override_flag = 'CLIENT_OVERRIDE'";
+    const query = isMerging ? `${answers} UNION ${WAITING_COUNTS}` : `${answers} AND Id IN (${insisted})`;
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({ query });
     const requests = new Map<string, string[]>();
     for (const { Id } of rows) {
       const object = await this._describeObjectByKeyPrefix(Id.slice(0, 3));

@@ -526,6 +526,25 @@ it("asks nothing about a deletion that the org refuses since somebody else has d
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
+it("leaves others their answers in a checklist where the technician insists on one, also where whole records go up", async () => {
+  const [CHECKLIST, Id, field] = ["ZAVAZ__Checklist__c", "a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
+  const tablet = await WorkingDevice.start(org, "second", [CHECKLIST]);
+  const colleague = await Office.open(org);
+  const answers = (given: object) => ({ Id, [field]: JSON.stringify(given) });
+  const known = { ...answers({ Q7: "Before" }), CreatedDate: "2026-01-05 08:00:00" };
+  tablet.device.run(insertInto<string>(CHECKLIST, known));
+  await tablet.save(CHECKLIST, answers({ Q7: "Mine" }));
+  await colleague.change(CHECKLIST, answers({ Q7: "Theirs", Q8: "Later" }));
+  const decided = { Id, operation: "update", error_type: "conflict", override_flag: "CLIENT_OVERRIDE" } as const;
+  tablet.device.run(insertInto("ClientSyncConflict", decided));
+  await tablet.sync();
+  const q = `SELECT ${field} FROM ${CHECKLIST} WHERE Id = '${Id}'`;
+  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const { records } = (await office.get<{ records: Record<string, string>[] }>(path)).body;
+  expect(JSON.parse(records[0]![field]!)).toMatchObject({ Q7: "Mine", Q8: "Later" });
+  tablet.stop();
+});
+
 describe("a new record", () => {
   it("gets its id from the server, and so does everything that names it", async () => {
     const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Tromsø" });
