@@ -35,7 +35,7 @@ const TAKEN = "TAKEN_CHANGES.";
 /**
  * The office may make a field read-only, or hide it, while an edit of it waits for upload. That goes up without the field:
  * the technician shall read before what gets lost. Where they have to decide about a record anyway, they are not asked again;
- * but a refusal says so, too.
+ * but what they read says so, too.
  */
 export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe, now: ObjectDescribe): Promise<void> {
   const keyPrefix = String(before["keyPrefix"]);
@@ -119,36 +119,37 @@ async function tellOfEdits(
   step: SyncEvent,
   keyPrefix: string,
   closed: readonly ClosableField[],
-  refusals?: string,
+  conflicts?: string,
 ): Promise<void> {
-  const typed = await typedIn(step, keyPrefix, closed, "update", refusals);
+  const typed = await typedIn(step, keyPrefix, closed, "update", conflicts);
   if (typed.length === 0) return;
   const labels = new Map(closed.map(({ name, label }) => [name, label]));
-  const conflicts = await step._getSyncConflicts("update");
+  const known = await step._getSyncConflicts("update");
   for (const Id of new Set(typed.map((edit) => edit.Id))) {
     const values = typed
       .filter((edit) => edit.Id === Id)
       .map(({ field, value }) => `${labels.get(field)} "${value ?? ""}"`);
     const loss = `${translate("TODO", CLOSED)} ${values.join(", ")}`;
-    const error_message = [conflicts[Id]?.error_message, loss].filter(Boolean).join(" – ");
-    await step._insertUpdateSyncConflict({ Id, operation: "update", error_type: "error", error_message });
+    const { error_type = "error", error_message: reason } = known[Id] ?? {};
+    const error_message = [reason, loss].filter(Boolean).join("; ");
+    await step._insertUpdateSyncConflict({ Id, operation: "update", error_type, error_message });
   }
 }
 
-/** Refusals of records that the technician may still want to send. */
-const UNTOLD = `operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') <> 'SERVER_OVERRIDE'`;
+/** Conflicts about records that the technician may still want to send. */
+const UNTOLD = `operation = 'update' AND coalesce(override_flag, '') <> 'SERVER_OVERRIDE'`;
 
-/** What waits for upload, unless the technician has to decide about the record anyway: then only where `refusals` holds. */
+/** What waits for upload, unless the technician has to decide about the record anyway: then only where `conflicts` holds. */
 async function typedIn(
   step: SyncEvent,
   keyPrefix: string,
   fields: readonly ClosableField[],
   operation: "insert" | "update",
-  refusals = "FALSE",
+  conflicts = "FALSE",
 ) {
   if (fields.length === 0) return [];
   const isTold = `instr(error_message, ${sqlLiteral(translate("TODO", CLOSED))})`;
-  const disputed = `SELECT Id FROM ClientSyncConflict WHERE NOT (${refusals}) OR ${isTold}`;
+  const disputed = `SELECT Id FROM ClientSyncConflict WHERE NOT (${conflicts}) OR ${isTold}`;
   const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (log) => `SELECT log.Id, edit.key AS field, edit.value FROM ${log} AS log, json_each(nullif(new_values, '')) AS edit
       WHERE operation = '${operation}' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}

@@ -113,23 +113,18 @@ it("brings what the server has made of a field's values when the office gives it
   await run("CONFIG");
 });
 
+const readOnly = (field: Fields[number]) => ({ ...field, updateable: false });
+
 it.each([
-  ["read-only", "before the news came", (field: Fields[number]) => ({ ...field, updateable: false })],
+  ["read-only", "before the news came", readOnly],
   ["hidden", "before the news came", () => []],
-  [
-    "read-only",
-    "in a record that the server has refused",
-    (field: Fields[number]) => ({ ...field, updateable: false }),
-  ],
-  ["read-only", "on a page that was still open then", (field: Fields[number]) => ({ ...field, updateable: false })],
-  ["read-only", "in a new record", (field: Fields[number]) => ({ ...field, updateable: false })],
+  ["read-only", "in a record that the server has refused", readOnly],
+  ["read-only", "in a record that others have changed, too", readOnly],
+  ["read-only", "on a page that was still open then", readOnly],
+  ["read-only", "in a new record", readOnly],
   ["hidden", "in a new record", () => []],
   ["hidden", "in a new record that was saved during a sync", () => []],
-  [
-    "read-only",
-    "in a new record whose page was still open then",
-    (field: Fields[number]) => ({ ...field, updateable: false }),
-  ],
+  ["read-only", "in a new record whose page was still open then", readOnly],
 ])("says what was typed in a field that the office has made %s, %s", async (_, moment, close) => {
   const edited = "a0W000000000001EAA";
   const city = "ZAVAZ__City__c";
@@ -146,10 +141,11 @@ it.each([
     if (isLate) device.run(insertInto("ClientSuccSyncLog", { ...entry, change_type: "client" }));
     else device.run(insertInto("ClientSyncLog", entry));
   }
-  const isRefused = moment.endsWith("refused");
-  const refusal = { Id: edited, operation: "update", error_type: "error", error_message: "No account" } as const;
-  if (isRefused) device.run(insertInto("ClientSyncConflict", { ...refusal, override_flag: "CLIENT_OVERRIDE" }));
-  if (isRefused || moment === "before the news came") device.run(edit);
+  const error_type = moment.endsWith("too") ? "conflict" : "error";
+  const isDisputed = error_type === "conflict" || moment.endsWith("refused");
+  const decided = { Id: edited, operation: "update", error_type, override_flag: "CLIENT_OVERRIDE" } as const;
+  if (isDisputed) device.run(insertInto("ClientSyncConflict", { ...decided, error_message: "Earlier" }));
+  if (isDisputed || moment === "before the news came") device.run(edit);
   await configureWith((fields) => fields.flatMap((field) => (field.name === city ? close(field) : field)));
   if (isOpen && isNew) {
     device.run(`UPDATE ${ORDERS} SET ${city} = 'Oslo' WHERE Id = 'a0W_local_1_${made}'`);
@@ -160,8 +156,8 @@ it.each([
   expect(device.read("SELECT Id, error_type, error_message FROM ClientSyncConflict")).toEqual([
     {
       Id: isNew ? expect.stringMatching(/^a0W0/) : edited,
-      error_type: "error",
-      error_message: expect.stringContaining('City "Oslo"'),
+      error_type,
+      error_message: expect.stringMatching(isDisputed ? /^Earlier; .*City "Oslo"/ : /City "Oslo"/),
     },
   ]);
   device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");

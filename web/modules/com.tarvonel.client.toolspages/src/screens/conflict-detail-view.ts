@@ -5,7 +5,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
 import { type Choice, recordOpener, resolutionPanel } from "./conflict-resolution.ts";
-import { convertErrorMessageTimezone } from "./conflict-times.ts";
+import { convertErrorMessageTimezone, TIMES } from "./conflict-times.ts";
 import type { DetailedConflict } from "./conflicts-model.ts";
 
 interface Row extends DetailedConflict {
@@ -66,7 +66,7 @@ export class SyncConflictDetailView extends View {
   #identity(): Item[] {
     const { label = "", displayValue = "", error_type, error_message = "", operation, detailId } = this.#row;
     // not where the record is deleted, here or at the server
-    const hasTimes = error_type === "conflict" && operation !== "delete" && error_message.includes(":");
+    const hasTimes = error_type === "conflict" && operation !== "delete" && /:\s*\d{4}-/.test(error_message);
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
     // in large letters the hour goes to the next line as a whole
     const [server, device] = times.map((line) =>
@@ -101,7 +101,7 @@ export class SyncConflictDetailView extends View {
       },
       ...field("IPAD006_TAG161", "last modified on mobile device", device),
       ...field("IPAD006_TAG162", "last modified on server", server),
-      ...field("IPAD006_TAG156", "error message", hasTimes ? undefined : error_message),
+      ...field("IPAD006_TAG156", "error message", hasTimes ? times.slice(TIMES).join(" ") : error_message),
     ];
   }
 
