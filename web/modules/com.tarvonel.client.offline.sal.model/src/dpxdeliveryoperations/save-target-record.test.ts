@@ -157,6 +157,17 @@ describe("a save", () => {
     expect([texts(), log()]).toEqual(saved);
   });
 
+  it("logs all that was changed in a line that stands on the page twice", async () => {
+    const page = await openPage();
+    const [line] = linesOf(await openPage());
+    linesOf(page).push(line!);
+    write(page, "motor");
+    line!["ZAVAZ__Line_Type__c"] = "Labor";
+    await save(page);
+    expect(log()).toEqual([expect.stringMatching(/^update(?=.* pump > motor)(?=.* > Labor)/)]);
+    expect(device.read("SELECT * FROM ClientWriteIntent")).toEqual([]);
+  });
+
   it("is still possible when a new configuration has no such page any more", async () => {
     const pages = [await openPage(), newPage(KNOWN, [["hose"]])] as const;
     write(pages[0], undefined, "joint");

@@ -63,16 +63,18 @@ export async function runWithIntents(
     ...also,
     outcomeOf(writes),
   ]);
-  const noted = new Map(rows.map((row) => [row.klor_id, row]));
+  const noted = new Map<string, NotedRow[]>(); // a line that stands in two sections may be written twice
+  for (const row of rows) noted.set(row.klor_id, [...(noted.get(row.klor_id) ?? []), row]);
   const last = rows.find(({ klor_logged }) => klor_logged);
   const logged = last && seenRows(last.klor_logged, last.klor_writes);
   return writes.map(({ Id, operation }) => {
-    const row = noted.get(Id);
-    if (!row || (operation === "update" && !row.klor_after)) return undefined;
-    const before = beforeAll(row);
-    const found = rowOf(row.klor_after || "{}");
+    const notes = noted.get(Id) ?? [];
+    const stored = notes[0]?.klor_after;
+    if (notes.length === 0 || (operation === "update" && !stored)) return undefined;
+    const before: StoredRow = Object.assign({}, ...notes.map(beforeAll));
+    const found = rowOf(stored || "{}");
     const after = Object.fromEntries(Object.keys(before).map((column) => [column, found[column]!]));
-    return { intents: [Number(row.klor_intent)], logged, before, after };
+    return { intents: notes.map((note) => Number(note.klor_intent)), logged, before, after };
   });
 }
 
