@@ -386,8 +386,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   /** Brings a row into sight, and leaves the keyboard where it is. */
-  protected showRow(index: number): void {
-    this.#window?.scrollToRow(index);
+  protected showRow(index: number, align?: "center"): void {
+    this.#window?.scrollToRow(index, align);
     this.draw();
   }
 

@@ -47,9 +47,9 @@ export class RowWindow {
   }
 
   /** A view that has just appeared has its rows at once, and not a moment later. */
-  scrollToRow(index: number): void {
+  scrollToRow(index: number, align?: "center"): void {
     this.#measure?.();
-    this.#virtualizer.scrollToIndex(index);
+    this.#virtualizer.scrollToIndex(index, { align });
   }
 
   /** Rows whose height follows their content are measured once drawn. */

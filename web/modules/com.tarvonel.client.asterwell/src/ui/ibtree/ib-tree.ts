@@ -226,7 +226,9 @@ export class IBTree extends Container<ScreenOptions> {
     if (first) {
       this.#view.selectNode(first);
       if (this.#view.element.contains(document.activeElement)) this.#view.focusChoice();
-      if (found.length > 0) this.#view.expandNode(first); // one sees where it is, and what is in it
+      if (found.length === 0) return;
+      this.#view.expandNode(first); // one sees where it is, and what is in it
+      this.#view.centerChoice();
       return;
     }
     this.#forgetChoice();

@@ -54,6 +54,12 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return chosen !== undefined && this.getStore()!.indexOf(chosen) >= 0;
   }
 
+  /** Brings the chosen node to where one sees what is in it, too. */
+  centerChoice(): void {
+    const [chosen] = this.getSelections();
+    if (chosen) this.showRow(this.getStore()!.indexOf(chosen), "center");
+  }
+
   /** The arrow keys go on from the chosen node. */
   focusChoice(): void {
     const [chosen] = this.getSelections();
