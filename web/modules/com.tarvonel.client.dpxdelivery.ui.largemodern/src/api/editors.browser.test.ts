@@ -71,7 +71,7 @@ it("offers what goes with another field, and brings a choice back when it is pos
   await choose(purpose, "Noise.");
   await choose(type, "Check.");
   expect(held()).toBe("Noise");
-  await choose(type, "");
+  await choose(type, "--None--");
   expect(purpose.getDisabled()).toBe(true);
 });
 

@@ -166,7 +166,7 @@ it("searches with the filters that were applied, and forgets those that were onl
   expect(questions[1]!.LookupContext).toBeUndefined();
 });
 
-it("adds the ticked records in their order; one without a name goes by its id", async () => {
+it("adds the ticked records in their order, also one without a name", async () => {
   const addMultpleNewHandlerCallback = vi.fn();
   await open(() => answerWith([ANNA, BEN, NEW]), { addMultpleNewHandlerCallback });
   const add = page.getByRole("button", { name: "Add Selected" });
@@ -177,7 +177,7 @@ it("adds the ticked records in their order; one without a name goes by its id", 
   const [references, records] = addMultpleNewHandlerCallback.mock.calls[0]!;
   expect(references).toEqual([
     { key: "2", value: "Ben" },
-    { key: NEW.Id, value: NEW.Id },
+    { key: NEW.Id, value: "(no name)" },
   ]);
   expect(records.map(({ Id }: Contact) => Id)).toEqual(["2", NEW.Id]);
   expect(chosen).not.toHaveBeenCalled();
