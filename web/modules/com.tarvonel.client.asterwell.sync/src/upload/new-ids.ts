@@ -2,7 +2,15 @@
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { ATTRIBUTE_OBJECTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { deleteFrom, replaceIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import {
+  deleteFrom,
+  replaceIds,
+  selectFrom,
+  sqlName,
+  update,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { dataObjects, type SyncRun } from "../sync-run.ts";
 
 export interface TakenRecord {
@@ -26,6 +34,33 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
     deleteFrom("SyncDependentLog", { local_id: localIds }),
     ...placesOfIds(sync, objectName).map(([table, column]) => replaceIds(table, column, taken)),
   ];
+}
+
+/**
+ * One that was refused after a sending without an answer may have come down since, and stands here twice. What was typed into
+ * either goes on in one. Run before its ids are replaced.
+ */
+export async function joiningStatements(objectName: string, taken: readonly TakenRecord[]): Promise<string[]> {
+  const serverIds = taken.map(({ serverId }) => serverId);
+  const query = selectFrom<string>(objectName, { Id: serverIds }).replace("*", "Id");
+  const here = new Set((await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id));
+  const twice = taken.filter(({ serverId }) => here.has(serverId));
+  if (twice.length === 0) return [];
+  const entries = await readEntries(twice.flatMap(({ localId, serverId }) => [localId, serverId]));
+  const typedInto = (id: string) => readFields(entries.find(({ Id }) => Id === id)?.Fields || "{}");
+  const table = sqlName(objectName);
+  return twice.flatMap(({ localId, serverId }) => {
+    const [first, second] = [typedInto(localId), typedInto(serverId)];
+    const columns = Object.keys(first).flatMap((name) => (name in second ? [] : sqlName(name)));
+    const values = `SELECT ${columns} FROM ${table} WHERE Id = ${sqlLiteral(localId)}`;
+    return [
+      ...(columns.length > 0
+        ? [`UPDATE ${table} SET (${columns}) = (${values}) WHERE Id = ${sqlLiteral(serverId)}`]
+        : []),
+      deleteFrom<string>(objectName, { Id: localId }),
+      update<string>("ClientSyncLog", { Fields: JSON.stringify({ ...first, ...second }) }, { Id: localId }),
+    ];
+  });
 }
 
 function placesOfIds(sync: SyncRun, objectName: string): [table: string, column: string][] {

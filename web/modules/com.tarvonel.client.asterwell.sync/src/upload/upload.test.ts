@@ -219,16 +219,22 @@ it("gives up a refused place also when its last sending had no answer", async ()
 });
 
 it("brings what was typed into a new place that the org has taken without an answer, and then refused", async () => {
-  await make(PLACE, "a0S_local_8_2", { Name: "Hall 9" });
+  const local = "a0S_local_8_2";
+  await make(PLACE, local, { Name: "Hall 9", ZAVAZ__Parent__c: "a0S000000000001EAA" });
   org.switches.mishaps.push(
     { kind: "answer lost", on: "insertRecords", times: 1 },
     { kind: "trigger fails", on: "insertRecords", times: 1 },
   );
   await device.sync({ type: "incremental" });
-  expect(conflicts()).toMatchObject([{ Id: "a0S_local_8_2" }]);
-  await change(PLACE, "a0S_local_8_2", { ZAVAZ__City__c: "Typed here" });
+  expect(conflicts()).toMatchObject([{ Id: local }]);
+  const [taken] = await atOrg(PLACE, "Name = 'Hall 9'", "Id");
+  const Id = String(taken!["Id"]); // it has come down, too
+  await change(PLACE, Id, { ZAVAZ__Street__c: "Typed there" });
+  await change(PLACE, local, { ZAVAZ__City__c: "Typed here" });
   await device.sync({ type: "incremental" });
-  expect(await atOrg(PLACE, "Name = 'Hall 9'", "ZAVAZ__City__c")).toMatchObject([{ ZAVAZ__City__c: "Typed here" }]);
+  const typed = { ZAVAZ__City__c: "Typed here", ZAVAZ__Street__c: "Typed there" };
+  expect(await atOrg(PLACE, "Name = 'Hall 9'", "ZAVAZ__City__c, ZAVAZ__Street__c")).toMatchObject([typed]);
+  expect(device.read(`SELECT * FROM ${PLACE} WHERE Name = 'Hall 9'`)).toMatchObject([{ Id, ...typed }]);
   expect([...conflicts(), ...waiting()]).toEqual([]);
 });
 
