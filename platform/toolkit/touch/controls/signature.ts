@@ -105,11 +105,15 @@ export class Signature extends KLORContainer<SignatureOptions> {
 
   #drawWaterMark(): void {
     const context = this.#canvas.getContext("2d")!;
-    const scale = Math.max(this.#scale, 1);
     const [right, bottom] = [this.#canvas.width, this.#canvas.height].map((side) => side / devicePixelRatio);
     context.save();
-    context.font = `${10 * scale}px sans-serif`;
-    const { width } = context.measureText(this.waterMarkText);
+    const measure = (scale: number) => {
+      context.font = `${10 * scale}px sans-serif`;
+      return context.measureText(this.waterMarkText).width;
+    };
+    // an upright phone has to show the whole text, too: it ends with the hour
+    const scale = Math.max(Math.min(this.#scale, right! / measure(1)), 1);
+    const width = measure(scale);
     context.globalAlpha = 0.3;
     context.fillStyle = "black";
     for (let y = LINE * scale; width > 0 && y <= bottom!; y += LINE * scale) {

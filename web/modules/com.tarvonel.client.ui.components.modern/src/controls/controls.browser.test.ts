@@ -300,6 +300,13 @@ describe("a signature", () => {
     expect(pad.getSignature()).toBeUndefined();
   });
 
+  it("shows the end of its watermark on an upright phone, too", async () => {
+    const pad = show("klor.signature", { width: 342, height: 602, waterMarkText: `${" ".repeat(60)}■` });
+    const canvas = await vi.waitUntil(() => pad.element.querySelector("canvas"));
+    const { data } = canvas.getContext("2d")!.getImageData(0, 0, 300, 600);
+    expect(data.some((part) => part > 0)).toBe(true);
+  });
+
   it.each([
     ["before the finger", [1, 2]],
     ["after it", [2, 1]],
