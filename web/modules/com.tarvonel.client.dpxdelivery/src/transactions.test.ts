@@ -767,3 +767,19 @@ it("looks for what goes with the name of another field's record, whatever the pa
   expect(lookup.getResultData()).toMatchObject([{ Name: "Northfield Dairy" }]);
   page.cancel();
 });
+
+it("runs events on what others have changed since, and not only on what the page began with", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", "a0W000000000006EAA");
+  const grid = page.grid("Parts");
+  const { length: count } = grid.lines;
+  page.type("ZAVAZ__City__c", "Husum");
+  await office.delete(LINE, grid.lines[0]!.Id!);
+  expect(await technician.sync()).toBe(true);
+  await grid.add();
+  expect(page.engine.getTargetData()!.getData()!.getRawValues()).toMatchObject({
+    ZAVAZ__Visit_Note__c: { fieldvalue: { key: `${count} parts lines` } },
+    ZAVAZ__City__c: { fieldvalue: { key: "Husum" } },
+  });
+  page.cancel();
+});

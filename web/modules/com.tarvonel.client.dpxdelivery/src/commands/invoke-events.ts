@@ -31,6 +31,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     const { events, data, metadata, deliveryEngine, bypassSave, additionalInfo } = ask;
     if (!bypassSave) deliveryEngine?.saveToModel(false);
     const isOpening = events.every(({ eventType }) => eventType === "On Load");
+    if (!isOpening) await deliveryEngine?.catchUp();
     const page = isOpening ? undefined : deliveryEngine?.getTargetData();
     const before = page && !page.hasUnsavedInput() ? valuesIn(ask) : undefined;
     page?.noteChange(); // a sync must not replace what the events work on

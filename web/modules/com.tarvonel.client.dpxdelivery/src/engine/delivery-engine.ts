@@ -284,7 +284,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#isClosed || this.#isLoading) this.#releaseRecords();
   }
 
-  /** For a save: sums must not be made of what others have changed since. What was changed on the page stays. */
+  /** For saves and events: no sum or price may miss what others have changed since. What was changed on the page stays. */
   async catchUp(): Promise<void> {
     const page = this.#page;
     const isOutdated = this.#isOutdated || this.#syncs?.getIsRunning();
