@@ -76,6 +76,15 @@ it("shows any day of the year, and today again at once", async () => {
   await expect.poll(title).toBe(day(0));
 });
 
+it("shows whole names on a small phone, too, where two appointments stand beside each other", async () => {
+  await phone.turn(1);
+  const names = page.locator(".calendar-view:nth-child(2) .klor-event-title");
+  expect(await names.count()).toBeGreaterThan(1);
+  const areWhole = () => names.evaluateAll((all) => all.every((name) => name.scrollWidth <= name.clientWidth));
+  await expect.poll(areWhole).toBe(true);
+  await phone.turn(0);
+});
+
 it("goes on by a day with each of several quick swipes", async () => {
   for (let swipes = 0; swipes < 3; swipes++) await swipe(page, -250);
   await expect.poll(title).toBe(day(3));
