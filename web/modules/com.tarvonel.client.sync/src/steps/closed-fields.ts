@@ -187,7 +187,7 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
     const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
     const lost = changes.flatMap((change) => lostEdits(change, rows.get(change.Id) ?? {}));
     if (lost.length === 0) continue;
-    // the office's own rules may have put the old values back
+    // the office's own rules may have changed the values
     const [before, now] = [await step._getObjectDescribe(name), await step._describeObject(name)];
     if (!before || !now) continue;
     const closed = closedFields(before.fields, now);
@@ -203,14 +203,13 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
   await step._initSQLServiceRequest({ query: deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }) });
 }
 
-/** Where the server has sent back what was there before, or nothing. */
+/** Where the server holds something else: what was there before, nothing, or what others have typed since. */
 function lostEdits({ Id, old_values, new_values }: LogRow, row: FieldValues) {
   const old = KLOR.toObject<FieldValues>(old_values || "{}");
   const edits = Object.entries(KLOR.toObject<FieldValues>(new_values || "{}"));
-  return edits.flatMap(([field, value]) => {
-    const isBack = field in row && [old[field], ""].some((earlier) => isSame(row[field], earlier));
-    return isBack && !isSame(row[field], value) ? { Id, field, old: old[field], value } : [];
-  });
+  return edits.flatMap(([field, value]) =>
+    field in row && !isSame(row[field], value) ? { Id, field, old: old[field], value } : [],
+  );
 }
 
 /** Without what formulas have found, and what moves along with an event. */

@@ -200,10 +200,12 @@ it("says so of a task's day, too, which an event has only beside its times", asy
 it.each([
   ["and the device doesn't know it yet", run],
   ["and the power goes once it has taken the record", runTwice],
-])("says so also when the server has closed the field, %s", async (_, sync) => {
+  ["and others have changed it before that", run, "Tromsø"],
+])("says so also when the server has closed the field, %s", async (_, sync, othersText?: string) => {
   const [edited, city] = ["a0W000000000001EAA", "ZAVAZ__City__c"];
   const cities = () => device.read(`SELECT ${city} AS city FROM ${ORDERS} WHERE Id = '${edited}'`);
   const before = cities();
+  if (othersText) await (await Office.open(org)).change(ORDERS, { Id: edited, [city]: othersText });
   const [old_values, new_values] = [before[0]!["city"], "Oslo"].map((value) =>
     JSON.stringify({ Id: edited, [city]: value }),
   );
@@ -221,7 +223,7 @@ it.each([
   device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
   await run("ONECALLSYNC");
   expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
-  expect(cities()).toEqual(before);
+  expect(cities()).toEqual(othersText ? [{ city: othersText }] : before);
   Object.assign(field, { updateable: true, createable: true });
 });
 
