@@ -215,10 +215,15 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   async #takeServerVersions(ids: string[]): Promise<void> {
     const restored = await this._takeServerVersions(ids);
     if (restored.length === 0) return;
-    await this._deleteWebserviceActionsLog(restored);
+    await this._initSQLServiceRequest({ query: forgetCallsFor(restored) });
     const computed = (await readComputedFields()).filter(({ recordId }) => restored.includes(recordId));
     for (const fields of computed) await noteComputedFields({ ...fields, values: {} }); // the technician's lines are still there
   }
+}
+
+/** What a service has to do for a new record doesn't depend on what was changed in it later. */
+function forgetCallsFor(ids: readonly string[]): string {
+  return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)}) AND event_type <> 'After Save/Insert'`;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutUpdate", SyncPutUpdate);

@@ -106,6 +106,17 @@ it("are made up for by the next sync, also if another one ended just when they w
   expect(waiting()).toEqual([]);
 });
 
+it("are made for a new record also where the technician gives up what they have changed in it since", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(KNOWN, "After Save/Insert", "Register.order");
+  logAction(KNOWN, "After Save/Update", "Bill.order");
+  const givenUp = { Id: KNOWN, operation: "update", error_type: "error", override_flag: "SERVER_OVERRIDE" } as const;
+  device.device.run(insertInto("ClientSyncConflict", givenUp));
+  expect(await device.sync()).toBe(true);
+  expect(org.webServiceCalls.map(({ service }) => service)).toEqual(["Register.order"]);
+  expect(waiting()).toEqual([]);
+});
+
 it("are each made until they have succeeded, also where a save has asked for several", async () => {
   for (const service of ["Bill.order", "Stock.order"]) logAction(KNOWN, "After Save/Update", service);
   org.switches.mishaps.push({ kind: "broken", on: "/Bill" });
