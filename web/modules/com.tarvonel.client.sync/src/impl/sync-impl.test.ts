@@ -128,6 +128,24 @@ describe("an application that starts", () => {
     }
   });
 
+  it("lets nobody wait for ever when it cannot read who has just been served", async () => {
+    device.refused = "IN ('USER_INFO')";
+    const opened = open();
+    expect(await device.hears<Dialog>("SYNC_FAILED_DIALOG")).toMatchObject({ allowRetry: true });
+    device.refused = undefined;
+    device.synchronizer.failedErrorRetry();
+    expect((await opened).lastSync.user?.UserLogin).toBe(USERNAME);
+  });
+
+  it("syncs as often as the office wants it, also when it cannot read the settings at once", async () => {
+    await open();
+    device.restart();
+    device.refused = "Frequency of Master Data";
+    await open();
+    device.refused = undefined;
+    await expect.poll(() => device.synchronizer.getSyncSettingValue("SCHEDULE_ONECALLSYNC")).toBeGreaterThan(0);
+  });
+
   it("fetches what is missing around work that was never sent", async () => {
     await open();
     device.run("INSERT INTO ClientSyncLog (Id, operation) VALUES ('a0W1', 'update')");

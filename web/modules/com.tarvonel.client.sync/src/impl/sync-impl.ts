@@ -495,11 +495,12 @@ export class SyncImpl extends InformedSync {
     void this.#openAfterSync();
   }
 
-  /** A single failed read must not keep the console closed. */
   async #openAfterSync(): Promise<void> {
-    const user = (await this.getLastSyncUser()) ?? (await this.getLastSyncUser());
-    if (user) this.#finishStart({ user });
-    else this.logger.error("Unable to retrieve user info after initial sync");
+    const user = await this.getLastSyncUser();
+    if (user) return this.#finishStart({ user });
+    this.logger.error("Unable to retrieve user info after initial sync");
+    this.#isStarting = true;
+    this.#tellUnreadable();
   }
 
   /** Nothing has to be watched or shown any more. */

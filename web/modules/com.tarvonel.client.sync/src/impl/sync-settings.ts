@@ -29,13 +29,12 @@ export async function readSyncSettings(): Promise<Record<SyncSetting, SettingVal
   return Object.fromEntries(values);
 }
 
-/** Texts by their keys; those that are missing or cannot be read are left out. */
+/** Texts by their keys; those that are missing, or cannot be read at the second try either, are left out. */
 export async function readValues(...wanted: Parameters<typeof readStoredValues>): Promise<Record<string, string>> {
-  try {
-    return await readStoredValues(...wanted);
-  } catch {
-    return {};
-  }
+  const read = () => readStoredValues(...wanted);
+  return read()
+    .catch(read)
+    .catch(() => ({}));
 }
 
 /** Texts by their keys. Fails when they cannot be read. */
