@@ -94,7 +94,10 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
     await signOut();
     return { kind: "leaving" };
   }
-  const [stored] = await readConnections(state.login_url).catch((): Connection[] => []);
+  const readStored = () => readConnections(state.login_url);
+  const [stored] = await readStored()
+    .catch(readStored)
+    .catch((): Connection[] => []);
   if (!stored?.refreshToken) return askToSignIn(state);
 
   const renewed = checkConnection() ? await renew(stored, state.client_key) : "no network";

@@ -3,8 +3,9 @@ import { type DeviceInfo, Facade } from "#modules/com.tarvonel.client.offline.sa
 
 /** Learns on what the application runs. Server and screens find it among the application parameters. */
 export async function readDeviceInformation(): Promise<void> {
+  const ask = () => Facade.createDeviceInfoRequest().execute();
   try {
-    const { data } = await Facade.createDeviceInfoRequest().execute();
+    const { data } = await ask().then(undefined, ask); // a laptop that isn't known as one works as a phone all day
     const client = KLOR.getClient();
     client.addApplicationParameter("device-info", data ?? {});
     if (!data?.["client-type"]) return;

@@ -53,7 +53,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** Reads everything again. The views hear of it in their `ready`, also when nothing could be read. */
   async refreshData(ask: object = {}): Promise<void> {
     const load = ++this.#loads;
-    const data = await withFallback(request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask), () => this.#tellFailure());
+    const read = () => request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask);
+    const data = await withFallback(read().then(undefined, read), () => this.#tellFailure());
     const isLate = load < this.#shown;
     if (!isLate) this.#shown = load;
     this.onGetDataCompleted(isLate ? undefined : data);

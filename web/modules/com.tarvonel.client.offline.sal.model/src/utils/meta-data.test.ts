@@ -47,7 +47,10 @@ it("names records without a `Name` by the field that stands for it, or else by t
     names.map((api_name) => ({ object_api_name, api_name, name_field: String(api_name.endsWith("Number")) as "true" })),
   );
   device.fill("SFObjectField", rows);
-  await new SetupNameFieldExtension().perform();
+  device.requestsLeft = 0; // for a moment
+  const reading = new SetupNameFieldExtension().perform();
+  device.requestsLeft = Number.POSITIVE_INFINITY;
+  await reading;
   const names = ["Contract", "Order", "Membership", "Case", "Account"].map((object) => MetaData.getNameField(object));
   expect(names).toEqual(["ContractNumber", "Name", "Id", "CaseNumber", "Name"]);
 });

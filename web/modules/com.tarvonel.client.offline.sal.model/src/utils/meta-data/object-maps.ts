@@ -134,13 +134,17 @@ function load<Found extends object>(
   use: (rows: Found[]) => void,
   severity = "ERROR",
 ): Outcome<void> {
-  const read = execQuery<Found>({ query }).then((rows) => {
-    try {
-      use(rows);
-    } catch (error) {
-      logger().error(`SERIOUS ERROR IN ${name}: ${error}`);
-    }
-  });
+  const ask = () => execQuery<Found>({ query });
+  // what is missing now would be missing until the next start
+  const read = ask()
+    .then(undefined, ask)
+    .then((rows) => {
+      try {
+        use(rows);
+      } catch (error) {
+        logger().error(`SERIOUS ERROR IN ${name}: ${error}`);
+      }
+    });
   return withFallback(read, () => {
     const hint = "this error is expected prior to initial sync and is serious if it occurs after sync";
     logger().error(`${severity}: ${name} failed; ${hint}`);
