@@ -83,14 +83,18 @@ it("brings what the server holds in a new field, and erases it neither here nor 
   expect(device.read(`SELECT Id FROM ${ORDERS}`)).toHaveLength(orders);
 });
 
-it("leaves the device as it was when it can't read what the new configuration describes", async () => {
-  const fields = () => device.read("SELECT COUNT(*) AS number FROM SFObjectField");
-  const before = fields();
-  device.refused = "SELECT object_name FROM TEMP__SFObjectDescribe";
-  await run("CONFIG");
-  device.refused = undefined;
-  expect(fields()).toEqual(before);
-});
+it.each(["SFObjectDescribe", "SFObjectLayoutDescribe"])(
+  "leaves the device as it was when it can't read what the new configuration says of an object in %s",
+  async (table) => {
+    const rows = () => ["SFObjectField", table].map((name) => device.read(`SELECT COUNT(*) AS number FROM ${name}`));
+    await run("CONFIG");
+    const before = rows();
+    device.refused = `SELECT object_name FROM TEMP__${table}`;
+    await run("CONFIG");
+    device.refused = undefined;
+    expect(rows()).toEqual(before);
+  },
+);
 
 it("brings what it couldn't store of a field while the technician was not allowed to see it", async () => {
   const cities = () => device.read(`SELECT ZAVAZ__City__c AS city FROM ${ORDERS} WHERE Id = '${ORDER}'`);

@@ -58,6 +58,7 @@ export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
       query: `SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'
         AND object_api_name NOT IN (SELECT object_name FROM ${known})
         ${tables ? `AND object_api_name IN (${sqlLiteral(tables)})` : ""}`,
+      isVital: true,
     });
     for (const { name } of objects) await this._describeLayouts(name);
   }
