@@ -258,9 +258,9 @@ function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionReco
 
 /** Snippets often change a value and leave the old text beside it. Only of references that may be right: names repeat. */
 function takenValue({ value: key, value1 }: Pair, earlier: unknown): Bubble["fieldvalue"] {
-  const { fieldvalue: before } = (earlier ?? {}) as Partial<WrappedValue>;
-  const isOldText = value1 === before?.value && before?.value === before?.key;
-  const known = before?.key === key ? before : undefined; // also whether the device has the record
+  const { fieldvalue: before = { key: earlier, value: earlier } } = (earlier ?? {}) as Partial<WrappedValue>;
+  const isOldText = value1 === before.value && before.value === before.key;
+  const known = before.key === key ? before : undefined; // also whether the device has the record
   return { ...known, key, value: isOldText ? key : value1 || key };
 }
 
