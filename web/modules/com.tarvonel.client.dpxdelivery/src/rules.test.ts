@@ -94,7 +94,7 @@ it("finds in an order just what its rules describe", async () => {
   const found =
     "messages" in outcome ? outcome.messages.map((message) => message.replace(/^(Parts|Labour): /, "")) : [];
   expect(found).toEqual(CONDITIONS.flatMap(([, condition, isMet]) => (isMet ? condition : [])));
-  device.stop();
+  await technician.stop();
   await org.stop();
 });
 
@@ -113,12 +113,22 @@ it("stores and adds up what a snippet and a formula have changed in a line that 
   page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 17 });
   await page.press("Start work");
   await page.save({ confirmed: true });
-  const stored = device.read(
-    `SELECT ZAVAZ__Actual_Quantity2__c AS quantity, line.ZAVAZ__Estimated_Line_Total__c AS price, ZAVAZ__Estimated_Total__c AS total
-     FROM ZAVAZ__Service_Order_Line__c AS line JOIN ZAVAZ__Service_Order__c AS work ON work.Id = ZAVAZ__Service_Order__c
-     WHERE work.Id = '${ORDER}' LIMIT 1`,
-  );
-  expect(stored).toEqual([{ quantity: 5, price: 62.5, total: 555 }]);
+  const stored = () =>
+    device.read(
+      `SELECT ZAVAZ__Actual_Quantity2__c AS quantity, line.ZAVAZ__Estimated_Line_Total__c AS price, ZAVAZ__Estimated_Total__c AS total
+       FROM ZAVAZ__Service_Order_Line__c AS line JOIN ZAVAZ__Service_Order__c AS work ON work.Id = ZAVAZ__Service_Order__c
+       WHERE work.Id = '${ORDER}' LIMIT 1`,
+    );
+  expect(stored()).toEqual([{ quantity: 5, price: 62.5, total: 555 }]);
+
+  const added = await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 10 });
+  await page.save({ confirmed: true });
+  page.grid("Parts").edit(added, { ZAVAZ__Actual_Quantity2__c: 3 });
+  // only the other section gets the line from the sync, with the org's id: it no longer meets the condition of this one
+  device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_LABOUR' WHERE layout_id LIKE '%_PARTS'");
+  await technician.sync();
+  await page.save({ confirmed: true });
+  expect(stored()).toEqual([{ quantity: 5, price: 62.5, total: 585 }]);
   await technician.stop();
   await org.stop();
 });

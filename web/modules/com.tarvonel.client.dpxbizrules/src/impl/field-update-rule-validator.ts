@@ -1,6 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, packageField, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
 import {
@@ -118,7 +119,7 @@ function copyForFormulas(
     // sections may overlap: their formulas work on the same line
     const copies = new Map<unknown, TransactionRecord>();
     const copyOf = (line: TransactionRecord) => {
-      const key = line.Id || line;
+      const key = currentIdOf(line.Id) || line;
       if (!copies.has(key)) copies.set(key, copyForFormulas(line, fieldTypes, recordTypes));
       return copies.get(key)!;
     };

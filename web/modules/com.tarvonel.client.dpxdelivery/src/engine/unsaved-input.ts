@@ -57,7 +57,8 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
   const open = sections.find(({ record }) => record.isOpen)?.record.input;
   const lines = Object.entries(details).map(([alias, section]) => {
     const changed = section.lines.map((line) => {
-      const typed = open?.Id && open.Id === line.Id ? { ...line, ...open, ...elsewhere } : line;
+      const typed =
+        open?.Id && currentIdOf(open.Id) === currentIdOf(line.Id) ? { ...line, ...open, ...elsewhere } : line;
       return changesOf(typed, computedIn.get(line));
     });
     return [alias, changed.filter(({ before }) => !before || Object.keys(before).length > 1)] as const;
