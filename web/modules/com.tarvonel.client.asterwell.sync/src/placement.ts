@@ -54,10 +54,11 @@ async function widen(sync: SyncRun, objectName: string): Promise<string[]> {
   const known = await columnsOf(objectName);
   const [table, copy] = [objectName, copyOf(objectName)].map(sqlName) as [string, string];
   const { fields } = SQLSchema.getTableSchema(objectName);
-  // what was typed before a field was hidden for a while still has to go up
-  const brought = news.map(sqlName).map((column) => {
-    const isTyped = `${table}.Id IN (${UNSENT_IDS}) AND ${table}.${column} <> ''`;
-    return `iif(${isTyped}, ${table}.${column}, brought.${column})`;
+  // what was typed before a field was hidden for a while still has to go up, unless others have changed the record since
+  const brought = news.map((name) => {
+    const column = sqlName(name);
+    const isKept = name === "LastModifiedDate" ? "1" : `${table}.${column} <> ''`;
+    return `iif(${table}.Id IN (${UNSENT_IDS}) AND ${isKept}, ${table}.${column}, brought.${column})`;
   });
   return [
     ...news.flatMap((column) => {
