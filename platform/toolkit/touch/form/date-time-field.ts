@@ -35,6 +35,8 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   readonly returnType: string = "string";
   readonly dateOnly: boolean = false;
+  /** As it is stored. The device may cross into another zone, where the midnight that began it falls on the day before. */
+  #day?: string;
   #picker?: MomentPicker;
 
   protected get defaultFormat(): string {
@@ -63,6 +65,13 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
   protected applyValue(value: unknown): unknown {
+    const date = this.#read(value);
+    const isDay = this.dateOnly && DatetimeUtil.isValidDate(date);
+    this.#day = isDay ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("date")) : undefined;
+    return date;
+  }
+
+  #read(value: unknown): Date | undefined {
     if (!value) return undefined;
     // no rounding: in 1900, the date of many an unknown machine, clocks were some seconds apart, and days began between minutes
     if (this.dateOnly && typeof value === "string") return DatetimeUtil.parseDateOnly(value);
@@ -71,15 +80,13 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   get #date(): Date | undefined {
-    return this.readOption("value") as Date | undefined;
+    return this.#day ? DatetimeUtil.parseDateOnly(this.#day) : (this.readOption("value") as Date | undefined);
   }
 
   override getValue(): unknown {
     const date = this.#date;
     if (this.returnType !== "string" || !DatetimeUtil.isValidDate(date)) return date;
-    return this.dateOnly
-      ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("date"))
-      : DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
+    return this.#day ?? DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
   }
 
   /** The value as it reads. */

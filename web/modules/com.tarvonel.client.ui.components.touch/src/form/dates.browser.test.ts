@@ -28,6 +28,25 @@ async function roll(title: string, value: string): Promise<void> {
   await vi.waitFor(() => expect(row.ariaSelected).toBe("true"));
 }
 
+/** The device takes over the clock of another zone, until the test is over. */
+async function travel(timezoneId: string): Promise<void> {
+  const take = (zone: string) => cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId: zone } as never);
+  await take(""); // it may have been in one before
+  await take(timezoneId);
+  onTestFinished(() => take(""));
+}
+
+it("keeps its day when the device crosses into another zone", async () => {
+  await travel("Europe/Berlin");
+  const field = show("klor.field.date", { value: "2021-03-15" });
+  await travel("America/New_York");
+  expect(field.getValue()).toBe("2021-03-15");
+  await userEvent.click(field.input);
+  expect(chosen()).toEqual(["2021", "March", "15"]);
+  await press("Done");
+  expect(field.getValue()).toBe("2021-03-15");
+});
+
 describe("rolling slots", () => {
   it.each([
     ["klor.field.datetime", "2026-06-16 10:07:00"],
@@ -54,10 +73,7 @@ describe("rolling slots", () => {
   });
 
   it("show what the night in which the clocks change makes of a time, and the time itself once it has rolled by", async () => {
-    const travel = (timezoneId: string) =>
-      cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
     await travel("Europe/Berlin");
-    onTestFinished(() => travel(""));
     DatetimeUtil.setTimezone("Europe/Berlin");
     const field = show("klor.field.datetime", { value: "2026-03-28 01:30:00", format: "YYYY-MM-DD HH:mm" });
     await userEvent.click(field.input);
