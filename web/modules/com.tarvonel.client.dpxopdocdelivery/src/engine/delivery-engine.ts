@@ -1,5 +1,4 @@
 import { Event } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { AbstractDeliveryEngine, EngineEventBus } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
@@ -166,7 +165,6 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       jsee.setProperty(name, user[name]);
     }
     this.#formats = { date: user.DateFormat, time: user.TimeFormat };
-    DatetimeUtil.setAmPmText(user.amText, user.pmText);
   }
 
   #createButton(): HTMLElement {

@@ -12,8 +12,6 @@ export interface DocumentUser extends UserInfo {
   Locale: string;
   DateFormat: string;
   TimeFormat: string;
-  amText: string;
-  pmText: string;
 }
 
 export interface DocumentTemplate {

@@ -17,7 +17,5 @@ export function documentUser(): DocumentUser {
     Yesterday: day("Yesterday"),
     Now: DatetimeUtil.getCurrentDatetime(`${DateFormat} ${TimeFormat}`),
     Locale: String(user["Language"] ?? ""),
-    amText: "AM",
-    pmText: "PM",
   };
 }
