@@ -40,6 +40,7 @@ const PASSED_ON = [
   "selectionmade",
   "eventdragstart",
   "eventdragend",
+  "drawn",
 ];
 
 /**
