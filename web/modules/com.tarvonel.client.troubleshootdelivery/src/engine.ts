@@ -47,7 +47,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   constructor() {
     super();
     const [am, pm] = [this.translate("TAG0021"), this.translate("TAG0022")];
-    DatetimeUtil.setAmPmText(am || "AM", pm || "PM");
+    if (am && pm) DatetimeUtil.setAmPmText(am, pm);
   }
 
   /** Empty where the technician's language has no such text. */
