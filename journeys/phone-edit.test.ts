@@ -76,7 +76,7 @@ const openProblem = () =>
     .filter({ visible: true })
     .tap();
 
-async function finishText(): Promise<void> {
+async function confirm(): Promise<void> {
   await button("Update").tap();
   await page.waitForTimeout(SECOND_TAP);
 }
@@ -86,7 +86,7 @@ async function writeProblem(text: string): Promise<string> {
   await openProblem();
   const before = await field("Problem Description").inputValue();
   await field("Problem Description").fill(text);
-  await finishText();
+  await confirm();
   return before;
 }
 
@@ -244,7 +244,7 @@ it("keeps what is being typed while a sync brings other news of the same order",
   const synced = device.sync();
   await text.pressSequentially(" at the valve");
   await synced;
-  await finishText();
+  await confirm();
   await button("Save").tap();
   await isHome();
   for (const value of ["Plön", /Leaks at the valve$/, "Medium"]) await seen(value).waitFor();
@@ -366,6 +366,14 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   }
   await edit(6);
   await expect.poll(() => field("City").inputValue()).toBe("Plön");
+  await isRefused("Parts: The field Product is required"); // the part was still being added
+  await button(/^Parts/).tap();
+  await button("No Name").tap();
+  await field("Actual Quantity").waitFor();
+  await field("Product").last().tap();
+  await seen("Display D-3").tap();
+  await field("Actual Quantity").waitFor();
+  await confirm();
   await button("Save").tap();
   await isHome();
   for (const text of ["Plön", "Leaks at night"]) await seen(text).first().waitFor();

@@ -19,7 +19,7 @@ interface Settings extends AccordionOptions {
 /** The lines of a page that belong together, such as its parts: each is a way to where it is edited. */
 class DetailSection extends KLORAccordionPanel implements LineSection {
   declare readonly settings: Settings;
-  readonly #lines = new SectionLines(this);
+  readonly #lines = new SectionLines(this, true);
   #drawing?: ReturnType<typeof setTimeout>;
 
   protected override construct(): void {

@@ -50,7 +50,7 @@ interface ChangedRecord {
 /** `elsewhere` holds what is being typed in a view over the page, by field. */
 export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRecord = {}): UnsavedInput {
   const data = page.getDataModel().getData()!;
-  const { details = {}, ...header } = data.getRawValues();
+  const { details = {}, __new: _, ...header } = data.getRawValues();
   const { details: bySection, ...computed } = page.computedFields;
   const computedIn = computedInLines(details, bySection);
   const sections = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
@@ -77,8 +77,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
 
 function changesOf(record: TransactionRecord, computed: object = {}): ChangedRecord {
   const known = knownRow(record as RecordData);
-  const { __new: _, ...values } = record;
-  if (!known) return { values };
+  if (!known) return { values: record };
   const isChanged = (name: string) => String(storedPart(record[name]) ?? "") !== String(known[name] ?? "");
   const names = Object.keys(known).filter((name) => name !== "Id" && !(name in computed) && isChanged(name));
   return {

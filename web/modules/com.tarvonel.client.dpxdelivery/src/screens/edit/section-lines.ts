@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { isEmpty, KLOR } from "#lib/utils";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Model } from "#toolkit/toolkit";
@@ -22,7 +22,11 @@ const NUMBERS = ["double", "currency", "int", "percent"];
 export class SectionLines {
   readonly store: KLORStore;
 
-  constructor(private readonly section: LineSection) {
+  constructor(
+    private readonly section: LineSection,
+    /** Lines are filled in on a page of their own, which also checks them. */
+    private readonly hasLinePages = false,
+  ) {
     // prices may come as texts, and would be sorted so
     const numbers = this.fields.filter(isNumber).map(({ fieldName }) => ({ name: fieldName, type: "number" }));
     this.store = KLORStore.create({ fields: numbers });
@@ -115,18 +119,32 @@ export class SectionLines {
   }
 
   #validate(this: SectionLines): Validation {
+    const view = this.section.getView() as LineEditingView;
+    const errorCorrectionhandler = (params?: unknown) => view.errorCorrectionhandler(this.section, params);
+    const missing = this.hasLinePages && this.#findMissing();
+    if (missing) {
+      const text = translate("TAG0086", "The field {{fieldName}} is required");
+      const message = `${this.#model.title}: ${text.replace("{{fieldName}}", () => missing.fieldLabel)}`;
+      return { isValid: false, message, errorCorrectionhandler };
+    }
     const { actionOnZeroLines, objectName, root } = this.#model;
     const isWarning = actionOnZeroLines === "Warn";
     // nobody can add lines where the office hides all that they consist of
     const isAsked = (isWarning || actionOnZeroLines === "Disallow") && this.fields.length > 0;
     if (this.store.getCount() > 0 || !isAsked) return { isValid: true };
-    const view = this.section.getView() as LineEditingView;
     return {
       isValid: isWarning,
       ...(isWarning && { additionalInfo: { isWarning } }),
       message: `${root.getObjectLabel(objectName)}${isWarning ? translate("TAG053", " has no lines.") : translate("TAG052", " needs at least one line.")}`,
-      errorCorrectionhandler: (params?: unknown) => view.errorCorrectionhandler(this.section, params),
+      errorCorrectionhandler,
     };
+  }
+
+  /** What a new line still lacks whose page went away before it was confirmed, as in a power cut. */
+  #findMissing(): DPXPageField | undefined {
+    const unconfirmed = this.store.getAll().filter((line) => line.get("__new"));
+    const isMissing = ({ fieldName }: DPXPageField) => unconfirmed.some((line) => isEmpty(line.get(fieldName)));
+    return this.fields.find((field) => field.required && !field.readOnly && isMissing(field));
   }
 }
 
