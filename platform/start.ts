@@ -73,7 +73,13 @@ try {
   process.once("SIGINT", stop).once("SIGTERM", stop).once("SIGHUP", stop); // the last one says that the terminal is gone
   tellWay();
 } catch (error) {
-  const { code, message } = error as NodeJS.ErrnoException;
-  console.error(code === "EADDRINUSE" ? `Port ${PORT} or the next one is taken. Choose another: PORT=…` : message);
+  const { code = "", message } = error as NodeJS.ErrnoException;
+  const full = `The disk is full. Nothing is lost: make room for ${dataFolder}, and start again`;
+  const reasons: Record<string, string> = {
+    EADDRINUSE: `Port ${PORT} or the next one is taken. Choose another: PORT=…`,
+    ENOSPC: full,
+    SQLITE_FULL: full,
+  };
+  console.error(reasons[code] ?? message);
   process.exit(1);
 }
