@@ -70,11 +70,7 @@ export class Application extends AbstractApplication {
     });
   }
 
-  override run(): void {
-    void this.#start();
-  }
-
-  async #start(): Promise<void> {
+  override async run(): Promise<void> {
     this.__logger.info(`Caching is => ${KLOR.isCachingEnabled()}`);
     await Promise.all([this.#loadTags(), this.getAppInfo(), readDeviceInformation()]);
     openLinksOutside();

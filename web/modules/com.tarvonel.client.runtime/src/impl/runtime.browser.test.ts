@@ -23,7 +23,7 @@ class LateApplication extends AbstractApplication {
     setTimeout(() => handler.call(context), 10);
   }
 
-  override run(): void {
+  override async run(): Promise<void> {
     throw new Error("The database is locked");
   }
 }

@@ -27,7 +27,7 @@ export class Runtime extends BaseObject {
   }
 
   start(): void {
-    orTell(() => {
+    void orTell(() => {
       const theme = this.#chooseTheme();
       const themes = KLOR.getClient().getServiceInstance("com.tarvonel.client.themeservice")!;
       themes.loadTheme(theme, () => {
@@ -50,7 +50,7 @@ export class Runtime extends BaseObject {
   }
 
   #startApplication(): void {
-    orTell(() => {
+    void orTell(() => {
       const { id, "class-name": className } = this.#findApplication();
       this.#application = KLOR.create<AbstractApplication>(className);
       this.#logger.info(`Running application <${id}> with class <${className}>`);
@@ -78,13 +78,14 @@ export class Runtime extends BaseObject {
 
   #run(): void {
     KLOR.getClient().getProgressMonitor().finish();
-    orTell(() => this.#application?.run()); // the application may have taken its time to prepare
+    void orTell(() => this.#application?.run()); // the application may have taken its time to prepare
   }
 }
 
-function orTell(step: () => void): void {
+/** Also what fails only after a while leaves a page on which nothing happens any more. */
+async function orTell(step: () => unknown): Promise<void> {
   try {
-    step();
+    await step();
   } catch (error) {
     console.error(error);
     showStartFailure(error);
