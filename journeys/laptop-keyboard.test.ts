@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { FilledDevice } from "./filled-device.ts";
 
 let filled: FilledDevice;
@@ -36,7 +37,9 @@ async function enter(control: Locator): Promise<void> {
 }
 
 it("leads a technician without a mouse through records, and back to where they came from", async () => {
-  await enter(page.locator(".calendar-view:not([inert])").getByRole("button", { name: "WO-00001" }));
+  await enter(button("Week")); // the day beside it names the same visit
+  const week = page.locator(".calendar-view:not([inert])[data-mode=WEEK]");
+  await enter(week.getByRole("button", { name: "WO-00001" }).first());
   await isOn("Summary");
   await enter(button("Actions"));
   await press("ArrowDown");
@@ -57,6 +60,11 @@ it("leads a technician without a mouse through records, and back to where they c
   await enter(button("Save"));
   await isOn("Summary");
   await enter(wayBack());
+  await isOn("WO-00001");
+  await page.evaluate(async () => {
+    const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
+    await view.deliveryEngine.refreshData(); // as after a sync
+  });
   await isOn("WO-00001");
 
   await enter(button("Search"));

@@ -26,7 +26,7 @@ export class KeyboardPlace {
     if (!isAtWork || !this.view.checkVisibility() || !isNowhere()) return;
     const controls = [...this.view.querySelectorAll<HTMLElement>(CONTROLS)];
     const first = controls.find((control) => control.matches("input[autofocus]"));
-    for (const control of [this.#last?.control, this.#findAgain(controls), first, ...controls]) {
+    for (const control of [this.#last?.control, ...this.#findAgain(controls), first, ...controls]) {
       control?.focus();
       if (!control || document.activeElement !== control) continue;
       if (control === first) (first as HTMLInputElement).select(); // what is typed takes its place, as after the tab key
@@ -34,10 +34,10 @@ export class KeyboardPlace {
     }
   }
 
-  /** Rows and appointments may have been drawn anew meanwhile. */
-  #findAgain(controls: HTMLElement[]): HTMLElement | undefined {
+  /** Rows and appointments may have been drawn anew meanwhile. Others of the same name may be out of sight. */
+  #findAgain(controls: HTMLElement[]): HTMLElement[] {
     const { control: last, name } = this.#last ?? {};
-    return last?.isConnected || !name ? undefined : controls.find((control) => nameOf(control) === name);
+    return last?.isConnected || !name ? [] : controls.filter((control) => nameOf(control) === name);
   }
 }
 
