@@ -31,7 +31,7 @@ export function prefilter(question: InstalledBaseQuestion, context: SearchContex
 
 function conditionOf(criterion: SearchField, context: SearchContext): string {
   const { operatorValue, operand = "" } = criterion;
-  if (operand.toUpperCase() === "KLOR.CURRENTUSER") return isOfUser(criterion, context);
+  if (isOfUser(criterion)) return compareWithUser(criterion, context);
   const column = shownAt(pathTo(criterion, context));
   switch (typeOf(criterion)) {
     case "multipicklist":
@@ -45,8 +45,12 @@ function conditionOf(criterion: SearchField, context: SearchContext): string {
   }
 }
 
+export function isOfUser({ operand = "" }: SearchField): boolean {
+  return operand.toUpperCase() === "KLOR.CURRENTUSER";
+}
+
 /** The user is somebody whom the machine itself names. */
-function isOfUser(criterion: SearchField, context: SearchContext): string {
+function compareWithUser(criterion: SearchField, context: SearchContext): string {
   const { fieldName, lookupFieldAPIName, operatorValue } = criterion;
   const field = sqlName(lookupFieldAPIName ? referenceBehind(lookupFieldAPIName, context) : fieldName);
   const sign = { eq: "=", ne: "<>" }[operatorValue ?? ""];

@@ -3,7 +3,9 @@ import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { typeOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-field";
 import { keyOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-search";
+import { isOfUser } from "#modules/com.tarvonel.client.asterwell.offline.model/src/prefilter";
 import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { NAMES } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { Column } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 
@@ -27,9 +29,11 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
   ]);
   const labelOf = ({ objectName, fieldName }: SearchField) =>
     names.find(({ object_api_name, api_name }) => object_api_name === objectName && api_name === fieldName)?.label;
-  const usable = advanceSearch.filter(
-    (field) => labelOf(field) !== undefined && hasTables(field, new Set(tables.map(({ name }) => name))),
-  );
+  const stored = new Set(tables.map(({ name }) => name));
+  const usable = advanceSearch.flatMap((field) => {
+    if (field.lookupFieldAPIName && isOfUser(field)) return field; // the machine itself says whose it is
+    return labelOf(field) === undefined ? [] : (onDevice(field, stored) ?? []);
+  });
   const uses = (use: SearchField["fieldType"]) =>
     usable.filter(({ expressionType, fieldType }) => expressionType === "SRCH_Object_Fields" && fieldType === use);
   const displayConfig = uses("Result").sort((a, b) => Number(a.sequence) - Number(b.sequence));
@@ -46,9 +50,10 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
   };
 }
 
-/** Those of the records that have to be looked at for the field. */
-function hasTables(field: SearchField, tables: ReadonlySet<string>): boolean {
+/** Nothing where it lies in records that the device doesn't have. Those to which a reference leads may be known by their names. */
+function onDevice(field: SearchField, stored: ReadonlySet<string>): SearchField | undefined {
   const { lookupFieldAPIName, objectName2, relatedObjectName } = field;
-  const needed = [lookupFieldAPIName && objectName2, typeOf(field) === "reference" && relatedObjectName];
-  return needed.every((table) => !table || tables.has(table));
+  if (lookupFieldAPIName && objectName2 && !stored.has(objectName2)) return undefined;
+  const isNamedElsewhere = typeOf(field) === "reference" && relatedObjectName && !stored.has(relatedObjectName);
+  return isNamedElsewhere ? { ...field, relatedObjectName: NAMES, fKeyNameField: "Name" } : field;
 }

@@ -19,6 +19,14 @@ function shown(fieldName: string, sequence: string, relatedObjectName?: string):
   return { ...kind, objectName: MACHINES, fieldName, displayType, sequence, relatedObjectName };
 }
 
+/** The office shows people their own machines only. */
+const OWN: SearchField = {
+  ...shown("OwnerId", "1", "User"),
+  expressionType: "SRCH_Object_Prefilter_Criteria",
+  operatorValue: "eq",
+  operand: "KLOR.CurrentUser",
+};
+
 interface Asked {
   question: InstalledBaseQuestion;
   answer(names: string[]): void;
@@ -51,12 +59,13 @@ it("lets the technician type on while it searches, and shows what was asked for 
   });
   const meta = Object.assign(new EventDispatcher(), {
     accountId: "dairy",
-    // a place is on no device without its table
     advanceSearch: [
       { ...shown("Serial", "3"), displayType: undefined },
       shown("Unknown__c", "1"),
       shown("Name", "2"),
-      shown("Site__c", "1", "Site__c"),
+      shown("OwnerId", "5", "User"), // whom an explorer of its own knows by name
+      { ...shown("Phone", "5"), lookupFieldAPIName: "Account__r", objectName2: "Account" }, // which it doesn't have
+      OWN,
       ...["Capacity", "Condition"].map((name) => shown(name, "4")),
     ],
   }) as unknown as Metamodel;
@@ -71,7 +80,11 @@ it("lets the technician type on while it searches, and shows what was asked for 
   await vi.waitFor(() => expect(asked).toHaveLength(2));
   await userEvent.keyboard(" 2");
   expect(asked.map(({ question }) => question.text)).toEqual(["", "pump"]);
-  expect(asked[1]!.question).toMatchObject({ accountDetail: "dairy", searchCondition: "contains" });
+  expect(asked[1]!.question).toMatchObject({
+    accountDetail: "dairy",
+    searchCondition: "contains",
+    referenceFilter: [{ operand: OWN.operand }],
+  });
 
   asked[1]!.answer(["Dosing Pump"]);
   await expect.element(page.getByText("Dosing Pump")).toBeVisible();
@@ -79,7 +92,13 @@ it("lets the technician type on while it searches, and shows what was asked for 
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect([...document.querySelectorAll(".x-row")].map((row) => row.textContent?.trim())).toEqual(["Dosing Pump"]);
   const heads = [...document.querySelectorAll("[role=columnheader]")];
-  expect(heads.map((head) => head.textContent)).toEqual(["The Name", "The Serial", "The Capacity", "The Condition"]);
+  expect(heads.map((head) => head.textContent)).toEqual([
+    "The Name",
+    "The Serial",
+    "The Capacity",
+    "The Condition",
+    "The OwnerId",
+  ]);
   // also on a phone one can tell machines apart by their names
   expect(heads[0]!.getBoundingClientRect().width).toBeGreaterThan(150);
   await expect.element(field).toHaveValue("pump 2");
