@@ -54,10 +54,11 @@ async function widen(sync: SyncRun, objectName: string): Promise<string[]> {
   const known = await columnsOf(objectName);
   const [table, copy] = [objectName, copyOf(objectName)].map(sqlName) as [string, string];
   const { fields } = SQLSchema.getTableSchema(objectName);
-  // what was typed before a field was hidden for a while still has to go up, unless others have changed the record since
+  // what was typed or emptied before a field was hidden for a while still has to go up, unless others have changed the record since
   const brought = news.map((name) => {
     const column = sqlName(name);
-    const isKept = name === "LastModifiedDate" ? "1" : `${table}.${column} <> ''`;
+    const changed = `SELECT ClientSyncLog.Id FROM ClientSyncLog, json_each(nullif(Fields, '')) AS edit WHERE edit.key = ${sqlLiteral(name)}`;
+    const isKept = name === "LastModifiedDate" ? "1" : `(${table}.${column} <> '' OR ${table}.Id IN (${changed}))`;
     return `iif(${table}.Id IN (${UNSENT_IDS}) AND ${isKept}, ${table}.${column}, brought.${column})`;
   });
   return [

@@ -59,13 +59,14 @@ it.each(HIDDEN)("works without %s for whom the office denies them", async (hidde
 });
 
 it("sends what was typed into a place as soon as the office shows places again", async () => {
-  const values = { Id: HALL, Name: "Typed here" };
+  const values = { Id: HALL, Name: "Typed here", ZAVAZ__City__c: "" };
   await SyncData.writeRecords([{ objectName: "ZAVAZ__Site__c", operation: "update", values }]);
   org.switches.mishaps = ["ZAVAZ__Site__c/describe", "FROM ZAVAZ__Site__c"].map((on) => ({ kind: "forbidden", on }));
   for (const type of ["config", "incremental"] as const) await device.sync({ type });
   org.switches.mishaps = [];
   for (const type of ["config", "incremental", "reset"] as const) await device.sync({ type, IBs: [MACHINE] });
-  expect(names("ZAVAZ__Site__c")).toContain("Typed here");
+  const select = `SELECT Name, ZAVAZ__City__c FROM ZAVAZ__Site__c WHERE Id = '${HALL}'`;
+  expect(device.read(select)).toEqual([{ Name: "Typed here", ZAVAZ__City__c: "" }]);
   org.happen("everything begins anew");
 });
 
