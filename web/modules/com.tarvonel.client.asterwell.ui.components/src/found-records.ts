@@ -1,7 +1,10 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import type { FieldDescribes } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
+import { choicesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/choices";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { Column } from "#toolkit/toolkit";
 
 /** What a search asks for, and how its records are shown. */
@@ -33,13 +36,27 @@ export async function foundRecordsOf(
     fields: [...new Set(["Id", "Name", ...columns.map(({ name }) => name)])],
     searchFields: [...describesOf(searched)].map(({ name }) => name),
     fieldsDescribe: Object.fromEntries([...known.values()].map((field) => [field.name, field])),
-    columns: columns.map(({ name, label }) => ({
-      text: label ?? name,
-      dataIndex: name,
+    columns: columns.map((field) => ({
+      text: field.label ?? field.name,
+      dataIndex: field.name,
       minWidth: 175,
-      flex: name === "Name" ? 2 : 1,
+      flex: field.name === "Name" ? 2 : 1,
+      renderer: (value) => readable(value, field),
     })),
   };
+}
+
+/** Choices are called as in the technician's language, and moments are those of his clock. */
+function readable(value: unknown, field: FieldDescribe): unknown {
+  if (!value) return value;
+  if (field.type === "datetime")
+    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(String(value)));
+  if (!field.type?.includes("picklist")) return value;
+  const labels = new Map(
+    choicesOf({ fldDescribe: field as DescribedField }).map((choice) => [choice.value, choice.label]),
+  );
+  const chosen = String(value).split(";");
+  return chosen.map((choice) => labels.get(choice) ?? choice).join(";");
 }
 
 const NAME: readonly NamedField[] = [{ name: "Name" }];

@@ -1,0 +1,27 @@
+import { expect, it, vi } from "vitest";
+import "#lib/core";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { foundRecordsOf } from "./found-records.ts";
+
+it("shows what the org has found in the technician's words, and by his clock", async () => {
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  const picklistValues = ["Installed", "Heating", "Cooling"].map((value) => ({ value, label: `the ${value}` }));
+  const cases = [
+    ["picklist", "Installed", "the Installed"],
+    ["picklist", "Gone since", "Gone since"],
+    ["multipicklist", "Heating;Cooling", "the Heating;the Cooling"],
+    ["datetime", "2026-01-05T23:30:00.000+0000", "2026-01-06 00:30"],
+    ["string", "Installed", "Installed"],
+    ["picklist", null, null],
+  ] as const;
+  const fields = cases.map(([type], at) => ({ name: `Field${at}`, type, picklistValues }));
+  vi.spyOn(KLOR.getClient(), "getServiceInstance").mockReturnValue({
+    getSObjectInfo: async () => ({ fields }),
+  } as never);
+  const { columns } = await foundRecordsOf("Machine__c", fields, []);
+  const shown = columns.map(({ renderer }, at) =>
+    renderer!(cases[at]![1], undefined as never, undefined, columns[at]!),
+  );
+  expect(shown).toEqual(cases.map(([, , expected]) => expected));
+});
