@@ -136,9 +136,11 @@ export class SyncDataEvent extends SyncEvent {
         restored.push(...(await this._processTXFetchResult(object!.name, "update.incremental", reply, options)));
         const query = givenUp(absentFrom(reply, object!.name));
         const gone = (await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
-        const all = [...(await linesOf(this, gone)), ...gone];
-        await deleteHere(this, all);
-        await settle(this, all); // the server needs not hear of it
+        const lines = await linesOf(this, gone);
+        await deleteHere(this, [...lines, ...gone]);
+        // the server needs not hear of it
+        await settle(this, lines, { deletedFrom: KLOR.getCustomObjectName("Service_Order_Line") });
+        await settle(this, gone, { deletedFrom: object!.name });
       }
     }
     return restored;
@@ -152,7 +154,8 @@ function givenUp(ids: readonly string[]): string {
 }
 
 function givingUp(ids: readonly string[]): string[] {
-  return ["ClientSyncLog", "ClientSyncConflict"].map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
+  const tables = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"]; // in this order: the last one says what is given up
+  return tables.map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
 }
 
 /** One statement for each field. The technician may have chosen something else since the references were noted. */

@@ -72,6 +72,16 @@ async function duringSync(work: () => Promise<unknown>): Promise<void> {
   await sync;
 }
 
+/** Before the sync carries out decisions. */
+async function typeAndGiveUpDuringSync(): Promise<void> {
+  vi.spyOn(SyncPutUpdate.prototype, "getIsFieldMergeEnabled").mockImplementationOnce(async () => {
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+    decide("SERVER_OVERRIDE");
+    return false;
+  });
+  await device.sync();
+}
+
 const conflicts = () => device.read("SELECT Id, operation, error_type, override_flag FROM ClientSyncConflict");
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSuccSyncLog");
 
@@ -149,6 +159,12 @@ describe("when two devices have changed the same record", () => {
     decide("CLIENT_OVERRIDE");
     await device.sync();
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Use the gate" }]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
+  it("what is typed before a decision to give up goes with it, also while a sync runs", async () => {
+    await typeAndGiveUpDuringSync();
+    expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
@@ -263,6 +279,11 @@ describe("a record that somebody deletes while the technician changes it", () =>
     await duringSync(() => device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" }));
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Moss" }]);
     expect(conflicts()).toMatchObject([{ Id: KNOWN, override_flag: "" }]);
+  });
+
+  it("goes with what they have typed since the sync began, when they give it up after that", async () => {
+    await typeAndGiveUpDuringSync();
+    expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
   });
 
   it("can't be brought back, and the org says so", async () => {
