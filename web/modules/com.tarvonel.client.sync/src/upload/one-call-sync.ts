@@ -70,8 +70,8 @@ export class OneCallSync extends SyncDataEvent {
     for (const name of ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE", "CLIENT_OVERRIDES"] as const) {
       this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     }
-    // a call after an insert may have failed in an earlier sync
-    const haveCalled = await callWebServices(this, ["AfterInsert", "AfterUpdate"]);
+    // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
+    const haveCalled = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     if (haveCalled) await new Promise((go) => setTimeout(go, SERVER_WORK));
     if (this.__stopped) return; // the run of now is another one
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");

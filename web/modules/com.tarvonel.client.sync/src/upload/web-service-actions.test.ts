@@ -117,6 +117,21 @@ it("are made for a new record also where the technician gives up what they have 
   expect(waiting()).toEqual([]);
 });
 
+it("are made up for after an update that the technician has insisted on: it left without them", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(KNOWN, "Before Save/Update", "Prepare.order");
+  const insisted = {
+    Id: KNOWN,
+    operation: "update",
+    error_type: "conflict",
+    override_flag: "CLIENT_OVERRIDE",
+  } as const;
+  device.device.run(insertInto("ClientSyncConflict", insisted));
+  expect(await device.sync()).toBe(true);
+  expect(org.webServiceCalls.map(({ service }) => service)).toEqual(["Prepare.order"]);
+  expect([...waiting(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([]);
+});
+
 it("are each made until they have succeeded, also where a save has asked for several", async () => {
   for (const service of ["Bill.order", "Stock.order"]) logAction(KNOWN, "After Save/Update", service);
   org.switches.mishaps.push({ kind: "broken", on: "/Bill" });

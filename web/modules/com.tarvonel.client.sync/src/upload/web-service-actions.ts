@@ -50,9 +50,8 @@ function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Acti
 }
 
 async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
-  const unsent = kinds.includes("BeforeUpdate")
-    ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'"
-    : UNSENT_IDS;
+  const areUpdatesToCome = kinds.includes("BeforeUpdate") && !kinds.includes("AfterUpdate");
+  const unsent = areUpdatesToCome ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'" : UNSENT_IDS;
   const retried = "operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'";
   const query = `${unsent} UNION SELECT Id FROM ClientSyncConflict WHERE NOT (${retried})`;
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
