@@ -783,3 +783,18 @@ it("runs events on what others have changed since, and not only on what the page
   });
   page.cancel();
 });
+
+it("runs events on the order as others have left it, also where lines are added that are made out of its own", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_REORDER", WORK_ORDER);
+  const grid = page.grid("Parts");
+  const { length: count } = grid.lines;
+  await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Zip__c: "24377" });
+  expect(await technician.sync()).toBe(true);
+  await grid.add();
+  expect(page.engine.getTargetData()!.getData()!.getRawValues()).toMatchObject({
+    ZAVAZ__Visit_Note__c: { fieldvalue: { key: `${count + 1} parts lines` } },
+    ZAVAZ__Zip__c: { fieldvalue: { key: "24377" } },
+  });
+  page.cancel();
+});

@@ -43,8 +43,11 @@ export interface DataChange {
 
 export type ViewProcess = Process & { isCurrentView?: boolean };
 
+/** Pages whose record is on the device already. */
+const CHANGING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD"];
+
 /** Pages that another page must not edit at the same time. */
-const EDITING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD", "CHECKLIST"];
+const EDITING = [...CHANGING, "CHECKLIST"];
 
 /** For so long, in milliseconds, a technician knows what they were typing when the power went. */
 const REMEMBERED = 12 * 60 * 60 * 1000;
@@ -288,7 +291,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   async catchUp(): Promise<void> {
     const page = this.#page;
     const isOutdated = this.#isOutdated || this.#syncs?.getIsRunning();
-    if (!isOutdated || page?.getProcessType() !== "STANDALONE EDIT") return this.#catchingUp;
+    if (!isOutdated || !page || !CHANGING.includes(page.getProcessType())) return this.#catchingUp;
     this.#isOutdated = false;
     // a second save must not write before it has ended
     this.#catchingUp = Promise.resolve(this.#catchingUp).then(() => this.#takeNews(page));

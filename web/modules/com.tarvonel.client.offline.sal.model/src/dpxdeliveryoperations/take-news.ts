@@ -33,7 +33,8 @@ export async function takeNews(
       news.delete(id);
     }
     for (const [id, line] of news) {
-      if (removed.has(id)) continue;
+      // a page that makes lines out of others has just made them anew
+      if (removed.has(id) || !knownRow(line as RecordData)) continue;
       const elsewhere = known.find((each) => currentIdOf(each.Id ?? "") === id);
       if (elsewhere) await takeInput(line, elsewhere);
       lines.push(line);

@@ -28,9 +28,9 @@ export async function createFromSource(request: PageRequest): Promise<PageRecord
 
 /** New lines for a record that is there. Its page doesn't show the others. */
 export async function addLinesFromSource(request: PageRequest): Promise<PageRecords> {
-  const { recordId = "", targetId = recordId } = request.question;
+  const { recordId = "", targetId = recordId, refreshData } = request.question;
   const header = await readHeader(request, targetId);
-  await completeHeader(request, header);
+  if (!refreshData) await completeHeader(request, header);
   return { header, sections: await linesFromSource(request, header, header) };
 }
 
