@@ -9,6 +9,7 @@ import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import type { PageSave } from "./commands/save-target-record.ts";
 import { type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
+import { removeLine } from "./screens/edit/remove-line.ts";
 import { tellOfClosedPages } from "./screens/edit/unsaved-work.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
@@ -353,6 +354,11 @@ it("gives back what was changed when the power goes, in an order and in one that
     page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: first! + 1 });
     await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 8 });
     await page.grid("Parts").remove(1);
+    page.grid("Parts").openLine(0);
+    page
+      .grid("Parts")
+      .editors.get("ZAVAZ__Actual_Quantity2__c")!
+      .change(first! + 2); // not confirmed yet
     writeDraft(page);
     await technician.restart();
     if (process === "WO_EDIT") {
@@ -362,7 +368,7 @@ it("gives back what was changed when the power goes, in an order and in one that
     const again = await technician.open(process, WORK_ORDER);
     expect([again.valueOf("ZAVAZ__City__c"), quantities(again)]).toEqual([
       "Eutin",
-      [first! + 1, ...others.slice(1), 8],
+      [first! + 2, ...others.slice(1), 8],
     ]);
     await save(again);
     expect(technician.device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'")).toEqual([]);
@@ -370,6 +376,16 @@ it("gives back what was changed when the power goes, in an order and in one that
   expect(technician.device.read(city)).toEqual([{ ZAVAZ__City__c: "Eutin", ZAVAZ__Zip__c: "23701" }]);
   expect(await technician.sync()).toBe(true);
   expect(await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Eutin'`)).toHaveLength(2);
+});
+
+it("takes a copied line out of a page that was saved since", async () => {
+  const page = await technician.open("WO_REORDER", "a0W000000000012EAA");
+  const parts = page.grid("Parts");
+  const count = parts.lines.length;
+  await page.save(CONFIRMED);
+  await removeLine(page.engine, parts.section.layoutId, parts.lines[0]!);
+  expect(parts.lines).toHaveLength(count - 1);
+  page.cancel();
 });
 
 it("shows what was changed in a line also in a section to which the line has come only since", async () => {

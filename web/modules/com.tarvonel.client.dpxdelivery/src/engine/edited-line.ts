@@ -1,5 +1,6 @@
 import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Constants } from "../constants.ts";
 import type { Pair } from "./binding.ts";
 import { BoundRecord } from "./bound-record.ts";
@@ -13,6 +14,16 @@ export interface LineRow {
   raw?: Record<string, unknown>;
   /** Also shows the value. */
   set?(fieldName: string, value: unknown): void;
+}
+
+/** A line as its row shows it. One that was copied from another record gets no id there before the page is read anew. */
+export interface ShownLine {
+  Id?: string;
+  sourceRecordId?: string;
+}
+
+export function isSameLine(row: ShownLine, line: ShownLine): boolean {
+  return row.Id ? currentIdOf(row.Id) === currentIdOf(line.Id) : row.sourceRecordId === line.sourceRecordId;
 }
 
 /** The line that a section's editors show. What is changed reaches it when the technician confirms, and not before. */
@@ -37,12 +48,18 @@ export class EditedLine extends BoundRecord {
     return this.bindings.some((binding) => binding.isChanged);
   }
 
+  /** A line of the page: sections may overlap. */
+  isLine(line: TransactionRecord, alias: string): boolean {
+    const row: ShownLine = this.#row?.data ?? {};
+    return isSameLine(row, line) && Boolean(row.Id || alias === this.section.layoutId);
+  }
+
   /** What confirming would put into the line now. */
   get input(): TransactionRecord {
     const typed = this.bindings.filter((binding) => binding.isChanged);
     const changes = [...this.#changes, ...typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const)];
     const values = changes.map(([fieldapiname, fieldvalue]) => [fieldapiname, { fieldapiname, fieldvalue }]);
-    return { Id: this.#row?.data["Id"] as string, ...Object.fromEntries(values) };
+    return Object.fromEntries(values);
   }
 
   confirm(): void {

@@ -54,11 +54,10 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
   const { details: bySection, ...computed } = page.computedFields;
   const computedIn = computedInLines(details, bySection);
   const sections = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
-  const open = sections.find(({ record }) => record.isOpen)?.record.input;
+  const open = sections.find(({ record }) => record.isOpen)?.record;
   const lines = Object.entries(details).map(([alias, section]) => {
     const changed = section.lines.map((line) => {
-      const typed =
-        open?.Id && currentIdOf(open.Id) === currentIdOf(line.Id) ? { ...line, ...open, ...elsewhere } : line;
+      const typed = open?.isLine(line, alias) ? { ...line, ...open.input, ...elsewhere } : line;
       return changesOf(typed, computedIn.get(line));
     });
     return [alias, changed.filter(({ before }) => !before || Object.keys(before).length > 1)] as const;

@@ -1,13 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { DeliveryEngineImpl } from "../../engine.ts";
+import { type DeliveryEngineImpl, isSameLine, type ShownLine } from "../../engine.ts";
 import { translate } from "../../translate.ts";
-
-/** A line as its row shows it. One that was copied from another record has no id before it is saved. */
-export interface ShownLine {
-  Id?: string;
-  sourceRecordId?: string;
-}
 
 export async function askToRemove(): Promise<boolean> {
   const answer = await KLOR.Msg.confirm({
@@ -19,9 +13,7 @@ export async function askToRemove(): Promise<boolean> {
 
 /** Takes a line out of the page, wherever it stands by now. The next save deletes it. */
 export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, line: ShownLine): Promise<void> {
-  const rowIndex = linesOf(engine, layoutId).findIndex((each) =>
-    line.Id ? each.Id === line.Id : !each.Id && each.sourceRecordId === line.sourceRecordId,
-  );
+  const rowIndex = linesOf(engine, layoutId).findIndex((each) => isSameLine(line, each));
   if (rowIndex < 0) return;
   const data = engine.getTargetData()!.getData()!;
   await request(engine, "DPXDELIVERY.DELETE_RECORDS", { alias: layoutId, data, records: [{ rowIndex }] });
