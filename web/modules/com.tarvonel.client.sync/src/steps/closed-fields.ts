@@ -13,6 +13,7 @@ import {
   closedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { LogRow } from "../syncevent/change-log.ts";
 import { isSame } from "../syncevent/server-changes.ts";
 import type { SyncEvent } from "../syncevent.ts";
@@ -63,7 +64,11 @@ export async function noteLateValues(step: SyncEvent): Promise<void> {
     typedIn(step, keyPrefix, withoutBoxes(closed), "insert"),
   );
   const typed = (await Promise.all(waiting)).flat().filter(({ value }) => value);
-  if (typed.length === 0) return;
+  const givenUp = await step._initSQLServiceRequest<{ id: string }>({
+    query: `SELECT value AS id FROM json_each(${sqlLiteral(JSON.stringify(Object.keys(unsent)))}) WHERE value NOT IN (${UNSENT_IDS})`,
+  });
+  if (typed.length + givenUp.length === 0) return;
+  for (const { id } of givenUp) delete unsent[id];
   for (const { Id, field, value } of typed) unsent[Id] = { ...unsent[Id], [field]: value };
   await writeNote(step, { fields, unsent });
 }
