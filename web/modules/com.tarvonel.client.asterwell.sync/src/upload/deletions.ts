@@ -8,6 +8,7 @@ import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { selectFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
+import { isAllDue } from "../all-due.ts";
 import { isHidden } from "../describes.ts";
 import { UNSENT_IDS } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
@@ -27,7 +28,8 @@ export async function discardRecords(sync: SyncRun): Promise<void> {
 
 /** Removes what somebody has deleted at the org, with all that waited for it here. */
 export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<void> {
-  const isToldOf = !isLongAgo(lastSync, sync.http.firstSentAt ?? sync.startedAt);
+  // deletions of what the office has kept from the technician were not listed for them
+  const isToldOf = !isLongAgo(lastSync, sync.http.firstSentAt ?? sync.startedAt) && !(await isAllDue());
   for (const objectName of sentObjects()) {
     if (!isToldOf) await takeUntoldDeletions(sync, objectName);
     const query = `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
@@ -40,7 +42,7 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
   }
 }
 
-/** After a long holiday the org no longer tells of everything: the device asks for what it has. What it refuses to list stays. */
+/** Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has. What it refuses to list stays. */
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;
   const query = `SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`;

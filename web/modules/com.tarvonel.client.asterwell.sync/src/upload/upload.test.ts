@@ -399,6 +399,19 @@ it("finds out after a holiday what was deleted longer ago than the org can tell"
   expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1001"]);
 });
 
+it("finds out which places were deleted while the office kept them from the technician", async () => {
+  const places = () => device.read(`SELECT Name FROM ${PLACE} ORDER BY Name`).map(({ Name }) => Name);
+  expect(places()).toEqual(["Filling Hall", "Northfield Plant"]);
+  org.switches.mishaps = [`${PLACE}/describe`, `FROM ${PLACE}`].map((on) => ({ kind: "forbidden", on }));
+  await device.sync({ type: "config" });
+  await (await Office.open(org)).delete(PLACE, "a0S000000000002EAA");
+  await wait(2000); // the org dates its records to the second, and the device asks for one more
+  await device.sync({ type: "incremental" });
+  org.switches.mishaps = [];
+  for (const type of ["config", "incremental"] as const) await device.sync({ type });
+  expect(places()).toEqual(["Northfield Plant"]);
+});
+
 it("leaves within reach what the technician has typed into parts of a machine that the office has deleted", async () => {
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
   const below = { ZAVAZ__Parent__c: part!["Id"] as string, ZAVAZ__Top_Level__c: FILLER };
