@@ -107,6 +107,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), ...ids])];
     }
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
+    const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+    for (const id of taken) delete fetched[id]; // it was as before this upload
     const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
     await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);

@@ -946,6 +946,21 @@ describe("while a sync runs", () => {
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ note: "Use the gate, then ring" }]);
   });
 
+  it("what the server has made of a colleague's order comes back, also where this sync has fetched it before", async () => {
+    await wait(1100); // the server counts seconds
+    await device.sync();
+    const colleagues = await ordersAtOrg("OwnerId = '005000000000003AAA'");
+    const { Id, note } = colleagues.find((order) => ordersHere(`Id = '${order.Id}'`).length === 0)!;
+    device.device.run(insertInto<string>(ORDER, { Id, ZAVAZ__Visit_Note__c: note })); // it lacks everything else
+    const { technician } = device.device;
+    const { post } = technician;
+    technician.post = (path, body, headers) =>
+      post<never>(path, String(body).replace("Use the gate ", "Use the gate"), headers);
+    await device.save(ORDER, { Id, ZAVAZ__Visit_Note__c: "Use the gate " });
+    await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]]);
+    expect(ordersHere(`Id = '${Id}'`)).toMatchObject([{ note: "Use the gate" }]);
+  });
+
   it("a new record stays with the one that the technician has chosen last", async () => {
     const newOrder = () => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
     const [first, last] = [await newOrder(), await newOrder()];
