@@ -93,9 +93,11 @@ function withNeeded(waiting: readonly WaitingChange[], wanted: readonly string[]
 
 /** Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. */
 function toSend(sync: SyncRun, { Id: localId, objectName, changedAt, record }: WaitingChange): SentRecord {
-  const filled = sync
-    .describe(objectName)
-    .fields.filter(({ name, createable }) => createable && !isEmpty(record[name]));
+  const { fields, recordTypeInfos } = sync.describe(objectName);
+  // the org refuses a type that the office has removed, but without one it chooses its own
+  const isRemoved = (name: string) =>
+    name === "RecordTypeId" && !recordTypeInfos.some(({ recordTypeId }) => recordTypeId === record[name]);
+  const filled = fields.filter(({ name, createable }) => createable && !isEmpty(record[name]) && !isRemoved(name));
   const values = filled.map((field) => [field.name, valueForOrg(record, field)]);
   return { localId, changedAt, values: Object.fromEntries(values) };
 }

@@ -106,6 +106,17 @@ it.each([true, false])(
   },
 );
 
+it("sends a new machine whose record type the office has removed, and lets the org choose another one", async () => {
+  await make(MACHINE, "a0I_local_7_1", { Name: "Pump", RecordTypeId: "012000000000099AAA" });
+  await make(MACHINE, "a0I_local_7_2", { Name: "Seal", RecordTypeId: "012000000000022AAA" });
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  expect(await atOrg(MACHINE, "Name IN ('Pump', 'Seal')", "Name, RecordTypeId")).toMatchObject([
+    { Name: "Pump", RecordTypeId: null },
+    { Name: "Seal", RecordTypeId: "012000000000022AAA" },
+  ]);
+});
+
 it("knows a new machine again that others have changed before its id has arrived", async () => {
   await make(MACHINE, "a0I_local_2_3", { Name: "Pump" });
   org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords", times: 4 });
