@@ -39,7 +39,7 @@ export function valuesForServer(
     if (isInsert && EMPTY_ON_INSERT.includes(value)) continue;
     if (column === "CurrencyIsoCode" && !value) continue; // the server refuses an empty one
     // and a type that the office has removed, but without one it chooses its own
-    if (isInsert && column === "RecordTypeId" && recordTypes && !recordTypes.includes(String(value))) continue;
+    if (column === "RecordTypeId" && value && recordTypes && !recordTypes.includes(String(value))) continue;
     const isUntouched = changed && !isOld && !(column in changed);
     const isUncertain = field.type === "encryptedstring" || (NUMBER_TYPES.includes(field.type) && !value);
     if (!(isUntouched && isUncertain)) values[column] = valueForServer(value, field.type, isOld, remoteIds);

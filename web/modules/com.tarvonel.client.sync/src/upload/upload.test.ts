@@ -420,11 +420,12 @@ it.each<[string, () => Promise<unknown>]>([
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toEqual(ordersHere(`Id = '${KNOWN}'`));
 });
 
-it("sends a new order whose record type the office has removed, and lets the org choose another one", async () => {
+it("sends orders whose record type the office has removed, and leaves the type to the org", async () => {
   const removed = "012000000000099AAA";
   org.switches.mishaps.push({ kind: "trigger fails", on: removed }); // as the org answers to types that it doesn't know
   await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar", RecordTypeId: removed });
   await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss", RecordTypeId: "012000000000002AAA" });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", RecordTypeId: removed });
   await device.sync();
   const types = `SELECT ZAVAZ__City__c AS city, RecordTypeId AS type FROM ${ORDER} WHERE ZAVAZ__City__c IN ('Hamar', 'Moss')`;
   expect([conflicts(), unsent()]).toEqual([[], []]);
@@ -432,6 +433,7 @@ it("sends a new order whose record type the office has removed, and lets the org
     { city: "Hamar", type: "" },
     { city: "Moss", type: "012000000000002AAA" },
   ]);
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
 });
 
 it("keeps a 0 that was typed, here and at the server", async () => {
