@@ -10,7 +10,7 @@ import { reportUnreadable } from "#modules/com.tarvonel.client.offline.sal.model
 import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, replaceIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { referenceFields } from "./local-references.ts";
-import { type InsertedRecord, lookAtDevice, renamingStatements } from "./remote-ids.ts";
+import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 
 /** Begins the keys under which the ids of one answer wait for the next start. */
 const NEW_IDS = "NEW_IDS.";
@@ -50,6 +50,7 @@ async function finishRenaming(): Promise<void> {
   const inserted = notes.flatMap(({ value }) => JSON.parse(value) as InsertedRecord[]);
   for (const { localId, serverId } of inserted) SyncData.addOpenRecordRemoteId(localId, serverId);
   await runAsOne([
+    ...(await joiningStatements(inserted, execQuery)),
     ...renamingStatements(inserted, await lookAtDevice(execQuery)),
     ...(await replacingReferences(inserted)),
     deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }),

@@ -92,7 +92,7 @@ export class OneCallSync extends SyncDataEvent {
       if (this._getState("FAILED")) return false; // a web service has refused
       const data = { ...request, valueMap: [...request.valueMap, ...further] };
       const asked = { methodName: "DataSyncRequest", data };
-      const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
+      const { answer, refusal } = uploads.length > 0 ? await this.#offer(asked, uploads) : {};
       if (refusal) return this.#divide(request, isBroken, uploads, refusal);
       const reply = answer ?? (await this._initHTTPServiceRequest(asked));
       if (!reply) return false;
@@ -115,6 +115,16 @@ export class OneCallSync extends SyncDataEvent {
       further = [callBack, { key: "LAST_INDEX", value: nextIndex(callBack, page) }];
       uploads = uploadsIn(request).filter(({ part }) => callBack.valueMap?.some(({ value }) => value === part));
     }
+  }
+
+  /**
+   * When the answer to a new record got lost, the org may have it. Then it names it as soon as its code doesn't stumble any more:
+   * better now than after the next download, which would bring the record down beside itself.
+   */
+  async #offer(request: ServerRequest, uploads: readonly Upload[]) {
+    const result = await this._attempt(request);
+    const isOneNew = uploads.length === 1 && uploads[0]!.part === "PUT_INSERT";
+    return result.refusal && isOneNew ? this._attempt(request) : result;
   }
 
   /** Where a web service has refused a record, its changes wait for the technician's decision. */

@@ -15,7 +15,7 @@ import { keepLaterEdits } from "./later-edits.ts";
 import { circleIn, noteReferences, type ReferenceMap } from "./local-references.ts";
 import { mergeCollection } from "./one-call-request.ts";
 import { readRows } from "./read-rows.ts";
-import { type InsertedRecord, lookAtDevice, renamingStatements } from "./remote-ids.ts";
+import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 
 /** By object: the server's id for each id of the device. */
@@ -92,12 +92,12 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const records = inserted.map((record) => ({ ...record, isGone: gone.has(record.serverId) }));
     await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
     await this._updateUnsyncableRecords(remoteIds);
-    const queryArray = renamingStatements(
-      records,
-      await lookAtDevice((request) => this._initSQLServiceRequest(request)),
-    );
+    const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
+    const joining = await joiningStatements(inserted, read);
+    const queryArray = [...joining, ...renamingStatements(records, await lookAtDevice(read))];
     const isRenamed = await readRows(this, { queryArray, doRollBack: true, isVital: true });
     if (!isRenamed) return;
+    if (joining.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
 
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     const requests = requestsFor(records.filter(({ isGone }) => !isGone));

@@ -2,16 +2,24 @@
 import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import {
+  answersField,
+  answersIn,
+  changedAnswers,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import {
   deleteFrom,
   insertInto,
   replaceIds,
+  selectFrom,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { statementsForNew } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 
 export interface InsertedRecord {
   object: string;
@@ -46,6 +54,52 @@ export async function lookAtDevice(read: Read): Promise<Device> {
     mentioned: new Set([...rows, ...drafts].flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
     tables: new Set(tables.map(({ name }) => name)),
   };
+}
+
+/**
+ * A record that was refused after a sending without an answer may have come down since, and stands here twice. What was typed
+ * into either goes on in one: the second one's changes may be on their way, and the first one's queue up behind them. Run before
+ * the ids are replaced.
+ */
+export async function joiningStatements(inserted: readonly InsertedRecord[], read: Read): Promise<string[]> {
+  const here = new Set<string>();
+  for (const object of new Set(inserted.map((record) => record.object))) {
+    const own = inserted.filter((record) => record.object === object);
+    const Id = own.flatMap(({ localId, serverId }) => [localId, serverId]);
+    const rows = await read<{ Id: string }>({ query: selectFrom<string>(object, { Id }).replace("*", "Id") });
+    for (const row of rows) here.add(row.Id);
+  }
+  const twice = inserted.filter(({ localId, serverId }) => here.has(localId) && here.has(serverId));
+  if (twice.length === 0) return [];
+  const Id = twice.flatMap(({ localId, serverId }) => [localId, serverId]);
+  const rows = await read<Row<"ClientSyncLog">>({ query: selectFrom("ClientSyncLog", { Id }) });
+  const logged = new Map(rows.map((row) => [row.Id, SyncData.parseSyncRecord(row)]));
+  return twice.flatMap(({ object, localId, serverId }) => {
+    const { oldValues, newValues, ...first } = logged.get(localId) ?? {};
+    const later = logged.get(serverId);
+    const typed = Object.entries(newValues ?? {}).flatMap(([field, value]) => {
+      if (field === "Id" || value === oldValues?.[field]) return [];
+      if (!(field in (later?.newValues ?? {}))) return [[field, value] as const];
+      if (field !== answersField()) return [];
+      const answers = changedAnswers(later?.oldValues?.[field], later?.newValues?.[field]);
+      return [[field, JSON.stringify({ ...answersIn(value), ...answers })] as const];
+    });
+    const joined = [deleteFrom("ClientSyncLog", { Id: localId }), deleteFrom<string>(object, { Id: localId })];
+    if (typed.length === 0) return joined;
+    const before = typed.map(([field]) => [field, oldValues?.[field] ?? ""]);
+    const change = {
+      ...first,
+      Id: serverId,
+      objectName: object,
+      oldValues: { ...Object.fromEntries(before), Id: serverId },
+      newValues: { ...Object.fromEntries(typed), Id: serverId },
+    };
+    return [
+      ...joined,
+      update<string>(object, Object.fromEntries(typed) as Record<string, SqlValue>, { Id: serverId }),
+      ...statementsForNew({ updateRecords: [change], isSuccessive: true, isReplay: true }),
+    ];
+  });
 }
 
 const BATCH = 200;

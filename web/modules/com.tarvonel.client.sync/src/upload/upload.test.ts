@@ -723,6 +723,45 @@ describe("a new record", () => {
     expect(ordersHere("ZAVAZ__City__c = 'Hamar'")).toEqual(await ordersAtOrg("ZAVAZ__City__c = 'Hamar'"));
   });
 
+  describe("whose answer got lost before the org's own code has stumbled over it", () => {
+    const isStreet = "ZAVAZ__Street__c = 'Storgata 1'";
+    const syncAfter = async (stumbles: number) => {
+      const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
+      org.switches.mishaps.push(
+        { kind: "answer lost", on: "PUT_INSERT", times: 1 },
+        { kind: "trigger fails", on: "PUT_INSERT", times: stumbles },
+      );
+      await device.sync();
+      return order;
+    };
+
+    it("doesn't come down beside itself when that passes", async () => {
+      await syncAfter(1);
+      expect(ordersHere(isStreet)).toEqual(await ordersAtOrg(isStreet));
+    });
+
+    it.each([
+      ["all goes well", undefined],
+      ["the power goes meanwhile", "UPDATE OR REPLACE `ClientSuccSyncLog`"],
+    ])("becomes one again with what was typed into either: %s", async (_, refused) => {
+      const order = await syncAfter(2);
+      expect(ordersHere(isStreet)).toHaveLength(2);
+      const [{ Id }] = (await ordersAtOrg(isStreet)) as [Order];
+      await device.save(ORDER, { Id, ZAVAZ__Visit_Note__c: "Typed there" });
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Typed here" });
+      device.device.refused = refused;
+      await device.sync();
+      device.device.refused = undefined;
+      await device.restart();
+      await device.takeUp();
+      const joined = [{ Id, city: "Typed here", note: "Typed there" }];
+      expect(ordersHere(isStreet)).toEqual(joined);
+      await device.sync();
+      expect([ordersHere(isStreet), await ordersAtOrg(isStreet)]).toEqual([joined, joined]);
+      expect([...conflicts(), ...unsent()]).toEqual([]);
+    });
+  });
+
   it("goes when somebody has deleted it at the server before its id has arrived", async () => {
     await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
     org.switches.mishaps.push({ kind: "answer lost", on: "PUT_INSERT", times: 100 });
