@@ -62,7 +62,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
       innerElement.addEventListener(event, () => (this.#isChosen = false), options);
     }
     innerElement.addEventListener("scroll", () => this.#followScroll(), options);
-    window.addEventListener("resize", () => this.#markSoon(), options);
+    window.addEventListener("resize", () => this.#followTurn(), options);
     this.on("painted", this.#markSection, this, { own: true });
     this.lifetime.addEventListener("abort", () => cancelAnimationFrame(this.#marking!));
   }
@@ -73,6 +73,12 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
       this.#marking = undefined;
       this.#markSection();
     });
+  }
+
+  /** What scrolls now is the tablet that was turned, and not the technician. */
+  #followTurn(): void {
+    this.#lastScroll = performance.now();
+    this.#markSoon();
   }
 
   /** After a pause it is no longer the tap on a link that scrolls. */
