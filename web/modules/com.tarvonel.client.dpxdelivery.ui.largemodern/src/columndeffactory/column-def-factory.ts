@@ -18,9 +18,16 @@ const AMOUNT = 108;
 const DAY = 120;
 /** Has room for "Maintenance" and "Expenses", which would break in the middle below a short heading. */
 const CHOICE = 112;
+/** Has room for "Usage/Consumption", as most lines are. */
+const RECORD_TYPE = 168;
 
 /** What the values of a type need, however short their heading is. */
-const LEAST: Record<string, number | undefined> = { date: DAY, datetime: DAY, picklist: CHOICE, recordtype: CHOICE };
+const LEAST: Record<string, number | undefined> = {
+  date: DAY,
+  datetime: DAY,
+  picklist: CHOICE,
+  recordtype: RECORD_TYPE,
+};
 
 /** With which field a type is edited; all others are texts. */
 const EDITORS: Record<string, string | undefined> = {
