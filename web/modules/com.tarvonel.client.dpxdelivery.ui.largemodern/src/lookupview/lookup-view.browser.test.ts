@@ -21,10 +21,12 @@ interface Contact {
   Id: string;
   Name: string | null;
   Account: string;
+  /** A whole number, as the device stores it. */
+  Calls?: string;
 }
 
-const ANNA: Contact = { Id: "1", Name: "Anna", Account: "Dairy" };
-const BEN: Contact = { Id: "2", Name: "Ben", Account: "Dairy" };
+const ANNA: Contact = { Id: "1", Name: "Anna", Account: "Dairy", Calls: "10" };
+const BEN: Contact = { Id: "2", Name: "Ben", Account: "Dairy", Calls: "9" };
 const NEW: Contact = { Id: "transient_local_3", Name: null, Account: "Brewery" };
 
 const filter = (key: string, more = {}) => ({
@@ -36,13 +38,13 @@ const filter = (key: string, more = {}) => ({
 });
 
 function answerWith(contacts: Contact[], advFilters: object[] = []): LookupAnswer {
-  const fields = ["Name", "Account"].map((name, at) => ({
+  const fields = ["Name", "Account", "Calls"].map((name, at) => ({
     ZAVAZ__Field_Name__c: name,
     ZAVAZ__Sequence__c: at,
     ZAVAZ__Search_Object_Field_Type__c: "Result",
   }));
-  const data = contacts.map(({ Id, Name, Account }) => ({
-    FieldMap: Object.entries({ Id, Name, Account, Account__key: `${Account}-id` }).map(([key, value]) => ({
+  const data = contacts.map(({ Id, Name, Account, Calls }) => ({
+    FieldMap: Object.entries({ Id, Name, Account, Calls, Account__key: `${Account}-id` }).map(([key, value]) => ({
       key,
       value,
     })),
@@ -66,6 +68,7 @@ async function open(search: (question: LookupQuestion) => LookupAnswer | Promise
     fields: [
       { name: "Company", label: "Account" },
       { name: "Met", dataType: "datetime" },
+      { name: "Calls", dataType: "int" },
       {
         name: "Contact",
         dataType: "reference",
@@ -122,6 +125,13 @@ it("hands over the record that was found by keys, with the names and ids of what
   ]);
   const references = { Id__key: { key: "2", value: "Ben" }, Account__key: { key: "Dairy-id", value: "Dairy" } };
   expect(chosen.mock.calls).toEqual([[{ ...BEN, ...references }]]);
+});
+
+it("sorts numbers by their size", async () => {
+  await open(() => answerWith([ANNA, BEN]));
+  await expect.poll(rows).toEqual(["Anna", "Ben"]);
+  await page.getByRole("columnheader", { name: "Calls" }).click();
+  await expect.poll(rows).toEqual(["Ben", "Anna"]);
 });
 
 it("keeps the rows when a search fails or is given up, whatever comes of it later", async () => {

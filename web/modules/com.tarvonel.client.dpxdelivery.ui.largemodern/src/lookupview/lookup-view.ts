@@ -1,5 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { followConnection, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { numbersIn } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import { type Outcome, RecordLookup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -7,7 +8,7 @@ import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.comp
 import { type Column, define, type ItemSettings, type Model } from "#toolkit/toolkit";
 import { InfoBubble } from "./info-bubble.ts";
 import { operatorFor } from "./operators.ts";
-import { columnsOf, infoColumn } from "./result-columns.ts";
+import { columnsOf, infoColumn, shownFieldsOf } from "./result-columns.ts";
 import type { SearchBar } from "./search-bar.ts";
 
 /** Searches that are over sooner leave the screen as it is. */
@@ -177,7 +178,9 @@ export class LookupView extends RecordLookup {
   }
 
   #setColumns(): { column: Column; label: string } {
-    const columns = columnsOf(this.lookup!);
+    const fields = shownFieldsOf(this.lookup!);
+    const columns = columnsOf(fields);
+    this.list.getStore()!.setFields(numbersIn(fields));
     const bubble = new InfoBubble(this.field);
     this.list.setColumns([...columns, infoColumn((row, sign) => void bubble.show(String(row.get("Id")), sign))]);
     return { column: columns[0]!, label: columns[0]!.text! };

@@ -2,14 +2,18 @@ import type { DPXPageLookupModel } from "#modules/com.tarvonel.client.dpxdeliver
 import { resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { Column, Component, Model } from "#toolkit/toolkit";
-import { ColumnDefFactory } from "../columndeffactory.ts";
+import { ColumnDefFactory, type ShownField } from "../columndeffactory.ts";
 
 /** More don't fit on a tablet. */
 const MOST = 4;
 
-export function columnsOf(lookup: DPXPageLookupModel): Column[] {
+export function shownFieldsOf(lookup: DPXPageLookupModel): ShownField[] {
+  return resultFieldsOf(lookup, MOST);
+}
+
+export function columnsOf(fields: ShownField[]): Column[] {
   const factory = new ColumnDefFactory();
-  return resultFieldsOf(lookup, MOST).map((field) => factory.createColumnDefinition(field));
+  return fields.map((field) => factory.createColumnDefinition(field));
 }
 
 /** The sign at the end of a row that tells more of it. */

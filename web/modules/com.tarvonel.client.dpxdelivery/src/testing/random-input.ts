@@ -36,7 +36,7 @@ export class RandomInput {
     if (found.length === 0) return () => isRequired(field) || editor.change(null);
     const record = this.chance.one(found);
     return () => {
-      const chosen = chosenRecordOf({ getData: () => record } as unknown as Model, field);
+      const chosen = chosenRecordOf({ raw: record } as unknown as Model, field);
       editor.change(chosen.Id__key);
       field.owner.executeFieldMappings(field, chosen);
     };

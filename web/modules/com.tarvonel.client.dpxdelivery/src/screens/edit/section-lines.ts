@@ -27,9 +27,7 @@ export class SectionLines {
     /** Lines are filled in on a page of their own, which also checks them. */
     private readonly hasLinePages = false,
   ) {
-    // prices may come as texts, and would be sorted so
-    const numbers = this.fields.filter(isNumber).map(({ fieldName }) => ({ name: fieldName, type: "number" }));
-    this.store = KLORStore.create({ fields: numbers });
+    this.store = KLORStore.create({ fields: numbersIn(this.fields) });
     const binding = this.#model.createBinding(this.#show as never, this.#read as never, this);
     binding.setValidator({ handler: this.#validate as never, context: this });
   }
@@ -150,6 +148,11 @@ export class SectionLines {
 
 export function isNumber({ datatype }: Pick<DPXPageField, "datatype">): boolean {
   return NUMBERS.includes(datatype);
+}
+
+/** For a store: numbers may come as texts, and would be sorted so. */
+export function numbersIn(fields: Pick<DPXPageField, "fieldName" | "datatype">[]) {
+  return fields.filter(isNumber).map(({ fieldName }) => ({ name: fieldName, type: "number" }));
 }
 
 export function tellNotAdded(): void {

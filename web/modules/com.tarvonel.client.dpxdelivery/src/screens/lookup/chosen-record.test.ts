@@ -12,7 +12,7 @@ it("calls a record by its name where the column is empty that the field shows", 
   });
   const contact = page.header.getFieldInfo("ZAVAZ__Contact__c") as DPXPageReferenceField;
   const shown = ["ben@dairy.example", ""].map((Email) => {
-    const row = { getData: () => ({ Id: "1", Name: "Ben", Email }) } as unknown as Model;
+    const row = { raw: { Id: "1", Name: "Ben", Email } } as unknown as Model;
     return chosenRecordOf(row, contact).Id__key.value;
   });
   expect(shown).toEqual(["ben@dairy.example", "Ben"]);

@@ -10,7 +10,7 @@ export type LookupChoice = ChosenRecord & { Id__key: Pair };
 
 /** Gives the references in the row of a lookup their id and their name. */
 export function chosenRecordOf(row: Model, field: DPXPageReferenceField): LookupChoice {
-  const record: ChosenRecord = structuredClone(row.getData());
+  const record: ChosenRecord = structuredClone(row.raw);
   for (const [name, id] of Object.entries(record)) {
     if (!name.endsWith(REFERENCE) || (typeof id === "object" && id)) continue;
     record[name] = { key: id, value: record[name.slice(0, -REFERENCE.length)] };
