@@ -71,6 +71,9 @@ export class SuccessiveUpdates extends SyncDataEvent {
     const deletes = changes.filter(({ operation }) => operation === "delete");
     const inserts = changes.filter(({ Id, operation }) => operation === "insert" && isLocalId(Id));
     const updates = changes.filter((change) => !deletes.includes(change) && !inserts.includes(change));
+    const continued = rows.flatMap(({ Id, new_values }) =>
+      new_values ? beginEditAt("ClientSuccSyncLog", Id, KLOR.toObject(new_values)) : [],
+    );
     const isWritten = await withFallback(
       SyncData.writeSyncRecords({
         insertRecords: inserts,
@@ -78,15 +81,12 @@ export class SuccessiveUpdates extends SyncDataEvent {
         deleteRecords: deletes,
         isSuccessive: false,
         isReplay: true,
+        alongside: () => [...rows.map(removalOf), ...continued],
       }).then(() => true),
       () => false,
     );
     // otherwise the changes stay where they are until the next sync
-    if (!isWritten) return;
-    const continued = rows.flatMap(({ Id, new_values }) =>
-      new_values ? beginEditAt("ClientSuccSyncLog", Id, KLOR.toObject(new_values)) : [],
-    );
-    await this._initSQLServiceRequest({ queryArray: [...rows.map(removalOf), ...continued, FORGET_DELETED_FILES] });
+    if (isWritten) await this._initSQLServiceRequest({ query: FORGET_DELETED_FILES });
   }
 
   /** The technician has given up new records that the server refuses, or files of records. */

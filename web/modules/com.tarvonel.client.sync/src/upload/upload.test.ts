@@ -902,6 +902,14 @@ describe("while a sync runs", () => {
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Narvik" }]);
   });
 
+  it("what was saved is taken up once, or not at all where the device can't write: it would go up a second time", async () => {
+    await duringSync(() => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" }));
+    const refuse = "BEFORE DELETE ON ClientSuccSyncLog BEGIN SELECT RAISE(ABORT, 'The disk is full'); END";
+    device.device.run(`CREATE TRIGGER full ${refuse}`);
+    await device.sync();
+    expect([...(await ordersAtOrg("ZAVAZ__City__c = 'Hamar'")), ...unsent()]).toHaveLength(1);
+  });
+
   it("a new record may be saved as it is in the very moment in which it gets its id", async () => {
     const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
     const before = lines().length;
