@@ -6,12 +6,14 @@ import { foundRecordsOf } from "./found-records.ts";
 
 it("shows what the org has found in the technician's words, and by his clock", async () => {
   DatetimeUtil.setTimezone("Europe/Berlin");
+  DatetimeUtil.setDateFormat("DD.MM.YYYY");
   const picklistValues = ["Installed", "Heating", "Cooling"].map((value) => ({ value, label: `the ${value}` }));
   const cases = [
     ["picklist", "Installed", "the Installed"],
     ["picklist", "Gone since", "Gone since"],
     ["multipicklist", "Heating;Cooling", "the Heating;the Cooling"],
-    ["datetime", "2026-01-05T23:30:00.000+0000", "2026-01-06 00:30"],
+    ["datetime", "2026-01-05T23:30:00.000+0000", "06.01.2026 00:30"],
+    ["date", "2026-01-05", "05.01.2026"],
     ["string", "Installed", "Installed"],
     ["picklist", null, null],
   ] as const;

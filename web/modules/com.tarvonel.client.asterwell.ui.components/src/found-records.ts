@@ -41,22 +41,24 @@ export async function foundRecordsOf(
       dataIndex: field.name,
       minWidth: 175,
       flex: field.name === "Name" ? 2 : 1,
-      renderer: (value) => readable(value, field),
+      renderer: rendererOf(field),
     })),
   };
 }
 
-/** Choices are called as in the technician's language, and moments are those of his clock. */
-function readable(value: unknown, field: FieldDescribe): unknown {
-  if (!value) return value;
-  if (field.type === "datetime")
-    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(String(value)));
-  if (!field.type?.includes("picklist")) return value;
-  const labels = new Map(
-    choicesOf({ fldDescribe: field as DescribedField }).map((choice) => [choice.value, choice.label]),
-  );
-  const chosen = String(value).split(";");
-  return chosen.map((choice) => labels.get(choice) ?? choice).join(";");
+/** Choices are called as in the technician's language, days as he writes them, and moments are those of his clock. */
+function rendererOf(field: FieldDescribe): (value: unknown) => unknown {
+  const choices = choicesOf({ fldDescribe: field as DescribedField });
+  const labels = new Map(choices.map(({ value, label }) => [value, label]));
+  const labelOf = (choice: string) => labels.get(choice) ?? choice;
+  const read: Record<string, ((text: string) => string) | undefined> = {
+    date: (day) => DatetimeUtil.getFormattedDatetime(day, DatetimeUtil.getDefaultDateFormat()),
+    datetime: (time) => DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(time)),
+    picklist: labelOf,
+    multipicklist: (chosen) => chosen.split(";").map(labelOf).join(";"),
+  };
+  const readable = read[field.type ?? ""];
+  return (value) => (value && readable ? readable(String(value)) : value);
 }
 
 const NAME: readonly NamedField[] = [{ name: "Name" }];
