@@ -129,6 +129,23 @@ it("moves an appointment to where it is dropped, over others only on demand, and
   await expect.poll(() => execute("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id: VISIT }]);
 });
 
+it("shows what the office has refused once the technician has dropped the appointment and decided on its times", async () => {
+  const isOver = page.evaluate(() => {
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+    return new Promise<void>((resolve) => {
+      manager.bind("SYNC_STOPPED", () => resolve());
+      addEventListener("pointerdown", () => manager.startSync({ type: "ONECALLSYNC" }), { once: true });
+    });
+  });
+  await holdAndDrag(page, shown().getByRole("button", { name: "00001026" }), 20);
+  await isOver;
+  await page.getByText("Select New Start/End Times").waitFor();
+  const refused = page.getByText("Unresolved", { exact: true });
+  expect(await refused.isVisible()).toBe(false);
+  await tap("Cancel");
+  await refused.waitFor();
+});
+
 const VISIT = "00U000000000005EAA";
 
 async function timesAtOffice(event: string): Promise<number[]> {

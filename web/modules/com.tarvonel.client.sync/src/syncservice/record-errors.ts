@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { SyncType } from "../api.ts";
 import { getSyncConflicts } from "../syncutils/conflicts.ts";
+import { untilHandsAreFree } from "./free-hands.ts";
 import type { SyncService } from "./sync-service.ts";
 
 /** Shows the technician what the server has refused. Made with the sync manager. */
@@ -28,6 +29,7 @@ export async function showRecordErrors(
   type: SyncType,
   kind: keyof typeof shown = "records",
 ): Promise<void> {
+  await untilHandsAreFree();
   const conflicts = Object.values((await getSyncConflicts()) ?? {});
   const undecided = conflicts.filter((each) => Boolean(each.parent_id) === (kind === "files") && !each.override_flag);
   const open = undecided.map(({ Id, error_message }) => `${Id} ${error_message}`);
