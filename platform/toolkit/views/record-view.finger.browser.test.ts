@@ -28,3 +28,15 @@ it.each([
   await pause(100);
   expect(chosen).toEqual(expected);
 });
+
+it("leaves the keyboard with its row, though that was read anew and others have come above it", async () => {
+  const people = (...names: string[]) => names.map((Id) => ({ Id }));
+  const store = Store.create({ data: people("Anna", "Ben", "Clara") });
+  const list = viewport().add<List>(List.create({ store, itemTpl: "{Id}", height: 300 }));
+  await expect.poll(() => list.element.querySelectorAll(".x-row")).toHaveLength(3);
+  list.focusRow(1);
+  const focused = () => document.activeElement?.textContent?.trim();
+  expect(focused()).toBe("Ben");
+  store.setData(people("Alice", "Anna", "Ben", "Clara"));
+  expect(focused()).toBe("Ben");
+});

@@ -185,12 +185,21 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   /** Other records may have come above the one that has the keyboard, which stays with it. */
   #drawAroundKeyboard(): void {
-    const row = this.#focused ? (this.getStore()?.indexOf(this.#focused) ?? -1) : -1;
+    const row = this.#focused ? this.#placeOf(this.#focused) : -1;
     const hasMoved = row >= 0 && row !== this.#focusedRow;
     const isInUse = hasMoved && this.#hasKeyboard;
     if (hasMoved) this.#focusedRow = row;
     if (isInUse) this.focusRow(row);
     else this.draw();
+  }
+
+  /** The record may have been read anew. */
+  #placeOf(record: Model): number {
+    const store = this.getStore();
+    const place = store?.indexOf(record) ?? -1;
+    const id = idOf(record);
+    if (!store || place >= 0 || id === undefined || !this.#hasKeyboard) return place;
+    return store.findBy((each) => idOf(each) === id);
   }
 
   get #hasKeyboard(): boolean {
@@ -341,12 +350,16 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.#pressed = this.rowOf(target)?.record;
   }
 
-  /** New records may come under a finger before it is lifted. Nobody has chosen the one that stands there then. */
   #refuseOthers(event: MouseEvent): void {
-    const [meant, tapped] = [this.#pressed, this.rowOf(event.target)?.record].map((record) => record && idOf(record));
-    if (event.detail === 0 || !meant || !tapped || meant === tapped) return; // keys click, too
+    if (event.detail === 0 || this.#isMeant(this.rowOf(event.target)?.record)) return; // keys click, too
     event.stopImmediatePropagation();
     event.preventDefault();
+  }
+
+  /** New records may come under a finger before it is lifted. Nobody has chosen the one that stands there then. */
+  #isMeant(touched?: Model): boolean {
+    const [pressed, other] = [this.#pressed, touched].map((record) => record && idOf(record));
+    return !pressed || !other || pressed === other;
   }
 
   #tap(event: MouseEvent): void {
@@ -364,7 +377,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   #swipe(direction: string, event: PointerEvent): void {
     const row = this.rowOf(event.target);
-    if (!row) return;
+    if (!row || !this.#isMeant(row.record)) return;
     swallowClick(); // a mouse that swipes also clicks
     this.fire("itemswipe", this, row.index, row.element, row.record, Object.assign(event, { direction }));
   }
