@@ -117,10 +117,13 @@ it("folds recent records by object, and finds one among them", async () => {
   await goBack();
   await expect.poll(tables).toEqual(["Work Order (1)", "Account (0)"]); // the latest first, and still what is looked for
 
-  const row = (await item("WO-00001").elementHandle())!;
+  await item("WO-00001").focus();
+  await page.evaluate(() => {
+    const query = "UPDATE ZAVAZ__Service_Order__c SET Name = 'WO-00001 B' WHERE Name = 'WO-00001'"; // as a sync does
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
   await tablet.sync();
-  await row.waitForElementState("hidden"); // read anew
-  await expect.poll(names).toEqual(["WO-00001"]);
+  await item("WO-00001 B").and(page.locator(":focus")).waitFor();
 });
 
 it("offers the events that the technicians plan with", async () => {

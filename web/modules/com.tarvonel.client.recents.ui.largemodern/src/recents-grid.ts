@@ -6,7 +6,7 @@ import {
   type CollapsibleGridOptions,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { define, type Model, type Sorter } from "#toolkit/toolkit";
+import { define, type Model, type Row, type Sorter } from "#toolkit/toolkit";
 import type { GridState } from "./memory.ts";
 import { translate } from "./translate.ts";
 
@@ -29,7 +29,7 @@ class RecentRow extends KLORModel {
 /** The recent items of one object. */
 export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
   readonly objectName!: string;
-  readonly object!: RecentObject;
+  object!: RecentObject;
 
   protected override prepare(settings: RecentsGridOptions): RecentsGridOptions {
     const { object, lastState } = settings;
@@ -47,9 +47,14 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
           renderer: (_time, row) => row.get("shownTime"),
         },
       ],
-      store: KLOR.create("klor.store", { model: RecentRow, sorters: sortersIn(lastState), data: [...object.data] }),
+      store: KLOR.create("klor.store", { model: RecentRow, sorters: sortersIn(lastState), data: rowsOf(object) }),
       ...settings,
     });
+  }
+
+  showObject(object: RecentObject): void {
+    this.object = object;
+    this.getStore()!.setData(rowsOf(object));
   }
 
   /** Shows what holds the text, in its name or in its time as shown. */
@@ -63,6 +68,11 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
   get state(): GridState {
     return { sorters: JSON.stringify({ sorters: this.getStore()!.getSorters() }), collapsed: this.collapsed };
   }
+}
+
+/** By its id, the table knows a row again that a sync has read anew. */
+function rowsOf({ data }: RecentObject): Row[] {
+  return data.map((item) => ({ ...item, Id: item.RecordId }));
 }
 
 function titleOf({ object, objectName }: Pick<RecentsGridOptions, "object" | "objectName">, count: number): string {

@@ -63,8 +63,18 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
     return this.down<KLORTextField>(`#recentsSearchBox${this.name}`)!;
   }
 
-  /** What the technician is looking for stays. */
+  /** What the technician is looking for stays, and so does what they read, as long as there are the same tables. */
   showObjects(objects: RecentObjects): void {
+    const names = Object.keys(objects);
+    if (names.length > 0 && names.join() === this.grids.map(({ objectName }) => objectName).join()) {
+      for (const grid of this.grids) grid.showObject(objects[grid.objectName]!);
+    } else {
+      this.#build(objects);
+    }
+    this.#search();
+  }
+
+  #build(objects: RecentObjects): void {
     const states = recallStates(this.name);
     const isOnly = Object.keys(objects).length === 1;
     this.grids = Object.entries(objects).map(([objectName, object]) => {
@@ -83,7 +93,6 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
       isEmpty ? message : (this.grids as unknown as Item[]),
     );
     this.down(`#searchBar${this.name}`)!.setHidden(isEmpty);
-    this.#search();
   }
 
   #search(): void {
