@@ -86,6 +86,7 @@ it("keeps the technician's tasks in order, here and at the office", async () => 
   await task("Kühlraum <b>abschließen</b>").waitFor();
 
   await swipeLeft(task("Check van stock"));
+  await sync();
   await button("Delete").tap();
   await button("Delete").tap();
   await task("Check van stock").waitFor({ state: "detached" });

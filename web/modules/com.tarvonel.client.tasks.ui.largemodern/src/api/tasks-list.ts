@@ -40,7 +40,7 @@ export class TasksList extends KLORList {
   }
 
   override refresh(): void {
-    this.#deletion.end();
+    this.#deletion.follow();
     super.refresh();
   }
 

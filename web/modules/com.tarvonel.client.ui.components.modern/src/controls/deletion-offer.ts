@@ -41,12 +41,14 @@ export class DeletionOffer {
       iconCls: "icon-trashcan",
       ariaLabel: texts.delete,
     });
+    const swiped = { record, button };
     button.on("tap", (_button, tap: Event) => {
       tap.stopPropagation();
-      view.fire("deleterow", view, view.getStore()!.indexOf(record), button.element.closest(".x-row"), record);
+      const place = view.getStore()!.indexOf(swiped.record);
+      view.fire("deleterow", view, place, button.element.closest(".x-row"), swiped.record);
     });
     button.element.addEventListener("click", (click) => click.stopPropagation());
-    this.#swiped = { record, button };
+    this.#swiped = swiped;
     view.draw();
     const remove = () => setTimeout(() => this.#fadeOut(button), STAYS);
     document.addEventListener("pointerdown", remove, { once: true, capture: true, signal: button.lifetime });
@@ -55,6 +57,14 @@ export class DeletionOffer {
   async #fadeOut(button: KLORButton): Promise<void> {
     await button.element.animate({ opacity: 0 }, FADE).finished.catch(() => undefined);
     if (this.#swiped?.button === button) this.end();
+  }
+
+  /** The rows have been read anew, by a sync that has ended before the tap on the button. */
+  follow(): void {
+    const [store, id] = [this.view.getStore(), this.#swiped?.record.get("Id")];
+    const record = id === undefined ? undefined : store?.getById(id);
+    if (this.#swiped && record) this.#swiped.record = record;
+    else this.end();
   }
 
   end(): void {

@@ -29,7 +29,7 @@ export class KLORGrid<Options extends GridOptions = GridOptions> extends Grid<Op
   }
 
   override refresh(): void {
-    this.#deletion.end();
+    this.#deletion.follow();
     super.refresh();
   }
 
