@@ -59,6 +59,12 @@ it("leads a technician without a mouse through records, and back to where they c
 
   await enter(button("Save"));
   await isOn("Summary");
+  for (const control of [button("Actions"), page.getByRole("link", { name: "Anna Brandt" }).first()]) {
+    await control.focus();
+    await filled.device.sync();
+    await page.getByText("Refreshing view").waitFor(); // by now the page is drawn anew
+    await expect(control.and(page.locator(":focus")).count()).resolves.toBe(1);
+  }
   await enter(wayBack());
   await isOn("WO-00001");
   await page.evaluate(async () => {

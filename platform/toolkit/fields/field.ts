@@ -49,6 +49,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   /** Whether the read-only text is markup. */
   __allowHtmlValue = false;
   __readOnlyLabel?: HTMLElement;
+  #readOnlyMarkup?: string;
 
   /** The row of the input and what belongs to it. */
   protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-field-body" });
@@ -216,9 +217,17 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     const label = this.__readOnlyLabel;
     if (!label) return;
     const shown = isEmptyText(text) ? this.emptyReadonlyTag : text;
-    label.innerHTML = (this.__allowHtmlValue ? String(shown ?? "") : escapeMarkup(String(shown ?? ""))) || "&nbsp;";
+    this.fillReadOnlyLabel(
+      (this.__allowHtmlValue ? String(shown ?? "") : escapeMarkup(String(shown ?? ""))) || "&nbsp;",
+    );
     const meant = isEmptyText(shown) ? this.getReadOnlyValue(this.getValue()) : shown;
     label.classList.toggle("klor-empty-editor", isEmptyText(meant));
+  }
+
+  /** Somebody may be choosing words to copy, or pressing a link, when a sync brings the same value again. */
+  protected fillReadOnlyLabel(markup: string): void {
+    if (markup !== this.#readOnlyMarkup) this.__readOnlyLabel!.innerHTML = markup;
+    this.#readOnlyMarkup = markup;
   }
 
   __getReadOnlyValue(value: unknown): unknown {

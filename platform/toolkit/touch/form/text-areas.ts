@@ -71,10 +71,12 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     if (!label) return;
     const isFixed = this.getReadOnly() || this.getDisabled();
     const invitation = isFixed ? "" : this.getPlaceHolder();
-    label.innerHTML = KLOR.string.substitute(CONTENT, {
-      link: escapeMarkup(isFixed ? this.moreLink : this.editLink),
-      text: escapeMarkup(String(text || invitation || "")) || "&nbsp;",
-    });
+    this.fillReadOnlyLabel(
+      KLOR.string.substitute(CONTENT, {
+        link: escapeMarkup(isFixed ? this.moreLink : this.editLink),
+        text: escapeMarkup(String(text || invitation || "")) || "&nbsp;",
+      }),
+    );
     label.classList.toggle("klor-empty-editor", (this.getValue() ?? "") === "");
     showLinkSoon(this);
   }

@@ -21,6 +21,12 @@ export class TasksView extends View {
   #list?: TasksList;
   /** What the org lets the technician see of a task. */
   #fields: ReadonlyMap<string, DescribedField> = new Map();
+  readonly #addButton = {
+    xtype: "klor.button",
+    itemId: "addTaskButton",
+    text: translate("TODO", "+ Add"),
+    handler: () => this.#openEditor({ type: "new" }),
+  };
   /** Each sync reads the tasks anew, but nobody needs to hear twice that there can't be any. */
   #isTold = false;
 
@@ -43,12 +49,7 @@ export class TasksView extends View {
       windowTitle: translate("TODO", "Tasks"),
       subTitle: "",
       hideContextMenu: false,
-      rightItem: {
-        xtype: "klor.button",
-        itemId: "addTaskButton",
-        text: translate("TODO", "+ Add"),
-        handler: () => this.#openEditor({ type: "new" }),
-      },
+      rightItem: this.#addButton,
     });
     const tasks = this.deliveryEngine.getMetaModel()?.getData();
     if (tasks || !this.#store.isLoaded) this.#store.setData(tasks || []);

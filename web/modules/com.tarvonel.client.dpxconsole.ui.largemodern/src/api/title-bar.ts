@@ -2,16 +2,24 @@ import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORContextMenuButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import type { Item, ItemSettings } from "#toolkit/toolkit";
+import type { Button, Item, ItemSettings } from "#toolkit/toolkit";
 
 type Items = Item | Item[];
 type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle">;
 
-/** Draws the title bar of a state: the way back, what is shown, and what can be done. */
+/** What stands at a side for which the state has nothing of its own. */
+const USUAL = "usual";
+
+/**
+ * Draws the title bar of a state: the way back, what is shown, and what can be done. As long as it is the same view, buttons
+ * that stay the same are left standing: a finger or the keyboard may be on one when the view follows a sync.
+ */
 export class TitleBar {
   /** Whether the state can be left by the back button. */
   isBackShowing = false;
   #center: Center = {};
+  #view?: View;
+  #sides: { left?: unknown; right?: unknown } = {};
 
   constructor(
     private readonly bar: KLORHeaderBar,
@@ -21,27 +29,38 @@ export class TitleBar {
   /** `prior` is the state that the back button leads to. */
   show(state: NavigationState, prior: NavigationState | undefined, view?: View): void {
     this.bar.parent!.setHidden(state.hideMenuBar === true);
-    if (state.leftItem) this.bar.setLeftItem(state.leftItem as Items);
-    else this.#showLeft(state, prior);
+    if (view !== this.#view) this.#sides = {};
+    this.#view = view;
+    if (!state.leftItem) this.#showLeft(state, prior);
+    else if (this.#isNew("left", state.leftItem)) this.bar.setLeftItem(state.leftItem as Items);
     if (state.centerItem) this.bar.setCenterItem(state.centerItem as Items);
     else this.#showCenter(state);
-    if (state.rightItem) this.bar.setRightItem(state.rightItem as Items);
-    else this.#showRight(state, view);
+    if (!state.rightItem) this.#showRight(state, view);
+    else if (this.#isNew("right", state.rightItem)) this.bar.setRightItem(state.rightItem as Items);
+  }
+
+  #isNew(side: "left" | "right", content: unknown): boolean {
+    const isNew = this.#sides[side] !== content;
+    this.#sides[side] = content;
+    return isNew;
   }
 
   #showLeft({ hideBackButton, leftHeader }: NavigationState, prior?: NavigationState): void {
     this.isBackShowing = prior !== undefined && prior.backText !== false && !hideBackButton;
-    this.bar.setLeftItem([
-      {
-        xtype: "klor.button",
-        itemId: "backButton",
-        iconCls: "icon-chevron-left klor-back-button",
-        text: prior?.backText || translate("TODO", "Back"),
-        hidden: !this.isBackShowing,
-        handler: this.goBack,
-      },
-      header("leftCustomHeader", leftHeader),
-    ]);
+    if (this.#isNew("left", leftHeader ?? USUAL)) {
+      this.bar.setLeftItem([
+        {
+          xtype: "klor.button",
+          itemId: "backButton",
+          iconCls: "icon-chevron-left klor-back-button",
+          handler: this.goBack,
+        },
+        header("leftCustomHeader", leftHeader),
+      ]);
+    }
+    const button = this.bar.down<Button>("#backButton")!;
+    button.setText(prior?.backText || translate("TODO", "Back"));
+    button.setHidden(!this.isBackShowing);
   }
 
   #showCenter({ windowTitle, windowTitleTap, subTitle }: Center): void {
@@ -64,11 +83,14 @@ export class TitleBar {
 
   #showRight({ rightHeader, disableActionMenu, hideContextMenu }: NavigationState, view?: View): void {
     const menuItems: ItemSettings[] = (disableActionMenu !== true && view?.getMenuItems()) || [];
-    this.bar.setRightItem([
-      header("rightCustomHeader", rightHeader),
-      { xtype: "klor.contextmenubutton", itemId: "menuButton", text: translate("TODO", "Actions") },
-    ]);
+    if (this.#isNew("right", rightHeader ?? USUAL)) {
+      this.bar.setRightItem([
+        header("rightCustomHeader", rightHeader),
+        { xtype: "klor.contextmenubutton", itemId: "menuButton" },
+      ]);
+    }
     const button = this.bar.down<KLORContextMenuButton>("#menuButton")!;
+    button.setText(translate("TODO", "Actions")); // the technician's language comes with the first sync
     button.setMenuItems(menuItems);
     button.setHidden(hideContextMenu === true);
   }
@@ -87,7 +109,7 @@ export class TitleBar {
   }
 
   setBackText(text: string): void {
-    this.bar.down("#backButton")?.setHtml(text);
+    this.bar.down<Button>("#backButton")?.setText(text);
   }
 
   showBack(isShowing: boolean): void {
