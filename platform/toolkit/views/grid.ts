@@ -137,7 +137,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 
   protected updateOrder(): void {
-    this.#drawHeader();
+    this.#showOrder();
   }
 
   getVisibleColumns(): Column[] {
@@ -184,10 +184,19 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     return first.direction === "DESC" ? "descending" : "ascending";
   }
 
+  /** The headings stay: the keyboard may be on one. */
+  #showOrder(): void {
+    const headings = this.viewElement.querySelectorAll(":scope > .x-grid-header > :not(.x-cell-check)");
+    for (const [index, column] of this.getVisibleColumns().entries()) {
+      const heading = headings[index];
+      if (heading?.ariaSort) heading.ariaSort = this.#directionOf(column);
+    }
+  }
+
   #sortBy(column: Column): void {
     const direction = this.#directionOf(column) === "ascending" ? "DESC" : "ASC";
     this.getStore()?.sort(column.dataIndex!, direction);
-    this.#drawHeader();
+    this.#showOrder();
     this.fire("sort", this, column, direction);
   }
 
