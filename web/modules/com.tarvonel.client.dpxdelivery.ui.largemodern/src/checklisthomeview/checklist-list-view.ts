@@ -23,6 +23,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
       cls: "klor-list",
       itemCls: "checklist-list-view-item",
       itemHeight: null,
+      scrollToTopOnRefresh: false, // each sync fills it anew
       itemTpl: (row: Row) => this.drawEntry(row as Entry),
       emptyText: translate("TODO", "No Checklist Process available."),
     });

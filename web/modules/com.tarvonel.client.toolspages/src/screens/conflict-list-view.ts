@@ -15,7 +15,7 @@ export abstract class SyncConflictView extends View {
   override ready(): void {
     const title = translate("IPAD006_TAG209", "Sync Conflicts");
     this.setViewInfo({ backText: title, subTitle: "", hideContextMenu: true });
-    this.bind(syncManager(), "SYNC_STOPPED", () => void this.getConflicts());
+    this.bind(syncManager(), "SYNC_STOPPED", () => void this.#read());
     this.list = this.add<KLORList>({
       xtype: "klor.list",
       ariaLabel: title,
@@ -38,12 +38,17 @@ export abstract class SyncConflictView extends View {
     if (this.list) void this.getConflicts();
   }
 
-  getConflicts(): Promise<DetailedConflict[]> {
+  async getConflicts(): Promise<DetailedConflict[]> {
     this.blockApplication();
+    const conflicts = await this.#read();
+    this.unblockApplication();
+    return conflicts;
+  }
+
+  #read(): Promise<DetailedConflict[]> {
     return new Promise((answer) =>
       syncManager().getDetailedSyncConflicts((data) => {
         this.list?.setStore(KLOR.create("klor.store", { model: Conflicts, data, ...this.storeOptions }));
-        this.unblockApplication();
         answer(data);
       }),
     );
