@@ -21,6 +21,8 @@ const {
   PORT = "4747",
   DATA_FOLDER = OWN_FOLDER,
   FORM = "laptop",
+  /** Keeps the device without a network, also from a demonstration org on this machine. */
+  OFFLINE,
 } = process.env;
 
 const FORMS: Record<string, Options["form"]> = { laptop: "laptop", tablet: "tablet", phone: "phone" };
@@ -64,7 +66,7 @@ try {
     webFolder: join(import.meta.dirname, "../web"),
     onExit: () => void stop(),
   });
-  container.switches.hasExplorer = form === "laptop";
+  Object.assign(container.switches, { hasExplorer: form === "laptop", noNetwork: Boolean(OFFLINE) });
   const stop = async () => {
     await container.stop();
     await org?.stop();
