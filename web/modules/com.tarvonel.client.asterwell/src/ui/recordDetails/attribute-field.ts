@@ -37,6 +37,8 @@ function createWidget({ label, unit, format, defaultValue: value }: Attribute, d
     case "text":
       return TextField.create({ ...common, value: value ?? "" });
     case "number":
+      // offices also write "4,5" or "10 to 12"
+      if (Number.isNaN(Number(value ?? ""))) return TextField.create({ ...common, value });
       return MeasuredField.create({ ...common, value: value ?? "" });
     case "boolean":
       return CheckField.create({ ...common, label, checked: isTrue(value) });

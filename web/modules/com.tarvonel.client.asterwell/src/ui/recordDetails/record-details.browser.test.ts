@@ -169,6 +169,12 @@ it.each(["no JSON", "{}", '{"fields":[{"technicalAttributes":{}}]}'])(
   },
 );
 
+it("shows what stands in the place of a number", async () => {
+  find.mockReturnValue(stored(payloadOf("", "", "", "4,5")));
+  await showDetails().showMachine(filler);
+  await expect.element(page.getByLabelText("NUMBER")).toHaveValue("4,5");
+});
+
 it("looks again where nothing was measured: the machine may have got a product", async () => {
   find.mockReturnValue([]);
   const details = showDetails();
