@@ -1,5 +1,6 @@
 import type { FrameLocator } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { Database } from "#container/database";
 import { FilledDevice } from "./filled-device.ts";
 
 let filled: FilledDevice;
@@ -92,6 +93,18 @@ it("says when an order has no customer, and shows the first one's tree", async (
   await explorer.getByText("The selected record does not have an account").waitFor();
   await button("Ok").tap();
   await expect.poll(tree).toEqual(["Northfield Plant", "Seal Kit"]);
+});
+
+it("says when it can't read a customer's machines, and tries again", async () => {
+  const disk = vi.spyOn(Database.prototype, "run").mockImplementation(() => {
+    throw new Error("disk I/O error");
+  });
+  await button("Northfield Dairy").tap();
+  await explorer.getByRole("menuitem", { name: "Harbour Clinic" }).tap();
+  await button("Retry").waitFor();
+  disk.mockRestore();
+  await button("Retry").tap();
+  await expect.poll(tree).toEqual(["[Main Building]"]);
 });
 
 it("shows new records as before when they get their ids from a sync that fails later", async () => {

@@ -4,7 +4,8 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Container, define, type NodeRecord } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -209,9 +210,22 @@ export class IBTree extends Container<ScreenOptions> {
     } catch (reason) {
       // what can't be read now isn't gone: the tree stays as it is
       KLOR.getLoggingService().getLogger("IBTREE").error(reason);
+      const isMissed = !isAfterSync || this.installedBase.top.length === 0;
+      if (isMissed && load === this.#latestLoad) void this.#offerRetry();
     } finally {
       if (!isAfterSync) application().unblockUI();
     }
+  }
+
+  /** An empty tree would look as if the customer had nothing. */
+  async #offerRetry(): Promise<void> {
+    const isWanted = await confirm({
+      title: translate("GRLENS001_TAG057"),
+      message: translateWords("The installed products could not be read."),
+      yes: translateWords("Retry"),
+      no: translate("GRLENS001_TAG098"),
+    });
+    if (isWanted) await this.#load();
   }
 
   async #chooseWanted(wanted: readonly string[], load: number): Promise<void> {
