@@ -8,9 +8,10 @@ import {
   type TreeOptions,
 } from "#toolkit/toolkit";
 
-/** So near to an edge the tree scrolls, this far in each frame. */
+/** So near to an edge the tree scrolls, this far in the first frame, and ever faster: some have hundreds of rows. */
 const EDGE = 48;
 const STEP = 8;
+const FASTEST = 48;
 
 /** A node on its way. */
 interface Carried {
@@ -89,14 +90,15 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     this.draw();
   }
 
-  #scrollAtEdges(): void {
+  #scrollAtEdges(step = STEP): void {
     if (!this.#carried) return;
     const { top, bottom } = this.viewElement.getBoundingClientRect();
     const { y } = this.#pointer;
     const before = this.viewElement.scrollTop;
-    this.viewElement.scrollTop += y < top + EDGE ? -STEP : y > bottom - EDGE ? STEP : 0;
-    if (this.viewElement.scrollTop !== before) this.#pointAt();
-    requestAnimationFrame(() => this.#scrollAtEdges());
+    this.viewElement.scrollTop += y < top + EDGE ? -step : y > bottom - EDGE ? step : 0;
+    const hasScrolled = this.viewElement.scrollTop !== before;
+    if (hasScrolled) this.#pointAt();
+    requestAnimationFrame(() => this.#scrollAtEdges(hasScrolled ? Math.min(step * 1.01, FASTEST) : STEP));
   }
 
   #letGo(): void {

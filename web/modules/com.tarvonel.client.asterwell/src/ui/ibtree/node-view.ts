@@ -93,7 +93,9 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   }
 
   protected override canTake(target: TreeNode, node: TreeNode): boolean {
-    return canMove(this.installedBase.pathOf(node as IBNode), this.installedBase.pathOf(target as IBNode));
+    const { installedBase } = this;
+    const carried = installedBase.find((node as IBNode).id); // a sync may have given it another id, or taken it away
+    return carried !== undefined && canMove(installedBase.pathOf(carried), installedBase.pathOf(target as IBNode));
   }
 
   protected override describeRow(row: HTMLElement, node: TreeNode): void {
