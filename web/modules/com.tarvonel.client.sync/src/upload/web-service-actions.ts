@@ -25,21 +25,22 @@ export async function hasWebServiceActions(step: SyncDataEvent, kinds: ActionKin
 /**
  * Calls the web services that saves have asked for. A record that the server doesn't have as it is on the device keeps its
  * calls for a later sync, and so does every call that fails, which ends the run as failed. Where the service itself refuses,
- * the technician decides about the record. Answers whether there was anything to call.
+ * the technician decides about the record. Answers whether it has called any.
  */
 export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<boolean> {
   const actions = await readActions(step, kinds);
   if (actions.length === 0) return false;
   const excludeIds = await unsentRecords(step, kinds);
-  await Promise.all(
+  const haveCalled = await Promise.all(
     actions.map((action) =>
-      callWebService(step, action, excludeIds).catch((error: unknown) =>
-        step.__logger.error(`Error in executing webservice actions. ${error}`),
-      ),
+      callWebService(step, action, excludeIds).catch((error: unknown) => {
+        step.__logger.error(`Error in executing webservice actions. ${error}`);
+        return false;
+      }),
     ),
   );
   step.__logger.info("Finished executing webservice actions.");
-  return true;
+  return haveCalled.includes(true);
 }
 
 function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Action[]> {
@@ -57,11 +58,12 @@ async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }
 
-async function callWebService(step: SyncDataEvent, action: Action, excludeIds: string[]): Promise<void> {
+/** Answers whether the org was to do anything. */
+async function callWebService(step: SyncDataEvent, action: Action, excludeIds: string[]): Promise<boolean> {
   const { Id, dpx_process_id, event_type, method_name, action_time } = action;
   const request = { recordId: Id, processId: dpx_process_id, eventType: event_type, requesterId: "SYNC", excludeIds };
   const { triggerable, targetRecord } = await SyncData.getSyncWebServiceData(request);
-  if (!triggerable) return;
+  if (!triggerable) return false;
   const soapData = KLOR.toXML(targetRecord);
   const [endPoint = "", methodName = ""] = method_name.split(".");
   const call = { protocol: "WSSOAP", method: "POST", endPoint, methodName, soapData } as const;
@@ -69,11 +71,12 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
   if (refusal && !ORGS_OWN_FAULT.test(refusal)) {
     await step._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) }); // it stays here
     await step._handleServerErrors({ [refusal]: [Id] }, "update");
-    return;
+    return true;
   }
-  if (!(answer ?? (await step._initHTTPServiceRequest(call)))) return;
+  if (!(answer ?? (await step._initHTTPServiceRequest(call)))) return true;
   // a save that came meanwhile wants a call of its own
   const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name, action_time });
   const retried = { Id, operation: "update", error_type: "error", override_flag: "CLIENT_OVERRIDE" } as const;
   await step._initSQLServiceRequest({ queryArray: [done, deleteFrom("ClientSyncConflict", retried)] });
+  return true;
 }
