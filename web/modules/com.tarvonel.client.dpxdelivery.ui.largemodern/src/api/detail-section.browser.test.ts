@@ -194,6 +194,12 @@ it("says what is wrong with a page without lines", async () => {
   ]);
 });
 
+it("says what a line still lacks that was being filled in when the power went", async () => {
+  const fields = [{ name: "Product" }, { name: "Note", nillable: false }];
+  const { data } = await showLines({ fields }, [{ Id: "1", Product: "Valve", __new: true }]);
+  expect(data.readBindings(true).errors).toMatchObject([{ message: expect.stringContaining("Note is required") }]);
+});
+
 it("lets the technician try again after a line could not be added", async () => {
   const { engine, view, section } = await showLines({ detail: { ZAVAZ__Allow_New_Lines__c: true } });
   let tries = 0;

@@ -36,7 +36,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     layout: { type: "vbox", align: "stretch" },
   };
 
-  readonly #lines = new SectionLines(this);
+  /** Lines that were chosen in a lookup say enough already. */
+  readonly #lines = new SectionLines(this, !this.getSectionModel().multiAddSearchField);
   readonly #grid = KLORGrid.create({
     store: this.getStore(),
     columns: this.#columns(),
@@ -114,9 +115,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     if (place >= 0) (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, place);
   }
 
-  /** Lines that were chosen in a lookup say enough already. */
   onAddRecordsComplete(_count: number, records: PageDataSet[]): void {
-    if (!this.isDestroyed) this.#lines.openAdded(records, !this.getSectionModel().multiAddSearchField);
+    if (!this.isDestroyed) this.#lines.openAdded(records);
   }
 }
 

@@ -24,8 +24,8 @@ export class SectionLines {
 
   constructor(
     private readonly section: LineSection,
-    /** Lines are filled in on a page of their own, which also checks them. */
-    private readonly hasLinePages = false,
+    /** Added lines open at once to be filled in, and are checked there. */
+    private readonly opensAdded: boolean,
   ) {
     this.store = KLORStore.create({ fields: numbersIn(this.fields) });
     const binding = this.#model.createBinding(this.#show as never, this.#read as never, this);
@@ -76,11 +76,11 @@ export class SectionLines {
   }
 
   /** Lines have been added, or could not be; a single one may be filled in at once. */
-  openAdded(records: PageDataSet[], isFilledIn = true): void {
+  openAdded(records: PageDataSet[]): void {
     const view = this.section.getView();
     view.__selected = false;
     if (records.length === 0) tellNotAdded();
-    if (records.length !== 1 || !isFilledIn || view.isHidden()) return; // the technician may have left the page
+    if (records.length !== 1 || !this.opensAdded || view.isHidden()) return; // the technician may have left the page
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
     const index = this.store.findBy((line) => line.get("Id") === Id);
     if (index >= 0) this.open(this.store.getAt(index)!);
@@ -119,7 +119,7 @@ export class SectionLines {
   #validate(this: SectionLines): Validation {
     const view = this.section.getView() as LineEditingView;
     const errorCorrectionhandler = (params?: unknown) => view.errorCorrectionhandler(this.section, params);
-    const missing = this.hasLinePages && this.#findMissing();
+    const missing = this.opensAdded && this.#findMissing();
     if (missing) {
       const text = translate("TAG0086", "The field {{fieldName}} is required");
       const message = `${this.#model.title}: ${text.replace("{{fieldName}}", () => missing.fieldLabel)}`;
@@ -138,7 +138,7 @@ export class SectionLines {
     };
   }
 
-  /** What a new line still lacks whose page went away before it was confirmed, as in a power cut. */
+  /** What a new line still lacks that was closed before it was confirmed, as in a power cut. */
   #findMissing(): DPXPageField | undefined {
     const unconfirmed = this.store.getAll().filter((line) => line.get("__new"));
     const isMissing = ({ fieldName }: DPXPageField) => unconfirmed.some((line) => isEmpty(line.get(fieldName)));
