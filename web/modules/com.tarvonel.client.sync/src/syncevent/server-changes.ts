@@ -12,6 +12,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
+import { readingsField, withReadings } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -77,7 +78,7 @@ export class StepServerChanges extends StepRecordDownloads {
   /** Somebody else may have changed the very fields that wait for upload: then the technician has to decide. */
   async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
     await this.#beginAtOwnForm(records);
-    const edits = await this.#countOn(await this.#editsOf(records));
+    const edits = await this.#measureOn(await this.#countOn(await this.#editsOf(records)));
     const changed = edits.filter(({ news }) => Object.keys(news).length > 0);
     const computed = changed.length > 0 ? await readComputedFields() : [];
     const isTyped = (Id: string, field: string) =>
@@ -98,6 +99,8 @@ export class StepServerChanges extends StepRecordDownloads {
     // who insists on one answer doesn't know the others that have come since
     const checklists = records.filter((record) => answersField() in record);
     await this.#takeAnswers([...others, ...(await this.#editsOf(checklists, { areDisputed: true }))]);
+    const measured = records.filter((record) => readingsField() in record);
+    await this.#measureOn(await this.#editsOf(measured, { areDisputed: true }), true);
     await this.#beginAt(records, others);
   }
 
@@ -129,6 +132,30 @@ export class StepServerChanges extends StepRecordDownloads {
     });
     if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
     return counted;
+  }
+
+  /** Puts what was measured here into what others have measured, or laid out anew. Answers the edits without that. */
+  async #measureOn(edits: Edit[], isInsisting = false): Promise<Edit[]> {
+    const field = readingsField();
+    const latest = new Map<string, unknown>(); // what was typed during a sync goes on from there
+    const statements: string[] = [];
+    const measured = edits.map((edit) => {
+      const { Id, log, old, received, news } = edit;
+      if (!(field in news)) return edit;
+      const theirs = latest.get(Id) ?? received[field];
+      const text = withReadings(theirs, { before: old[field], after: edit.new[field], isInsisting });
+      if (text === undefined) return edit;
+      latest.set(Id, text);
+      const values = { [field]: text };
+      statements.push(
+        beginEditAt(log, Id, { [field]: theirs }),
+        `UPDATE ${log} SET new_values = json_patch(new_values, ${sqlLiteral(JSON.stringify(values))}) WHERE Id = ${sqlLiteral(Id)}`,
+        update<string>(getTableForId(Id)!, values, { Id }),
+      );
+      return { ...edit, news: Object.fromEntries(Object.entries(news).filter(([name]) => name !== field)) };
+    });
+    if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
+    return measured;
   }
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */

@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { answersField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   noteComputedFields,
@@ -154,11 +155,12 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   /**
-   * To the server all answers of a checklist are one value, and two visits that two have counted are one number. What others
-   * have there comes here first, and goes up with the technician's.
+   * To the server all answers of a checklist are one value, as is all that is measured at a machine, and two visits that two have
+   * counted are one number. What others have there comes here first, and goes up with the technician's.
    */
   async #fetchShared(isMerging: boolean): Promise<void> {
-    const answers = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(new_values, ${sqlLiteral(answersField())}) > 0`;
+    const isShared = [answersField(), readingsField()].map((field) => `instr(new_values, ${sqlLiteral(field)}) > 0`);
+    const answers = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")})`;
     // of whole records the server itself says whether others have changed them, unless the technician insists
     const insisted =
       "SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict' AND override_flag = 'CLIENT_OVERRIDE'";

@@ -549,24 +549,44 @@ it("asks nothing about a deletion that the org refuses since somebody else has d
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
-it("leaves others their answers in a checklist where the technician insists on one, also where whole records go up", async () => {
-  const [CHECKLIST, Id, field] = ["ZAVAZ__Checklist__c", "a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
-  const tablet = await WorkingDevice.start(org, "second", [CHECKLIST]);
-  const colleague = await Office.open(org);
-  const answers = (given: object) => ({ Id, [field]: JSON.stringify(given) });
-  const known = { ...answers({ Q7: "Before" }), CreatedDate: "2026-01-05 08:00:00" };
-  tablet.device.run(insertInto<string>(CHECKLIST, known));
-  await tablet.save(CHECKLIST, answers({ Q7: "Mine" }));
-  await colleague.change(CHECKLIST, answers({ Q7: "Theirs", Q8: "Later" }));
-  const decided = { Id, operation: "update", error_type: "conflict", override_flag: "CLIENT_OVERRIDE" } as const;
-  tablet.device.run(insertInto("ClientSyncConflict", decided));
-  await tablet.sync();
-  const q = `SELECT ${field} FROM ${CHECKLIST} WHERE Id = '${Id}'`;
-  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
-  const { records } = (await office.get<{ records: Record<string, string>[] }>(path)).body;
-  expect(JSON.parse(records[0]![field]!)).toMatchObject({ Q7: "Mine", Q8: "Later" });
-  tablet.stop();
-});
+it.each<[string, string, string, string, (given: Record<string, string>) => object]>([
+  [
+    "their answers in a checklist",
+    "ZAVAZ__Checklist__c",
+    "a5C000000000001EAA",
+    "ZAVAZ__ChecklistJSON__c",
+    (given) => given,
+  ],
+  [
+    "what they have measured at a machine",
+    "ZAVAZ__SM_IB_Attributes_Template_Instance__c",
+    "a6I000000000001EAA",
+    "ZAVAZ__SM_Attr_Payload__c",
+    (given) => {
+      const technicalAttributes = Object.entries(given).map(([label, defaultValue]) => ({ label, defaultValue }));
+      return { fields: [{ title: "Operation", technicalAttributes }] };
+    },
+  ],
+])(
+  "leaves others %s where the technician insists on one, also where whole records go up",
+  async (_, object, Id, field, textOf) => {
+    const tablet = await WorkingDevice.start(org, "second", [object]);
+    const colleague = await Office.open(org);
+    const answers = (given: Record<string, string>) => ({ Id, [field]: JSON.stringify(textOf(given)) });
+    const known = { ...answers({ Q7: "Before" }), CreatedDate: "2026-01-05 08:00:00" };
+    tablet.device.run(insertInto<string>(object, known));
+    await tablet.save(object, answers({ Q7: "Mine" }));
+    await colleague.change(object, answers({ Q7: "Theirs", Q8: "Later" }));
+    const decided = { Id, operation: "update", error_type: "conflict", override_flag: "CLIENT_OVERRIDE" } as const;
+    tablet.device.run(insertInto("ClientSyncConflict", decided));
+    await tablet.sync();
+    const q = `SELECT ${field} FROM ${object} WHERE Id = '${Id}'`;
+    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const { records } = (await office.get<{ records: Record<string, string>[] }>(path)).body;
+    expect(JSON.parse(records[0]![field]!)).toMatchObject(textOf({ Q7: "Mine", Q8: "Later" }));
+    tablet.stop();
+  },
+);
 
 describe("a new record", () => {
   it("gets its id from the server, and so does everything that names it", async () => {
