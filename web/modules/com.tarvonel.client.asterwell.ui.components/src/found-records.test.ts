@@ -16,6 +16,8 @@ it("shows what the org has found in the technician's words, and by his clock", a
     ["date", "2026-01-05", "05.01.2026"],
     ["string", "Installed", "Installed"],
     ["picklist", null, null],
+    ["boolean", true, "YES"],
+    ["boolean", "false", "NO"],
   ] as const;
   const fields = cases.map(([type], at) => ({ name: `Field${at}`, type, picklistValues }));
   vi.spyOn(KLOR.getClient(), "getServiceInstance").mockReturnValue({

@@ -2,6 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import type { FieldDescribes } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import { choicesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/choices";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -48,6 +49,7 @@ export async function foundRecordsOf(
 
 /** Choices are called as in the technician's language, days as he writes them, and moments are those of his clock. */
 function rendererOf(field: FieldDescribe): (value: unknown) => unknown {
+  if (field.type === "boolean") return yesOrNo;
   const choices = choicesOf({ fldDescribe: field as DescribedField });
   const labels = new Map(choices.map(({ value, label }) => [value, label]));
   const labelOf = (choice: string) => labels.get(choice) ?? choice;
@@ -59,6 +61,11 @@ function rendererOf(field: FieldDescribe): (value: unknown) => unknown {
   };
   const readable = read[field.type ?? ""];
   return (value) => (value && readable ? readable(String(value)) : value);
+}
+
+/** Says nothing where there is no box. */
+export function yesOrNo(value: unknown): string {
+  return value === null || value === undefined ? "" : translateWords(String(value) === "true" ? "YES" : "NO");
 }
 
 const NAME: readonly NamedField[] = [{ name: "Name" }];

@@ -5,6 +5,7 @@ import { typeOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src
 import { keyOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-search";
 import { isOfUser } from "#modules/com.tarvonel.client.asterwell.offline.model/src/prefilter";
 import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { yesOrNo } from "#modules/com.tarvonel.client.asterwell.ui.components/src/found-records";
 import { NAMES } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { Column } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -45,7 +46,8 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
     advancedExpression,
     columns: displayConfig.map((field, at) => {
       const key = keyOf(field, at);
-      return { text: labelOf(field) || key, dataIndex: key, minWidth: NARROWEST };
+      const renderer = typeOf(field) === "boolean" ? yesOrNo : undefined;
+      return { text: labelOf(field) || key, dataIndex: key, minWidth: NARROWEST, renderer };
     }),
   };
 }
