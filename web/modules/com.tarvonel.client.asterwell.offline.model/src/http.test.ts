@@ -28,6 +28,7 @@ it.each<[Mishap["kind"], times: number, questions: string[]]>([
   ["cut", 1, []],
   ["cut", 2, ["Connection Warning"]],
   ["foreign network", 2, ["Connection Warning"]],
+  ["nothing to say", 2, ["Connection Warning"]],
 ])("asks the technician before it goes on when an org is %s %i times", async (kind, times, questions) => {
   device.choice = "onRetry";
   org.switches.mishaps = [{ kind, on: "/query", times }];

@@ -158,11 +158,17 @@ function timeBefore(headers: Record<string, string> = {}, milliseconds: number):
 async function attempt<Body>(call: Call): Promise<{ data: Body; headers?: Record<string, string> }> {
   try {
     const { data, headers } = await Facade.createHTTPRequest().execute<Body>(call);
-    if (typeof data !== "string") return { data, headers };
+    if (isOfOrg(call, data)) return { data, headers };
   } catch (error) {
     throw failureOf(error);
   }
   throw new RequestFailed("connection", "The answer is none of the org's: this network may want a log-in first");
+}
+
+/** A query that finds nothing has a list, too. */
+function isOfOrg({ url }: Call, data: unknown): boolean {
+  const isQuery = url.startsWith(`${dataApi()}/query`);
+  return typeof data !== "string" && (!isQuery || Array.isArray((data as Partial<QueryReply<unknown>>).records));
 }
 
 function failureOf(error: unknown): RequestFailed {
