@@ -161,6 +161,8 @@ it.each([
   expect([...document.querySelectorAll(".dpx-menu:not([hidden]) .x-button")].map((entry) => entry.textContent)).toEqual(
     menu,
   );
+  const { scrollHeight, clientHeight } = document.querySelector(".dpx-menu:not([hidden]) > .x-inner")!;
+  expect(scrollHeight).toBe(clientHeight); // else scroll bars cover it
 });
 
 it("tells that another process saves the page, and starts it once the technician agrees", async () => {
