@@ -800,17 +800,25 @@ it("runs events on what others have changed since, and not only on what the page
   page.cancel();
 });
 
-it("runs events on the order as others have left it, also where lines are added that are made out of its own", async () => {
+it.each([
+  ["where lines are added that are made out of its own", "WO_REORDER", "24377"],
+  ["where it was made on the same page", "WO_FOLLOWUP", "24340"],
+])("runs events on the order as others have left it, also %s", async (_, process, zip) => {
   const office = await Office.open(org);
-  const page = await technician.open("WO_REORDER", WORK_ORDER);
+  const page = await technician.open(process, WORK_ORDER);
+  if (process === "WO_FOLLOWUP") {
+    await page.save(CONFIRMED);
+    expect(await technician.sync()).toBe(true);
+    page.type("ZAVAZ__City__c", "Husum");
+  }
   const grid = page.grid("Parts");
   const { length: count } = grid.lines;
-  await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Zip__c: "24377" });
+  await office.change(ORDER, { Id: currentIdOf(page.engine.recordId!), ZAVAZ__Zip__c: zip });
   expect(await technician.sync()).toBe(true);
   await grid.add();
   expect(page.engine.getTargetData()!.getData()!.getRawValues()).toMatchObject({
     ZAVAZ__Visit_Note__c: { fieldvalue: { key: `${count + 1} parts lines` } },
-    ZAVAZ__Zip__c: { fieldvalue: { key: "24377" } },
+    ZAVAZ__Zip__c: { fieldvalue: { key: zip } },
   });
   page.cancel();
 });

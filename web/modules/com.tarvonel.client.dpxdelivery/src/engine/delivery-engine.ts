@@ -291,11 +291,17 @@ export class DeliveryEngineImpl extends TellingEngine {
   async catchUp(): Promise<void> {
     const page = this.#page;
     const isOutdated = this.#isOutdated || this.#syncs?.getIsRunning();
-    if (!isOutdated || !page || !CHANGING.includes(page.getProcessType())) return this.#catchingUp;
+    if (!isOutdated || !page || !this.#hasStoredRecord(page)) return this.#catchingUp;
     this.#isOutdated = false;
     // a second save must not write before it has ended
     this.#catchingUp = Promise.resolve(this.#catchingUp).then(() => this.#takeNews(page));
     return this.#catchingUp;
+  }
+
+  /** A page that makes a record goes on with it after a save. */
+  #hasStoredRecord(page: DPXPageMetaModel): boolean {
+    const type = page.getProcessType();
+    return CHANGING.includes(type) || (type !== "CHECKLIST" && this.additionalInfo.savedId !== undefined);
   }
 
   async #takeNews(page: DPXPageMetaModel): Promise<void> {
