@@ -13,6 +13,7 @@ import {
   closedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { LogRow } from "../syncevent/change-log.ts";
 import { isSame } from "../syncevent/server-changes.ts";
@@ -59,17 +60,32 @@ export async function tellOfLateEdits(step: SyncEvent): Promise<void> {
 
 /** The same on a page of a new record, before that goes up without it. */
 export async function noteLateValues(step: SyncEvent): Promise<void> {
+  await settleEarlierValues(step);
   const { fields, unsent } = await readNote(step);
   const waiting = Object.entries(fields).map(([keyPrefix, closed]) =>
     typedIn(step, keyPrefix, withoutBoxes(closed), "insert"),
   );
   const typed = (await Promise.all(waiting)).flat().filter(({ value }) => value);
-  const givenUp = await step._initSQLServiceRequest<{ id: string }>({
-    query: `SELECT value AS id FROM json_each(${sqlLiteral(JSON.stringify(Object.keys(unsent)))}) WHERE value NOT IN (${UNSENT_IDS})`,
-  });
-  if (typed.length + givenUp.length === 0) return;
-  for (const { id } of givenUp) delete unsent[id];
+  if (typed.length === 0) return;
   for (const { Id, field, value } of typed) unsent[Id] = { ...unsent[Id], [field]: value };
+  await writeNote(step, { fields, unsent });
+}
+
+/** Some of these records are given up by now; with others the power went as soon as they had the server's id. */
+async function settleEarlierValues(step: SyncEvent): Promise<void> {
+  const { fields, unsent } = await readNote(step);
+  const ids = sqlLiteral(JSON.stringify(Object.keys(unsent)));
+  const query = `SELECT value AS id FROM json_each(${ids}) WHERE value NOT IN (${UNSENT_IDS})`;
+  const settled = (await step._initSQLServiceRequest<{ id: string }>({ query })).map(({ id }) => id);
+  if (settled.length === 0) return;
+  const sent = settled.filter((id) => currentIdOf(id) !== id);
+  const inserted = sent.map((localId) => ({
+    object: String(getTableForId(localId)),
+    localId,
+    serverId: currentIdOf(localId),
+  }));
+  await tellOfUnsentValues(step, inserted);
+  for (const id of settled) delete unsent[id];
   await writeNote(step, { fields, unsent });
 }
 

@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it, vi } from "vitest";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { findObject } from "#org/crm/objects";
 import { signIn } from "#org/testing/visitor";
@@ -6,6 +6,8 @@ import type { SyncType } from "../api.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { Office } from "../testing/office.ts";
 import { startDevice } from "../testing/start-device.ts";
+import { InterruptedRenamingExtension } from "../upload/interrupted-renaming.ts";
+import { SyncPutInsert } from "../upload/put-insert.ts";
 
 const ORDERS = "ZAVAZ__Service_Order__c";
 const ORDER = "a0W000000000003EAA";
@@ -167,6 +169,35 @@ it.each([
   device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
   await run("ONECALLSYNC");
   expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
+  await run("CONFIG");
+});
+
+it("says so also of a new record with which the power goes as soon as it has its id", async () => {
+  const city = "ZAVAZ__City__c";
+  const created = { Id: `a0W_local_1_${++made}`, [city]: "Oslo", ZAVAZ__Company__c: "001000000000001AAA" };
+  device.run(insertInto<string>(ORDERS, created));
+  device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", record_type: "master" }));
+  await configureWith((fields) => fields.filter(({ name }) => name !== city));
+  const isSent = new Promise<void>((resolve) => {
+    vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer").mockImplementationOnce(async () => {
+      device.requestsLeft = 0;
+      resolve();
+      return [];
+    });
+  });
+  void run("ONECALLSYNC");
+  await isSent;
+  await device.losePower();
+  device.restart();
+  await device.open();
+  await device.readMetadata();
+  await new InterruptedRenamingExtension().perform();
+  await run("ONECALLSYNC");
+  expect(device.read("SELECT error_message AS message FROM ClientSyncConflict")).toEqual([
+    { message: expect.stringContaining('City "Oslo"') },
+  ]);
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  await run("ONECALLSYNC");
   await run("CONFIG");
 });
 
