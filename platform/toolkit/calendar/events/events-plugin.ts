@@ -57,6 +57,8 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   calendar!: CalendarGridView;
   getMap?: () => SharedMap | undefined;
   readonly #layouts = new Map<ViewMode, EventLayoutBase>();
+  /** The last touch, and the event on which it began. */
+  #pressed?: { touch: PointerEvent; record?: CalendarEventRecord };
 
   init(calendar: CalendarGridView): void {
     this.calendar = calendar;
@@ -114,8 +116,16 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   }
 
   removeEvents(): void {
+    this.#holdTouch();
     this.getEventWrapperEl()?.remove();
     this.setEventWrapperEl(undefined);
+  }
+
+  /** Nobody hears any more of a finger whose bar has gone. */
+  #holdTouch(): void {
+    const { target, pointerId } = this.#pressed?.touch ?? {};
+    if (pointerId === undefined || !(target as Element).hasPointerCapture(pointerId)) return;
+    this.calendar.element.setPointerCapture(pointerId);
   }
 
   createEventWrapper(): void {
@@ -143,17 +153,31 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   /** On the view, which stays while its bars come and go. */
   #listen(): void {
     const { element, lifetime } = this.calendar;
-    const isOnBar = ({ target }: Event) =>
-      this.calendar.getViewMode() !== "MAP" && this.getEventWrapperEl()?.contains(target as Node);
+    const isOnBar = (event: Event) =>
+      this.calendar.getViewMode() !== "MAP" && this.getEventWrapperEl()?.contains(this.#barOf(event) ?? null);
     const gestures = {
       tap: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperTap(event),
       longpress: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperLongPress(event),
     };
     listenToGestures(element, gestures, lifetime);
     // a long press that became a drag or a scroll ends without a tap, and the next one counts
-    const forget = ({ isPrimary }: PointerEvent) => isPrimary && this.setLongPressedFlag(false);
-    element.addEventListener("pointerdown", forget, { signal: lifetime });
+    const begin = (touch: PointerEvent) => {
+      if (!touch.isPrimary) return;
+      this.setLongPressedFlag(false);
+      this.#pressed = { touch, record: this.getEventRecord(this.#barOf(touch)?.getAttribute("eventID")) };
+    };
+    element.addEventListener("pointerdown", begin, { signal: lifetime });
     element.addEventListener("keydown", (event) => isOnBar(event) && this.#onKey(event), { signal: lifetime });
+  }
+
+  /** A sync may have drawn the event anew since the finger was put on it. */
+  #barOf({ target }: Event): HTMLElement | undefined {
+    const bars = `div.${this.getEventBarCls()}`;
+    const bar = (target as HTMLElement).closest<HTMLElement>(bars);
+    const id = this.#pressed?.record?.get("event_id");
+    if (!bar || bar.isConnected || !id) return bar ?? undefined;
+    const isSame = (each: HTMLElement) => this.getEventRecord(each.getAttribute("eventID"))?.get("event_id") === id;
+    return [...this.calendar.element.querySelectorAll<HTMLElement>(bars)].find(isSame);
   }
 
   /** Enter opens, the menu key stands for a long press. */
@@ -179,7 +203,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   /** Nothing happens where the event has gone in the meantime. */
   #choose(name: "eventtap" | "eventlongpress", event: Event): void {
-    const bar = (event.target as HTMLElement).closest<HTMLElement>(`div.${this.getEventBarCls()}`);
+    const bar = this.#barOf(event);
     const record = this.getEventRecord(bar?.getAttribute("eventID"));
     if (!bar || !record) return;
     this.deselectEvents();

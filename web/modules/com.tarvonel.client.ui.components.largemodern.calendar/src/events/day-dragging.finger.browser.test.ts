@@ -54,6 +54,16 @@ it("tells by how many minutes a held event was moved, and can put it back", asyn
   expect(heard).toEqual([36, "tap"]);
 });
 
+it("lets a tap count though a sync draws the event anew before the finger is lifted", async () => {
+  await touch("touchStart", Date.now(), ...middle());
+  const { eventStore } = calendar.view;
+  eventStore!.loadData(eventStore!.getRange().map(({ raw }) => ({ ...raw })));
+  calendar.refreshEvents();
+  await touch("touchEnd", Date.now());
+  await pause(50);
+  expect(heard).toEqual(["tap"]);
+});
+
 it("scrolls at the edge, as far as the day goes", async () => {
   await hold(900, [0, -280], 3000);
   expect([heard, calendar.view.getScrollable()!.getPosition().y]).toEqual([[-540], 0]);
