@@ -88,11 +88,12 @@ export class PageInHand {
     return this.#record.details?.[section.layoutId]?.lines.map(({ Id }) => Id) ?? [];
   }
 
-  /** After a reload there may be others: then nothing was changed. */
+  /** After a reload there may be others: then nothing was changed. A save may also take up what else the order has by now. */
   #inputs(grid: Grid): Input[] {
     const known = this.#lines.get(grid);
     if (known?.length === grid.rows.length) return known;
-    const inputs = grid.rows.map(({ data }) => this.#inputElsewhere(grid, data.Id) ?? new Input());
+    const kept = known && known.length < grid.rows.length ? known : [];
+    const inputs = grid.rows.map(({ data }, at) => kept[at] ?? this.#inputElsewhere(grid, data.Id) ?? new Input());
     this.#lines.set(grid, inputs);
     return inputs;
   }
