@@ -217,8 +217,10 @@ it("says in the menu that the office has changed the same order", async () => {
   await phone.editOrder("WO-00003", "Priority", "High");
   org.happen("somebody else changes WO-00003");
   await openOrder();
-  await button("Actions").tap(); // goes with its screen
+  await button("Actions").tap();
   await phone.sync();
+  expect(await popups()).toBe(1);
+  await pressBack();
   await seen("Resolution Needed").waitFor();
   await button("Menu").tap();
   await button(/Tools.*1 sync conflicts/).tap();
