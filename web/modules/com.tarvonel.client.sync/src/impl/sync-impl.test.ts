@@ -227,7 +227,7 @@ it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(
       device.application.bind(`SYNC_${dialog}_DIALOG`, asked);
     }
     device.synchronizer.triggerScheduledBackgroundSync("PURGE"); // it asks the server before the technician
-    vi.stubGlobal("document", { activeElement: { matches: () => true } });
+    vi.stubGlobal("document", { activeElement: { matches: () => true }, querySelector: () => null });
     await expect.poll(() => device.synchronizer.getCacheValue("IS_DATA_PURGE_DUE")).toBe("true");
     if (kind === "out of reach") device.isConnected = false;
     else org.switches.mishaps = [{ kind, on: "MobServiceIntf" }];
