@@ -25,17 +25,18 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByRole("heading", { name: "Plant 1" }).waitFor({ state: "hidden" });
   await page.getByRole("heading", { name: "Plant 1" }).waitFor();
 
-  // the application beside it asks for another customer's machine while products are being chosen
+  // the application beside it asks for another customer's machine while the list of products is still on its way
   await page.getByRole("button", { name: "Actions" }).click();
-  await page.getByRole("menuitem", { name: "Add New Installed Product" }).click();
-  await page.evaluate((message) => {
+  await page.getByRole("menuitem", { name: "Add New Installed Product" }).evaluate((entry: HTMLElement, message) => {
+    entry.click();
     (KLOR.getCurrentApplication() as unknown as { announce(message: object): void }).announce(message);
   }, ANOTHER_MACHINE);
   await page.getByRole("row", { name: "Dosing Pump P-4" }).locator(".x-cell-check").click();
   await page.getByRole("button", { name: "Add", exact: true }).click();
   await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor();
   const place = "SELECT Site.Name FROM ZAVAZ__Installed_Product__c AS Machine JOIN ZAVAZ__Site__c AS Site";
-  const query = `${place} ON Site.Id = Machine.ZAVAZ__Site__c WHERE Machine.Name = 'Dosing Pump P-4'`;
+  const ofOneCustomer = "Site.Id = Machine.ZAVAZ__Site__c AND Site.ZAVAZ__Account__c = Machine.ZAVAZ__Company__c";
+  const query = `${place} ON ${ofOneCustomer} WHERE Machine.Name = 'Dosing Pump P-4'`;
   const places = await page.evaluate(
     async (query) => JSON.stringify(await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })),
     query,

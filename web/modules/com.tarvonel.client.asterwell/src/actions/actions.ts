@@ -29,13 +29,10 @@ export class Actions extends MenuButton<ActionsOptions> {
 
   #offer(): void {
     this.#actions = [...treeActions(this.tree.changes, this.meta), ...officeActions(this.meta, this.tree)];
-    this.setMenuItems(this.#actions.map((action) => ({ text: action.name, handler: () => this.#run(action) })));
+    this.setMenuItems(
+      this.#actions.map(({ name, run }) => ({ text: name, handler: () => void this.tree.runOnChoice(run) })),
+    );
     this.#enableFitting(); // the menu may be open
-  }
-
-  #run({ run }: Action): void {
-    const node = this.tree.getSelectedNode();
-    if (node) void run(node); // a sync may have taken it away while the menu was open
   }
 
   #enableFitting(): void {

@@ -54,6 +54,7 @@ export class IBTree extends Container<ScreenOptions> {
   /** What is to be chosen when the tree is there. */
   #wanted?: readonly string[];
   #latestMessage?: LaunchMessage;
+  #runningActions = 0;
 
   protected override initialize(): void {
     super.initialize();
@@ -107,6 +108,18 @@ export class IBTree extends Container<ScreenOptions> {
     return this.installedBase.find(this.#selected?.id);
   }
 
+  /** Does something with the chosen node. Until that has ended, no other application leads to another customer. */
+  async runOnChoice(run: (node: IBNode) => unknown): Promise<void> {
+    const node = this.getSelectedNode();
+    if (!node) return; // a sync may have taken it away while the menu was open
+    this.#runningActions++;
+    try {
+      await run(node);
+    } finally {
+      this.#runningActions--;
+    }
+  }
+
   /** Reads what a machine is made of, once. */
   loadParts(machine: IBNode): Promise<void> {
     return this.#reader.fill(machine);
@@ -138,7 +151,7 @@ export class IBTree extends Container<ScreenOptions> {
     if (action === "SYNC" || !recordIds) return;
     const isFromBeside = !application().isAppEmbedded() && !message.focused;
     this.#latestMessage = message;
-    if (isFromBeside) await popupsEnd();
+    if (isFromBeside) await this.#workEnds();
     if (message !== this.#latestMessage) return;
     const root = application().getRootContainer();
     application().emptyPendingMessage();
@@ -156,6 +169,12 @@ export class IBTree extends Container<ScreenOptions> {
     if (isOrder && sourceRecordName) this.#filters.tickLaunch(message);
     // an order without machines leads to its customer
     await this.#load({ wanted: isOrder && !sourceRecordName ? [] : recordIds });
+  }
+
+  /** What an action makes, and what is answered or chosen in a popup, is meant for the record that is shown. */
+  async #workEnds(): Promise<void> {
+    const isAtWork = () => this.#runningActions > 0 || document.querySelector(".x-floating") !== null;
+    while (isAtWork()) await new Promise((pass) => setTimeout(pass, 100));
   }
 
   /** A work order's machines may be another customer's. */
@@ -276,11 +295,6 @@ export class IBTree extends Container<ScreenOptions> {
     this.#selected = node;
     this.fire("node_selected", node);
   }
-}
-
-/** What is answered or chosen there is meant for the record below it. */
-async function popupsEnd(): Promise<void> {
-  while (document.querySelector(".x-floating")) await new Promise((pass) => setTimeout(pass, 100));
 }
 
 async function isOnDevice({ id, nodeType }: IBNode): Promise<boolean> {
