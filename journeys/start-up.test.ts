@@ -58,22 +58,9 @@ async function loaded(count: number): Promise<void> {
 
 /** Lets the answers arrive in the given order. */
 async function inOrder(ids: string[]): Promise<void> {
-  let earlier: Promise<unknown> = Promise.resolve();
-  const turns = new Map(
-    ids.map((id) => {
-      const turn = earlier;
-      let pass = () => {};
-      earlier = new Promise<void>((resolve) => {
-        pass = resolve;
-      });
-      return [id, { turn, pass }];
-    }),
-  );
   await page.route("**/manifest/module.json", async (route: Route) => {
-    const { turn, pass } = turns.get(route.request().url().split("/").at(-3)!)!;
-    await turn;
+    await loaded(ids.indexOf(route.request().url().split("/").at(-3)!));
     await route.continue();
-    setTimeout(pass, 20);
   });
 }
 
