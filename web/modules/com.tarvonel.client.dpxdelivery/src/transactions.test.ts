@@ -761,6 +761,19 @@ it("saves an order whose lines the office hides, says which of their changes are
   await configure([]);
 });
 
+it("keeps what was typed when a page is saved twice at once while a sync runs", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Eutin");
+  const isRunning = vi.spyOn(technician.device.manager, "getIsRunning").mockReturnValue(true);
+  await Promise.all([page.save(CONFIRMED), page.save(CONFIRMED)]);
+  isRunning.mockRestore();
+  const shown = page.editors.get("ZAVAZ__City__c")!.value;
+  await save(page);
+  const city = `SELECT ZAVAZ__City__c AS city FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+  expect(await technician.sync()).toBe(true);
+  expect([shown, technician.device.read(city)]).toEqual(["Eutin", [{ city: "Eutin" }]]);
+});
+
 it("makes a new order also where the office has put a condition on that, which no record can meet yet", async () => {
   technician.device.run(`UPDATE SFProcessComponent SET expression_id =
       (SELECT expression_id FROM SFProcessComponent WHERE process_id = 'a2P000000000003EAA' AND component_type = 'TARGET')
