@@ -11,8 +11,13 @@ const hold = () => {
 const letGo = () => {
   isTouchedUntil = performance.now() + ANSWER;
 };
-for (const [event, follow] of Object.entries({ pointerdown: hold, pointerup: letGo, pointercancel: letGo })) {
-  globalThis.window?.addEventListener(event, follow, { capture: true });
+/** The page doesn't hear of each release: the browser's own menu, for one, keeps it to itself. */
+const hover = ({ buttons }: PointerEvent) => {
+  if (buttons === 0 && isTouchedUntil === Number.POSITIVE_INFINITY) letGo();
+};
+const FOLLOWERS = { pointerdown: hold, pointermove: hover, pointerup: letGo, pointercancel: letGo };
+for (const [event, follow] of Object.entries(FOLLOWERS)) {
+  globalThis.window?.addEventListener(event as keyof typeof FOLLOWERS, follow, { capture: true });
 }
 
 /** Waits until the technician neither holds anything on the screen nor has a dialog before them. */
