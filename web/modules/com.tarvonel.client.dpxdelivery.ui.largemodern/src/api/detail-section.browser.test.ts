@@ -95,6 +95,11 @@ it("offers the choices of a line whose record type is empty and can't be filled 
   expect(dialog.down<FieldEditor>("#field_Activity")!.getDisabled()).toBe(false);
 });
 
+it.each([true, false])("offers a new line after the last one only where the office allows it: %s", async (mayAdd) => {
+  const dialog = await openLine("Pump", await showLines({ detail: { ZAVAZ__Allow_New_Lines__c: mayAdd } }));
+  expect(dialog.down("#newbtn")!.isHidden()).toBe(!mayAdd);
+});
+
 it("adds one line for whoever taps twice to get the next one", async () => {
   const shown = await showLines();
   const { engine } = shown;

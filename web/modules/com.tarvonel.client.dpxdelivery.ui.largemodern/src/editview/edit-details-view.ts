@@ -95,7 +95,8 @@ export class EditDetailsView extends LinePage implements LineGrid {
   protected override showLine(): void {
     const { rowIndex, detailStore } = this.line;
     const isLast = rowIndex === detailStore.getCount() - 1;
-    const addsNext = isLast && !this.sectionModel.multiAddSearchField;
+    const { allowNewLines, multiAddSearchField } = this.sectionModel;
+    const addsNext = isLast && allowNewLines && !multiAddSearchField;
     this.down("#prevbtn")!.setDisabled(rowIndex === 0);
     this.down("#nextbtn")!.setDisabled(isLast);
     this.down("#nextbtn")!.setHidden(addsNext);
