@@ -305,6 +305,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     const appends = this.isBarCodeAppendEnabled && typeof current === "string" && current !== "";
     const value = appends ? `${current}\n${scanned}` : scanned;
     this.setValue(value);
+    this.element.dispatchEvent(new Event("input", { bubbles: true })); // as after typing: pages write it down
     this.getBarcodeHandler()?.(this, value);
   }
 }

@@ -241,13 +241,17 @@ describe("every field", () => {
     ["klor.field.text", "SK-2", "SK-2"],
     ["klor.field.textarea", "SK-2", "SK-1\nSK-2"],
     ["klor.field.textarea", "", "SK-1"],
-  ] as const)("takes what is scanned: %s %j", (type, scanned, expected) => {
+  ] as const)("takes what is scanned, and tells its page as of typing: %s %j", (type, scanned, expected) => {
     const scan = ({ data }: Event<{ request: { context: object; onSuccess(code: string): void } }>) =>
       data!.request.onSuccess.call(data!.request.context, scanned);
     vi.spyOn(KLOR, "getCurrentApplication").mockReturnValue({ triggerEvent: scan } as never);
     const field = show(type, { value: "SK-1", isBarCodeAppendEnabled: type === "klor.field.textarea" });
+    const heard: unknown[] = [];
+    field.element.parentElement!.addEventListener("input", () => heard.push(field.getValue()), {
+      signal: field.lifetime,
+    });
     field.scanBarcode!();
-    expect(field.getValue()).toBe(expected);
+    expect([field.getValue(), heard]).toEqual([expected, scanned ? [expected] : []]);
   });
 
   it("objects to a scanned text that no record can take", () => {
