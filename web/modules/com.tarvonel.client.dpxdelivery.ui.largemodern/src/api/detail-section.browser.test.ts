@@ -100,6 +100,16 @@ it.each([true, false])("offers a new line after the last one only where the offi
   expect(dialog.down("#newbtn")!.isHidden()).toBe(!mayAdd);
 });
 
+it("doesn't offer to bring back into one line what was cleared in another", async () => {
+  const dialog = await openLine("Valve", await showLines());
+  const due = dialog.down<FieldEditor>("#field_Due")!;
+  const sign = due.element.querySelector<HTMLElement>(".x-clear-icon")!;
+  sign.click();
+  expect(sign.hidden).toBe(false);
+  dialog.update(false, "Next");
+  expect([due.getValue(), sign.hidden]).toEqual([undefined, true]);
+});
+
 it("adds one line for whoever taps twice to get the next one", async () => {
   const shown = await showLines();
   const { engine } = shown;

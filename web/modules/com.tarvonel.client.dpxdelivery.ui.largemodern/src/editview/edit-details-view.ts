@@ -4,7 +4,7 @@ import type { LineGrid } from "#modules/com.tarvonel.client.dpxdelivery/src/engi
 import { type IssueIndicator, LinePage, tellNotAdded } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
-import { type Component, define, type Item } from "#toolkit/toolkit";
+import { type Component, define, type Item, TextField } from "#toolkit/toolkit";
 import type { DialogConfig } from "#toolkit/touch/popups";
 
 type Way = "Previous" | "Next" | "AddNew";
@@ -143,7 +143,18 @@ export class EditDetailsView extends LinePage implements LineGrid {
   #goTo(rowIndex: number): void {
     const recordId = this.line.detailStore.getAt(rowIndex)?.data["Id"];
     this.setOptions({ ...this.getOptions(), rowIndex, recordId } satisfies ViewOptions);
+    this.#forgetCleared();
     this.showLine();
+  }
+
+  /** The editors serve all lines: what was cleared in one must not come back in another. */
+  #forgetCleared(): void {
+    for (const { fieldName } of this.sectionModel.shownFields) {
+      const editor = this.down(`#field_${fieldName}`);
+      if (!(editor instanceof TextField)) continue;
+      editor.hideUndoIcon();
+      editor.showClearIcon();
+    }
   }
 
   /** The new line is in the list already, but the list may be sorted. */
