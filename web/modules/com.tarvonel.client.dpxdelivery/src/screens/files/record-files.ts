@@ -116,7 +116,9 @@ export class RecordFiles {
   }
 
   async share(files: Attachment[]): Promise<void> {
-    const paths = files.flatMap(({ realPath }) => realPath ?? []);
+    // a sync may have given a file another id and another place while its menu was open
+    const ids = files.map(({ Id }) => currentIdOf(Id));
+    const paths = this.store.files.flatMap(({ Id, realPath }) => (ids.includes(currentIdOf(Id)) && realPath) || []);
     const { deliveryEngine } = this.screen;
     if (paths.length > 0) await request(deliveryEngine, "DPXDELIVERY.SHARE_ATTACHMENTS", { attachments: paths });
     this.letChoose(false);
