@@ -75,7 +75,8 @@ export function crmOf(token: string, { records, sessions }: State, device?: stri
   const session = sessions.find(token);
   const user = session && records.find(session.userId);
   if (!user) throw new Refusal(401, "Session expired", "SESSION_EXPIRED");
-  return new Crm(records, user, device ?? session.id);
+  // colleagues who share a device know nothing of each other's work there
+  return new Crm(records, user, device ? `${user.Id}@${device}` : session.id);
 }
 
 export function tokenOf({ headers }: FastifyRequest): string {

@@ -16,7 +16,7 @@ export class Crm {
   constructor(
     private readonly records: Records,
     readonly user: CrmRecord,
-    /** What changes are signed with: the device that sends them, or the session. */
+    /** What changes are signed with: the person on the device that sends them, or the session. */
     readonly author: string = user.Id,
   ) {
     this.rights = new Rights(user);

@@ -119,6 +119,15 @@ describe("changes", () => {
     expect((await sync({ PUT_UPDATE: [change(ORDER_3, fields, before)] }))["PUT_UPDATE"]!.valueMap).toEqual([taken]);
   });
 
+  it("are a conflict also with what a colleague has sent from the same device", async () => {
+    const own = device;
+    device = await takeDevice(org, "dispatch@demo.example");
+    await sync({ PUT_UPDATE: [change(ORDER_3, { ZAVAZ__City__c: "Oslo" }, { ZAVAZ__City__c: "Kiel" })] });
+    device = own;
+    const update = change(ORDER_3, { ZAVAZ__City__c: "Plön" }, { ZAVAZ__City__c: "Kiel" });
+    expect((await sync({ PUT_UPDATE: [update] }))["PUT_UPDATE"]!.valueMap).toMatchObject([{ key: "CONFLICT" }]);
+  });
+
   it("that come again after a lost answer are no conflict with themselves", async () => {
     const update = change(ORDER_3, { ZAVAZ__City__c: "Plön" }, { ZAVAZ__City__c: "Kiel" });
     org.switches.mishaps.push({ kind: "answer lost", on: "PUT_UPDATE", times: 1 });
