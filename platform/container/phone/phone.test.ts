@@ -119,3 +119,20 @@ it("cuts the page off with the device, and tells it of the back key", async () =
   stage.container.pressBack();
   await stage.page.waitForFunction(() => messages.includes("back"));
 });
+
+it("stays the same device for the org, and another one than a laptop that keeps its work in the same folder", async () => {
+  const readId = async () => {
+    await stage.page.waitForFunction(() => isReady);
+    return stage.page.evaluate(() => nativeBridge.device.uuid);
+  };
+  const id = await readId();
+  await stage.stop();
+  await stage.start("laptop");
+  await stage.page.waitForURL(/offline-index/);
+  const { Result } = await stage.execute("MISC", "DEVICEINFO");
+  await stage.stop();
+  await stage.start();
+  expect(Result).toContain("BiosSerialNumber");
+  expect(Result).not.toContain(id);
+  expect(await readId()).toBe(id);
+});

@@ -95,7 +95,8 @@ export class Phone implements Host {
       signIn: this.#signIn,
       exit: () => this.base.exit(page),
     });
-    const { deviceId: uuid } = this.base;
+    // a laptop in the same folder has a database of its own: taken for one device, each would overwrite the other unasked
+    const uuid = `${this.base.deviceId}-mobile`;
     const device: Device = { platform: "Android", uuid, model: "Container", version: process.versions.node };
     page.send({ kind: "ready", device, ...this.base.network.reception() });
     return {

@@ -74,9 +74,9 @@ export class Stage {
   }
 
   /** Starts the container and opens the application as the technician does. */
-  async start(): Promise<void> {
+  async start(form = this.form): Promise<void> {
     this.container = await startContainer({
-      form: this.form,
+      form,
       org: { address: this.org.address, clientId: "client" },
       dataFolder: this.dataFolder,
       webFolder: join(this.#folder, "web"),
