@@ -46,7 +46,9 @@ export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, afte
     ...gone.filter((id) => !removed.includes(id)).map((id) => `${id} is gone`),
     ...changed.flatMap(([id, fields]) =>
       fields
-        .filter((field) => !kept.get(id)?.has(field) && !FOLLOWING.includes(field))
+        .filter(
+          (field) => !kept.get(id)?.has(field) && !FOLLOWING.includes(field) && !isEndOfDays(field, before.get(id)!),
+        )
         .map((field) => `${id} ${field}: "${before.get(id)![field]}" became "${after.get(id)![field]}"`),
     ),
     ...added.filter((id) => after.waiting.get(id)?.operation !== "insert").map((id) => `${id} is not logged as new`),
@@ -64,4 +66,10 @@ export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, afte
       .filter((id) => !touched.has(id) && !before.waiting.has(id))
       .map((id) => `${id} is logged for nothing`),
   ];
+}
+
+/** Who gives an event of whole days a time at one end has the other one stored as the page has shown it. */
+function isEndOfDays(field: string, row: Record<string, unknown>): boolean {
+  const isWholeDay = field.replace(/(Start|End)DateTime/, "IsAllDayEvent");
+  return isWholeDay !== field && row[isWholeDay] === "true";
 }
