@@ -47,6 +47,13 @@ export interface SyncStatus {
   valid?: boolean;
 }
 
+/** No first sync has ended yet. */
+export class NeverFilled extends Error {
+  constructor() {
+    super("The database was never filled");
+  }
+}
+
 export interface SyncService extends EventDispatcher {
   /** The steps of the running sync that report themselves. */
   totalStepCount: number;
@@ -56,7 +63,7 @@ export interface SyncService extends EventDispatcher {
   getUserInfo(): PromiseLike<Partial<LoginInfo>>;
   hasUserChanged(): PromiseLike<boolean>;
   hasUnsentChanges(): PromiseLike<boolean>;
-  /** Whether the database was ever filled. */
+  /** Fails with `NeverFilled` on an empty device, and otherwise when it can't be read. */
   getLastConfigSyncDetails(): PromiseLike<unknown>;
   getSObjectInfo(objectName: string): PromiseLike<ObjectDescribe | undefined>;
   getSObjectInfos(objectNames: string[]): PromiseLike<ObjectDescribe[] | undefined>;

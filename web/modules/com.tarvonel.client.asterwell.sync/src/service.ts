@@ -3,11 +3,12 @@ import { KLOR, withFallback } from "#lib/utils";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { RequestCanceled, type RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { DisplayTag } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import type {
-  SyncOrder,
-  SyncService,
-  SyncStatus,
-  SyncType,
+import {
+  NeverFilled,
+  type SyncOrder,
+  type SyncService,
+  type SyncStatus,
+  type SyncType,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -172,7 +173,7 @@ export class Service extends EventDispatcher implements SyncService {
   /** Fails when the device was never filled. */
   async getLastConfigSyncDetails(): Promise<{ Key: string; Value: string }[]> {
     const Value = await cached("LastConfigSyncTime");
-    if (!Value) throw new Error("The database was never filled");
+    if (!Value) throw new NeverFilled();
     return [{ Key: "LastConfigSyncTime", Value }];
   }
 

@@ -1,4 +1,4 @@
-import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { explorerSync, NeverFilled } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import type { Application } from "./application.ts";
 
 /** Begins with the tree, unless the device has no data of this technician yet. */
@@ -12,12 +12,12 @@ export async function openFirstScreen(application: Application): Promise<void> {
   root.handleHome({ type: "initialize" });
 }
 
-/** Until a first sync has ended there is nothing to show but what to fetch. */
+/** Until a first sync has ended there is nothing to show but what to fetch. A failed read is no ground for another one. */
 export function isFilled(): PromiseLike<boolean> {
   return explorerSync()
     .getLastConfigSyncDetails()
     .then(
       () => true,
-      () => false,
+      (reason) => !(reason instanceof NeverFilled),
     );
 }

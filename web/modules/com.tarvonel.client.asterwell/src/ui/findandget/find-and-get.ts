@@ -1,4 +1,4 @@
-import { KLOR, withFallback } from "#lib/utils";
+import { withFallback } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { isLaptopApplicationThere } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -14,6 +14,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, define, Label, Panel, Store, TitleBar } from "#toolkit/toolkit";
+import { isFilled } from "../../app/first-screen.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { FindAndGetFocus } from "../root/root.ts";
 import { application, type ScreenOptions } from "../screen.ts";
@@ -145,11 +146,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
   /** Whatever the screen was opened for, an empty device needs more than machines. */
   async #start(): Promise<void> {
     const IBs = this.#grid.getSelections().map((machine) => String(machine.get("Id")));
-    const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
-    const syncType = await sync.getLastConfigSyncDetails().then(
-      () => this.#syncType,
-      () => "initial" as const,
-    );
+    const syncType = (await isFilled()) ? this.#syncType : "initial";
     application().getRootContainer().syncs.startSync(syncType, { IBs });
   }
 }
