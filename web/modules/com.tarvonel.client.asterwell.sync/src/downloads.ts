@@ -77,10 +77,14 @@ function timesOf({ type, isInitial, http, startedAt }: SyncRun): Record<string, 
   };
 }
 
-/** Without a name it would look like another technician's the next time. */
+/** Without a name the data would look like another technician's the next time, and be replaced with all that was typed. */
 async function userInfoOf(sync: SyncRun): Promise<{ UserInfo?: string }> {
   const login = await sync.getUserInfo();
-  if (!login.UserName) return {};
+  if (!login.UserName) {
+    const isOwnerKnown = sync.type !== "initial" || sync.keepsUnsent;
+    if (!isOwnerKnown) throw new Error("The device does not say who has signed in");
+    return {};
+  }
   const { UserId } = await sync.getServerUser();
   return { UserInfo: JSON.stringify({ ...login, UserId }) };
 }

@@ -165,6 +165,14 @@ it("keeps the unsent work of a technician whom the office has given another user
   expect(machines()).toContain("Typed here");
 });
 
+it("doesn't count as filled while it can't say whose its data are: the next start would replace what was typed", async () => {
+  device.stop();
+  device = await ExplorerDevice.start(org);
+  device.refused = "LOGININFO";
+  expect((await device.sync({ type: "initial", IBs: [MACHINE] })).type).toBe("canceled");
+  await expect(device.service.getLastConfigSyncDetails()).rejects.toThrow("never filled");
+});
+
 it("makes room for a field that the office has added, and keeps the state of the screen", async () => {
   device.run("INSERT INTO Configuration (Type, `Key`, Value) VALUES ('state', '', '{}')");
   org.happen("the configuration changes");
