@@ -173,6 +173,19 @@ it("doesn't count as filled while it can't say whose its data are: the next star
   await expect(device.service.getLastConfigSyncDetails()).rejects.toThrow("never filled");
 });
 
+it("keeps which values the record types allow when a configuration sync can't ask for them", async () => {
+  const read = () => device.read("SELECT object_name, object_layout_describe FROM SFObjectLayoutDescribe");
+  const before = read();
+  expect(before).toHaveLength(1);
+  for (const kind of ["cut", "foreign network"] as const) {
+    org.switches.mishaps = [{ kind, on: "describeLayout", times: 1 }];
+    await device.sync({ type: "config" });
+    expect(read()).toEqual(before);
+  }
+  await device.sync({ type: "config" });
+  expect(read()).toEqual(before);
+});
+
 it("makes room for a field that the office has added, and keeps the state of the screen", async () => {
   device.run("INSERT INTO Configuration (Type, `Key`, Value) VALUES ('state', '', '{}')");
   org.happen("the configuration changes");

@@ -1,9 +1,10 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
 import { RPRuntimeMode, SoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
-import { createAnew } from "../own-tables.ts";
+import { createIfMissing } from "../own-tables.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
 const SOAP_VERSION = "28";
@@ -18,6 +19,8 @@ export class DescribeLayoutProvider extends SyncProvider {
   };
 
   readonly #mappings = new Map<string, unknown>();
+  /** Of these objects the device keeps what it knows. */
+  readonly #untold: string[] = [];
 
   protected async perform(): Promise<void> {
     const { UserSessionId } = await this.sync.getServerUser();
@@ -27,14 +30,17 @@ export class DescribeLayoutProvider extends SyncProvider {
       const recordTypeIds = recordTypes.map(({ recordTypeId }) => recordTypeId);
       const mappings = await describeLayouts({ sObjectType: name, recordTypeIds }, UserSessionId);
       if (mappings) this.#mappings.set(name, mappings);
+      else this.#untold.push(name);
     });
     await Promise.all(asked);
   }
 
   override cleanup(): string[] {
+    const untold = sqlLiteral(this.#untold);
     return [
-      ...createAnew("DescribeLayout"),
-      ...createAnew("SFObjectLayoutDescribe"),
+      ...["DescribeLayout", "SFObjectLayoutDescribe"].map(createIfMissing),
+      `DELETE FROM DescribeLayout WHERE ObjectName NOT IN (${untold})`,
+      `DELETE FROM SFObjectLayoutDescribe WHERE object_name NOT IN (${untold})`,
       ...[...this.#mappings].flatMap(([name, mappings]) => [
         SQLSchema.getInsertQuery("DescribeLayout", {
           ObjectName: name,
@@ -49,7 +55,7 @@ export class DescribeLayoutProvider extends SyncProvider {
   }
 }
 
-/** Nothing when the org doesn't tell: then its lists offer all that they have. */
+/** Nothing when the org doesn't tell. Lists of which it has never told offer all that they have. */
 async function describeLayouts(
   question: { sObjectType: string; recordTypeIds: string[] },
   sessionId?: string,
