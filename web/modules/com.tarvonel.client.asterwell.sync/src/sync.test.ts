@@ -186,6 +186,12 @@ it("keeps which values the record types allow when a configuration sync can't as
   expect(read()).toEqual(before);
 });
 
+it("finds machines although the office has taken away a field that the list shows and searches", async () => {
+  const [fields, searchFields] = [["Name", "Colour__c"], ["Colour__c"]];
+  const { data } = await ask("ASTERWELL.FIND_BY_IB", { fields, searchFields, text: "1003" });
+  expect([data, device.questions]).toEqual([[{ Name: "FM-20 No. 1003" }], []]);
+});
+
 it("makes room for a field that the office has added, and keeps the state of the screen", async () => {
   device.run("INSERT INTO Configuration (Type, `Key`, Value) VALUES ('state', '', '{}')");
   org.happen("the configuration changes");

@@ -1,9 +1,10 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { Http, RequestFailed } from "../http.ts";
+import { dataApi, Http, RequestFailed } from "../http.ts";
 import { columnsOf, holdsText, shownValues } from "../org-list.ts";
 import { placesAround } from "../places-around.ts";
 import type { FoundOnline, OnlineFind } from "../requests.ts";
@@ -18,7 +19,7 @@ export class FindByIB extends Operation<Name> {
       return await this.#find(find, "Top_Level__c", true);
     } catch (error) {
       if (!(error instanceof RequestFailed)) throw error;
-      return this.#find(find, "Parent__c"); // not every technician may see the other field
+      return this.#find(await withFieldsOfNow(find), "Parent__c"); // not every technician may see the other field
     }
   }
 
@@ -38,6 +39,17 @@ export class FindByIB extends Operation<Name> {
     if (syncType !== "reset") await markStored(data).catch(() => {}); // they can be chosen all the same
     return { data, hasMoreRecords: pages.some(({ nextRecordsUrl }) => nextRecordsUrl) };
   }
+}
+
+/** The office may have taken some away since the last configuration sync. */
+async function withFieldsOfNow(find: OnlineFind): Promise<OnlineFind> {
+  const path = `${dataApi()}/sobjects/${packageName("Installed_Product__c")}/describe`;
+  const { fields } = await new Http().doGet<ObjectDescribe>(path);
+  const fieldsDescribe = Object.fromEntries(fields.map((field) => [field.name, field]));
+  const isThere = (name: string) => name in fieldsDescribe;
+  const searched = find.searchFields?.filter(isThere);
+  const searchFields = searched?.length ? searched : ["Name"];
+  return { ...find, fields: find.fields.filter(isThere), searchFields, fieldsDescribe };
 }
 
 async function conditionsOf({ locationIds = [], ...find }: OnlineFind, above: string): Promise<string[]> {
