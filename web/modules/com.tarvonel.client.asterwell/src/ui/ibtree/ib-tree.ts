@@ -192,7 +192,9 @@ export class IBTree extends Container<ScreenOptions> {
 
   #followSync({ type, syncType, recordId, valid }: SyncStatus): void {
     if (type === "recordstatus") this.installedBase.mark(recordId!, !valid);
-    if (type !== "complete" || !CHANGING.includes(syncType)) return;
+    // a data sync removes records before its end
+    const mayShowRemoved = type === "canceled" && syncType === "incremental" && this.installedBase.top.length > 0;
+    if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
     if (syncType === "initial") this.#head.accountId = undefined;
     if (syncType === "purge" || syncType === "reset") this.#filters.removeLaunches();
     void this.#load({ wanted: this.#selected ? undefined : [], isAfterSync: true });
