@@ -21,10 +21,11 @@ async function machinesAt(locationIds: string[]): Promise<string[]> {
   return data.map((row) => String(row["Id"]));
 }
 
+/** Each with its topmost one. At the org it may belong to another one by now, or to none. */
 export async function machinesWithUnsentWork(): Promise<string[]> {
-  const topmost = `COALESCE(NULLIF(${sqlName(packageName("Top_Level__c"))}, ''), Id)`;
+  const topmost = sqlName(packageName("Top_Level__c"));
   const table = sqlName(packageName("Installed_Product__c"));
-  const query = `SELECT DISTINCT ${topmost} AS id FROM ${table} WHERE Id IN (${UNSENT_IDS})`;
-  const rows = await execQuery<{ id: string }>({ query });
-  return rows.map(({ id }) => id).filter((id) => !isLocalId(id));
+  const query = `SELECT Id, ${topmost} AS top FROM ${table} WHERE Id IN (${UNSENT_IDS})`;
+  const rows = await execQuery<{ Id: string; top: string | null }>({ query });
+  return rows.flatMap(({ Id, top }) => [Id, top || Id]).filter((id) => !isLocalId(id));
 }

@@ -29,11 +29,10 @@ export class IBSyncProvider extends SyncProvider {
   /** Others may have made a machine of this device a part of one that isn't here yet: then that comes with all its parts. */
   async #followMoved(): Promise<void> {
     const { IBs, state } = this.sync;
-    const tops = await this.refresh(machines(), {
-      take: (record) => record[packageName("Top_Level__c")] as string | null,
-    });
+    await this.refresh(machines());
+    const tops = await this.referencesOf(machines(), "Top_Level__c");
     const known = new Set([...IBs, ...(state.inserted[machines()] ?? [])]);
-    await this.download(machines(), this.#treesOf(tops.flatMap((id) => (id && !known.has(id) ? id : []))));
+    await this.download(machines(), this.#treesOf(tops.filter((id) => !known.has(id))));
   }
 
   /** The parts of parts, level by level, where the technician may not see to which topmost machine they belong. */

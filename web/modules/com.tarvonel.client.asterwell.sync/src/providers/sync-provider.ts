@@ -90,19 +90,16 @@ export abstract class SyncProvider extends BaseObject {
 
   /**
    * Of the records that the device has, those that the org has changed since the last sync; or those that refer to them `by`
-   * a field. Answers what is taken of each.
+   * a field. Answers their ids.
    */
-  protected async refresh<Taken = string>(
-    objectName: string,
-    { by = "Id", take }: { by?: string; take?: (record: StoredRecord) => Taken } = {},
-  ): Promise<Taken[]> {
+  protected async refresh(objectName: string, { by = "Id" } = {}): Promise<string[]> {
     const { lastDataSyncTime } = this.sync;
     if (!lastDataSyncTime) return [];
     const stored = await this.readStoredIds(objectName);
     const conditions = this.conditionsBy(objectName, by, stored).map(
       (each) => `${each} AND LastModifiedDate > ${lastDataSyncTime}`,
     );
-    return this.download(objectName, conditions, take);
+    return this.download(objectName, conditions);
   }
 
   /** Of the records that the org knows, too. */

@@ -346,6 +346,22 @@ it("follows a part that others have put into a machine that isn't here", async (
   expect(device.read(`${above} WHERE part.Id = '${values.Id}'`)).toEqual([{ Id: other }]);
 });
 
+it.each([
+  ["purge", "taken out", null],
+  ["initial", "taken out", null],
+  ["initial", "put into another machine", "a0I000000000006EAA"],
+] as const)("leaves whole in a run of %s a part with unsent work that others have %s", async (type, _, machine) => {
+  const [pump, seal] = ["a0I000000000002EAA", "a0I000000000003EAA"];
+  await change(MACHINE, pump, { Name: "Typed here" });
+  const dispatcher = await Office.open(org);
+  await dispatcher.change(MACHINE, { Id: pump, ZAVAZ__Parent__c: machine, ZAVAZ__Top_Level__c: machine });
+  await dispatcher.change(MACHINE, { Id: seal, ZAVAZ__Top_Level__c: machine ?? pump });
+  device.answers["CHECKEXTERNAL"] = '[{"Installed":"false"}]';
+  expect((await device.sync({ type, IBs: [] })).type).toBe("complete");
+  const here = device.read(`SELECT Id FROM ${MACHINE} ORDER BY Id`).map(({ Id }) => Id);
+  expect(here).toEqual([FILLER, pump, seal, ...(machine ? [machine] : [])]);
+});
+
 it("brings a part that others have added to a machine while the technician put it into another one", async () => {
   const other = "a0I000000000006EAA";
   await change(MACHINE, FILLER, { ZAVAZ__Parent__c: other, ZAVAZ__Top_Level__c: other });
