@@ -29,7 +29,9 @@ export class Root extends EventDispatcher {
 
   /** What the office has taken away is gone. Everything stays as it was when it can't be read. */
   async refresh(): Promise<void> {
-    const configuration = await withFallback(ask("ASTERWELL.GET_METADATA"), () => undefined);
+    const read = () => ask("ASTERWELL.GET_METADATA");
+    // what is missing now would be missing until the next start
+    const configuration = await withFallback(read().then(undefined, read), () => undefined);
     if (configuration) this.#take(configuration);
     this.triggerEvent(new Event("MODEL.UPDATE", this));
   }
