@@ -196,6 +196,20 @@ describe("an application that starts", () => {
     expect((await device.hears<{ getSyncType(): string }>("SYNC_STARTED")).getSyncType()).toBe("PREINITIAL");
     expect((await opened).lastSync.user?.UserLogin).toBe(USERNAME);
   });
+
+  it("takes nobody for the technician before them when the device does not answer during their first sync", async () => {
+    await open();
+    device.run(`UPDATE ClientCache SET value = replace(value, '${USERNAME}', 'bob') WHERE key = 'USER_INFO'`);
+    await device.losePower();
+    device.restart();
+    const opened = open();
+    await device.hears("SYNC_STARTED");
+    device.refused = "LOGININFO";
+    await Promise.race([opened, device.hears("SYNC_FAILED_DIALOG")]);
+    device.refused = undefined;
+    device.synchronizer.failedErrorRetry();
+    expect((await opened).lastSync.user?.UserLogin).toBe(USERNAME);
+  });
 });
 
 it("sends what the technician has changed, and brings what others have", async () => {

@@ -14,6 +14,8 @@ export class SyncInitServer extends SyncEvent {
     await this.#announceRun();
     if (this._isConfigSync()) await Promise.all([this.refreshUserInfo(), this.#noteConfigurationTime()]);
     else if (this._isDataSync()) await this.#completeUserInfo();
+    // the device may remember somebody else
+    if (this._isInitialSync() && !this._getState("USER_INFO")) this._fail();
   }
 
   /** Asks the server who the technician is. Times are shown as the device has them. */
