@@ -11,11 +11,12 @@ export class InstallBaseExtension extends AbstractExtension {
   override perform(manager: unknown): PromiseLike<unknown> | undefined {
     const type = (manager as SyncManager).getSyncType();
     if (type === "INCREMENTAL") return undefined;
+    const isFilledAnew = type === "INITIAL" && !(manager as SyncManager).getState("FAILED");
     const names = OBJECTS.map((name) => KLOR.getCustomObjectName(name));
     const statements = [
       "DELETE FROM InstallBaseObject",
       ...names.map((Object_Name) => insertInto("InstallBaseObject", { Object_Name })),
-      ...(type === "INITIAL" ? ["DELETE FROM InstallBaseLock"] : []),
+      ...(isFilledAnew ? ["DELETE FROM InstallBaseLock"] : []),
     ];
     return withFallback(runAsOne(statements), (reason) => logger().error(reason));
   }

@@ -144,11 +144,24 @@ it("unlocks the installed base after a first sync, and after no other", async ()
     ["CONFIG", 1],
     ["INITIAL", 0],
   ] as const) {
-    await new InstallBaseExtension().perform({ getSyncType: () => type });
+    await new InstallBaseExtension().perform({ getSyncType: () => type, getState: () => undefined });
     expect([column("SELECT * FROM InstallBaseObject").length, column("SELECT Id FROM InstallBaseLock").length]).toEqual(
       [3, locks],
     );
   }
+});
+
+it("keeps downloaded files and the explorer's locks when a reset fails", async () => {
+  const FILE = "00P000000000004EAA";
+  await device.comeToRest();
+  device.run(`UPDATE SFAttachments SET downloaded = 'true' WHERE Id = '${FILE}'`);
+  device.run("INSERT INTO InstallBaseLock (Id) VALUES ('a0I1')");
+  org.switches.mishaps = [{ kind: "busy" }];
+  await sync("INITIAL");
+  await device.comeToRest();
+  org.switches.mishaps = [];
+  expect(column("SELECT Id FROM SFAttachments WHERE downloaded = 'true'")).toContain(FILE);
+  expect(column("SELECT Id FROM InstallBaseLock")).toEqual(["a0I1"]);
 });
 
 it("brings what the explorer has locked when it replaces all records", async () => {

@@ -29,7 +29,9 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   } catch (error) {
     manager.logger.error(`Error in __finalizeSync event handler: ${error}`);
   }
-  manager.startAttachmentSync({ syncType: type }); // while the run's state is still there
+  // the first files take the place of all others: without new records the old ones keep theirs
+  const keepsFiles = type === "INITIAL" && manager.getState("FAILED");
+  if (!keepsFiles) manager.startAttachmentSync({ syncType: type }); // while the run's state is still there
   const user = manager.getState("USER_INFO");
   if (user) manager.setUserInfo(user);
   manager.release(run);
