@@ -75,6 +75,7 @@ export class SyncGetPriceData extends SyncEvent {
     const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
       query: `SELECT object_describe FROM ${table} WHERE object_name = {{name}}`,
       binds: { name: KLOR.getCustomObjectName("Service_Order_Line") },
+      isVital: true, // prices that are not asked for now are never told again
     });
     const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
     const field = describe?.fields?.find(({ name }) => name === KLOR.getCustomFieldName("Activity_Type"));
@@ -83,7 +84,8 @@ export class SyncGetPriceData extends SyncEvent {
   }
 
   async _getPricebooksWithCurrencyCodes(): Promise<Pricebook[]> {
-    return this._getRecords<Pricebook>("Pricebook2");
+    if (!this._isTableInDatabase("Pricebook2")) return []; // the technician may not see them
+    return this._initSQLServiceRequest<Pricebook>({ query: "SELECT * FROM Pricebook2", isVital: true });
   }
 }
 

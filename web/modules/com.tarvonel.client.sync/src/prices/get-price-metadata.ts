@@ -16,9 +16,10 @@ export class SyncGetPriceMetadata extends ConfigurationDownload {
   async #hasNewLists(): Promise<boolean> {
     const tables = ["Pricebook2", "SFObjectDescribe"] as const;
     if (!tables.every((table) => this._tempTableCreated(table))) return false;
+    if (!this._isTableInDatabase("Pricebook2")) return true; // the technician has not seen them before
     const [books, describes] = tables.map((table) => this._getTempTableName(table));
     const query = `SELECT * FROM (${listsIn(books!, describes!)}) EXCEPT SELECT * FROM (${listsIn(...tables)})`;
-    return (await this._initSQLServiceRequest({ query })).length > 0;
+    return (await this._initSQLServiceRequest({ query, isVital: true })).length > 0;
   }
 }
 

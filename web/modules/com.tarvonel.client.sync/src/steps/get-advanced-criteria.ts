@@ -5,6 +5,7 @@ import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
 import { hasMore } from "./get-download-criteria.ts";
 
 /** Members of an answer that are no objects. */
@@ -75,7 +76,8 @@ export class SyncGetAdvDownloadCriteria extends SyncEvent {
     const updates: ObjectRequest[] = [];
     for (const { value, values } of requests) {
       const query = `SELECT Id FROM ${sqlName(value)} WHERE Id IN (${sqlLiteral(values)})`;
-      const known = new Set((await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
+      // in doubt they are updates: these also add what is missing, while inserts would leave old records as they are
+      const known = new Set((await readRows<{ Id: string }>(this, { query }))?.map(({ Id }) => Id) ?? values);
       const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
       if (old.length > 0) updates.push({ value, values: old });
       if (fresh.length > 0) inserts.push({ value, values: fresh });

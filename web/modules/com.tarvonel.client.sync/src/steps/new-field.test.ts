@@ -286,7 +286,14 @@ it("knows each record type once after a configuration sync, and asks for no layo
   expect(device.read("SELECT object_name FROM SFObjectLayoutDescribe WHERE object_name = 'User'")).toEqual([]);
 });
 
-it.each(["ZAVAZ__Product_Stock__c", "Task", "ZAVAZ__KLOR_Event__c", "ZAVAZ__Checklist__c", "ZAVAZ__Warranty__c"])(
+it.each([
+  "ZAVAZ__Product_Stock__c",
+  "Task",
+  "ZAVAZ__KLOR_Event__c",
+  "ZAVAZ__Checklist__c",
+  "ZAVAZ__Warranty__c",
+  "Pricebook2",
+])(
   "brings the records of %s, which technicians have not seen before, and those that the org chooses through them",
   async (object) => {
     const records = () => device.read(`SELECT Id FROM ${object} UNION SELECT Id FROM Contact ORDER BY Id`);

@@ -37,7 +37,7 @@ export class StepRecordNames extends StepRecordWrites {
       this.__onInfo(`(SQL) Insert/Replace ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);
       return SQLSchema.getInsertReplaceQuery("SFRecordName", batch, true, table);
     });
-    await this._initSQLServiceRequest({ queryArray });
+    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
   }
 }
 

@@ -1,8 +1,11 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { SQLSchema } from "../sqlschema.ts";
 import { storedType } from "../syncservice/sync-types.ts";
+import { readRows } from "../upload/read-rows.ts";
 import { StepObjectDescribes } from "./object-describes.ts";
+import type { SyncEvent } from "./sync-event.ts";
 
 export type ChangeKind = "DELETE" | "INSERT" | "UPDATE" | "PRICE";
 
@@ -40,7 +43,7 @@ export class StepSyncTimes extends StepObjectDescribes {
   }
 
   /** What earlier runs have left. */
-  async _getLastSyncTime(kind?: ChangeKind): Promise<string | undefined> {
+  async _getLastSyncTime(this: SyncEvent, kind?: ChangeKind): Promise<string | undefined> {
     const time = kind && (await this._getCache(`LAST_SYNC_TIME_${kind}`));
     return time || (await this._getCache("LAST_SYNC_TIME")) || undefined;
   }
@@ -49,15 +52,19 @@ export class StepSyncTimes extends StepObjectDescribes {
   async _cacheLastSyncTime(): Promise<void> {
     const type = storedType(this.getSyncType());
     const now = DatetimeUtil.getCurrentDatetimeGMT(DatetimeUtil.getSaveFormat("datetime"));
-    if (type) await this._setCache(`LAST_SYNC_TIME.${type}`, now);
+    if (type) await Cache.writeToDBCache(`LAST_SYNC_TIME.${type}`, now);
   }
 
-  async _getCache(key: string): Promise<string | null> {
-    return Cache.readFromDBCache(key);
+  /** Fails when it cannot be read: a step that took it for empty would skip what an earlier run has left to do. */
+  async _getCache(this: SyncEvent, key: string): Promise<string | null> {
+    const query = "SELECT value AS value FROM ClientCache WHERE key = {{key}}";
+    const rows = await readRows<{ value: string }>(this, { query, binds: { key }, isVital: true });
+    if (!rows) throw new Error(`${key} cannot be read`);
+    return rows[0]?.value ?? null;
   }
 
   async _setCache(key: string, value: string): Promise<void> {
-    await Cache.writeToDBCache(key, value);
+    await this._initSQLServiceRequest({ queryArray: caching(key, value), doRollBack: true, isVital: true });
   }
 
   /** Writes a value that shall be there after the run, also when the run replaces the cache. */
@@ -69,6 +76,6 @@ export class StepSyncTimes extends StepObjectDescribes {
       false,
       this._getTempTableName("ClientCache"),
     );
-    await this._initSQLServiceRequest({ query });
+    await this._initSQLServiceRequest({ query, isVital: true });
   }
 }

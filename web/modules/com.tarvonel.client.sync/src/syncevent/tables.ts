@@ -171,6 +171,7 @@ export class StepTables extends StepChangeLog {
   async cleanUp(this: SyncEvent): Promise<void> {
     await this._flushRecordNames();
     if (this._isInitialSync()) await this._keepServerTimes(); // they take their place together with the records
+    if (this._getState("FAILED")) return;
     await this._convertTempTables();
     await this._cacheLastSyncTime();
     if (!this._hasClientId()) return;

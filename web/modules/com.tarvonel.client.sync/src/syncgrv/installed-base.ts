@@ -60,6 +60,7 @@ export class GrvDataSync extends SyncGrvInitial {
     const fields = await this._initSQLServiceRequest<{ api_name: string; reference_to: string }>({
       query: `SELECT api_name, reference_to FROM SFObjectField
         WHERE object_api_name = ${sqlLiteral(product)} AND api_name IN (${sqlLiteral(names)})`,
+      isVital: true,
     });
     const idsIn = (field: string) => [...new Set(records.flatMap((record) => record[field] || []))];
     const referred = fields.map(({ api_name, reference_to }) => ({ value: reference_to, values: idsIn(api_name) }));

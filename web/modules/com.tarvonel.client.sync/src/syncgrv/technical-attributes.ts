@@ -59,9 +59,11 @@ export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
 
   async getTopLevelIbs(): Promise<string[]> {
     const table = this.getGrvTableName(KLOR.getCustomObjectName("Installed_Product"));
-    const top = sqlName(KLOR.getCustomFieldName("Top_Level"));
+    const top = KLOR.getCustomFieldName("Top_Level");
+    if (!(await this._getColumns(table))?.[top]) return []; // the technician may not see it
     const rows = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT Id FROM ${sqlName(table)} WHERE ifnull(${top}, '') = ''`,
+      query: `SELECT Id FROM ${sqlName(table)} WHERE ifnull(${sqlName(top)}, '') = ''`,
+      isVital: true,
     });
     return rows.map(({ Id }) => Id);
   }
