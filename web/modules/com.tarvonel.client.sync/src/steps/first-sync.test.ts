@@ -190,6 +190,16 @@ it.each([
   expect(column(`SELECT * FROM ${table}`)).not.toEqual([]);
 });
 
+it.each([
+  ["getUserInfo", "SELECT value ->> 'UserLogin' FROM ClientCache WHERE key = 'USER_INFO'"],
+  ["getUserConfiguration", "SELECT Value FROM Configuration WHERE Type = 'user'"],
+])("asks again when the server has nothing to say to %s", async (on, select) => {
+  const before = column(select);
+  org.switches.mishaps = [{ kind: "nothing to say", on, times: 1 }];
+  await sync("CONFIG");
+  expect([column(select), org.switches.mishaps]).toEqual([before, []]);
+});
+
 it("replaces nothing in a data sync, also when it is not known since when to ask", async () => {
   const objects = column("SELECT object_name FROM SFObjectDescribe");
   device.run("DELETE FROM ClientCache WHERE key LIKE 'LAST_SYNC_TIME%'");

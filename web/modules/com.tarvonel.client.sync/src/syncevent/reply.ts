@@ -13,6 +13,8 @@ export interface Failure {
   isReason?: boolean;
 }
 
+const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
+
 /** Looks at a reply that the device calls a success. */
 export function judgeReply(request: ServerRequest, response: ServiceResponse, step: string): ServerReply | Failure {
   const { protocol, uri } = request;
@@ -58,7 +60,8 @@ export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
 
 /** Even a server that has nothing to tell says that all went well. Taken for that, an empty answer would leave out records for good. */
 function isSilent(request: ServerRequest, reply: unknown): boolean {
-  return bodyOf(request).eventType === "SYNC" && Object.keys(reply ?? {}).length === 0;
+  const mustTell = bodyOf(request).eventType === "SYNC" || ABOUT_TECHNICIAN.includes(request.methodName ?? "");
+  return mustTell && Object.keys(reply ?? {}).length === 0;
 }
 
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
