@@ -92,6 +92,16 @@ interface Found {
   totalCount: number;
 }
 
+it("leaves an order on the server whose lines cannot be stored", async () => {
+  const recordId = "a0W000000000091EAA";
+  device.refused = "INSERT INTO `ZAVAZ__Service_Order_Line__c`";
+  const download = Promise.resolve(device.manager.downloadRecordOnDemand({ data: { recordId, objectName: ORDER } }));
+  await expect(download).rejects.toMatchObject({ isSuccess: false });
+  device.refused = undefined;
+  const select = (table: string) => `SELECT Id FROM ${table}`;
+  expect(device.read(`${select(ORDER)} WHERE Id = '${recordId}' UNION ${select("ClientDataOnDemand")}`)).toEqual([]);
+});
+
 it("brings a record with its lines, around what waits here, and takes it back when that was a mistake", async () => {
   const [recordId, objectName] = ["a0W000000000091EAA", "ZAVAZ__Service_Order__c"];
   const here = () => [

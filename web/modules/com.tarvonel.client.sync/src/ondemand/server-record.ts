@@ -55,7 +55,7 @@ export function readServerRecord(reply: ServerReply | null): ServerRecord {
 
 /**
  * Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from.
- * Their owner comes last: should the power go, it isn't there yet, rather than without its lines.
+ * Their owner comes last: should the power go or a write fail, it isn't there yet, rather than without its lines.
  */
 export async function storeServerRecord(step: SyncEvent, { parent, lines, prices }: ServerRecord): Promise<void> {
   for (const group of [parent, ...lines]) if (group) step._bufferRecordNames(group.records);
@@ -65,6 +65,7 @@ export async function storeServerRecord(step: SyncEvent, { parent, lines, prices
       last_modified_date: step._convertRecordFieldTypeDatetime(LastModifiedDate),
     }));
     await step._insertReplaceRecordIncremental(name, records);
+    if (step._getState("FAILED")) return;
     await step._initSQLServiceRequest({
       query: SQLSchema.getInsertReplaceQuery("ClientDataOnDemand", index, true),
       isVital: true,
