@@ -124,6 +124,7 @@ async function valuesOfNewRecords(step: SyncEvent, { name }: ObjectDescribe, clo
   );
   const rows = await step._initSQLServiceRequest<FieldValues>({
     query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (${waiting} UNION ${typedMeanwhile})`,
+    isVital: true,
   });
   const filled = rows.flatMap((row) =>
     fields.filter((field) => row[field]).map((field) => ({ Id: String(row["Id"]), field, value: row[field] })),

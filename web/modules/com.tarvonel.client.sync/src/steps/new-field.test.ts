@@ -201,6 +201,24 @@ it("says so also of a new record with which the power goes as soon as it has its
   await run("CONFIG");
 });
 
+it("says so also of a new record that could not be read when the news came", async () => {
+  const city = "ZAVAZ__City__c";
+  const created = { Id: `a0W_local_1_${++made}`, [city]: "Oslo", ZAVAZ__Company__c: "001000000000001AAA" };
+  device.run(insertInto<string>(ORDERS, created));
+  device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", record_type: "master" }));
+  for (const refused of [`SELECT * FROM \`${ORDERS}\` WHERE Id IN (SELECT`, undefined]) {
+    device.refused = refused;
+    await configureWith((fields) => fields.filter(({ name }) => name !== city));
+  }
+  await run("ONECALLSYNC");
+  expect(device.read("SELECT error_message AS message FROM ClientSyncConflict")).toEqual([
+    { message: expect.stringContaining('City "Oslo"') },
+  ]);
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  await run("ONECALLSYNC");
+  await run("CONFIG");
+});
+
 it("leaves what was typed over a new record's value alone once its field is open again", async () => {
   const city = "ZAVAZ__City__c";
   const created = { Id: `a0W_local_1_${++made}`, [city]: "Narvik", ZAVAZ__Company__c: "001000000000001AAA" };
