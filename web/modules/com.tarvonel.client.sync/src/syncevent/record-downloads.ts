@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { SyncRecord } from "./described-records.ts";
+import { withoutOwnCopies } from "./own-copies.ts";
 import { type ServiceData, serviceDataToObject } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepSyncTimes } from "./sync-times.ts";
@@ -126,11 +127,13 @@ export class StepRecordDownloads extends StepSyncTimes {
 
     this._bufferRecordNames(records);
     if (action === "insert.incremental") {
-      await this._insertRecordIncremental(type, records);
-      KLOR.getClient().getServiceInstance("com.tarvonel.client.integration")?.notifyNewRecords(type, records);
+      const others = await withoutOwnCopies(this, type, records);
+      await this._insertRecordIncremental(type, others);
+      KLOR.getClient().getServiceInstance("com.tarvonel.client.integration")?.notifyNewRecords(type, others);
     } else if (action === "update.incremental") {
-      await this._insertReplaceRecordIncremental(type, records, before?.(ids));
-      await compare(records);
+      const others = await withoutOwnCopies(this, type, records);
+      await this._insertReplaceRecordIncremental(type, others, before?.(ids));
+      await compare(others);
     } else await this._insertReplaceRecord(type, records);
     this._countRecordsSynced(records, type);
     return ids;

@@ -9,6 +9,7 @@ import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { disputedIn } from "../syncevent/server-changes.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
 import { keepLaterEdits } from "./later-edits.ts";
@@ -68,6 +69,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     );
     if (known.length < inserted.length) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
     await this._handleServerErrors(answer.ERROR, "insert");
+    // what the org refuses in an answer it hasn't got; where it has only stumbled, it tells no time, and nobody knows
+    const Id = answer.PUT_INSERT_TIME ? disputedIn(answer.ERROR) : [];
+    if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
   }
 
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {

@@ -4,7 +4,7 @@ import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.m
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -107,10 +107,6 @@ export class SuccessiveUpdates extends SyncDataEvent {
 
 /** Whether the server has what was sent, in a form of its own. Other words come from another device of the technician. */
 function isFormOf(sent: SyncRecord = {}, record: SyncRecord): boolean {
-  const wordsIn = (value: unknown) =>
-    String(comparable(value))
-      .toLowerCase()
-      .replace(/[^\p{L}\p{N}]/gu, "");
   return Object.keys(sent).every((field) => !(field in record) || wordsIn(sent[field]) === wordsIn(record[field]));
 }
 

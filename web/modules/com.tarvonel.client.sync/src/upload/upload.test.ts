@@ -745,38 +745,71 @@ describe("a new record", () => {
 
   describe("whose answer got lost before the org's own code has stumbled over it", () => {
     const isStreet = "ZAVAZ__Street__c = 'Storgata 1'";
+    const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
     const syncAfter = async (stumbles: number) => {
+      device.set("IPAD018_SET016", "true");
       const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
       org.switches.mishaps.push(
         { kind: "answer lost", on: "PUT_INSERT", times: 1 },
         { kind: "trigger fails", on: "PUT_INSERT", times: stumbles },
       );
-      await device.sync();
+      await sync();
       return order;
     };
+
+    const makeOnPhone = async (ZAVAZ__Street__c: string) => {
+      const phone = await takeDevice(org, USERNAME, "phone");
+      const value = JSON.stringify({ ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c });
+      const fields = { key: "Fields", valueMap: [{ key: "a0W_local_1_1", value }] };
+      const valueMap = [{ key: "Parent_Object", value: ORDER, valueMap: [fields] }];
+      await phone.sync("ONE_CALL_SYNC", [{ key: "PUT_INSERT", lstInternal_Request: [{ valueMap }] }]);
+    };
+
+    it("isn't confused with one that the org has refused, and that was made anew on another device", async () => {
+      await device.save(ORDER, { ZAVAZ__Street__c: "Storgata 1" });
+      await makeOnPhone("Storgata 1");
+      await sync();
+      expect(ordersHere(isStreet)).toHaveLength(2);
+    });
 
     it("doesn't come down beside itself when that passes", async () => {
       await syncAfter(1);
       expect(ordersHere(isStreet)).toEqual(await ordersAtOrg(isStreet));
     });
 
+    it("stands here once for as long as that lasts, while what was made on another device comes", async () => {
+      await makeOnPhone("Storgata 2");
+      const order = await syncAfter(4);
+      expect(ordersHere("ZAVAZ__Street__c = 'Storgata 2'")).toHaveLength(1);
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Typed here" });
+      const [{ Id }] = (await ordersAtOrg(isStreet)) as [Order];
+      await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__Visit_Note__c: "Typed there" });
+      await sync();
+      expect(ordersHere(isStreet)).toMatchObject([{ Id: order }]);
+      await sync();
+      const joined = [{ Id, city: "Typed here", note: "Typed there" }];
+      expect([ordersHere(isStreet), await ordersAtOrg(isStreet)]).toEqual([joined, joined]);
+    });
+
     it.each([
       ["all goes well", undefined],
       ["the power goes meanwhile", "UPDATE OR REPLACE `ClientSuccSyncLog`"],
-    ])("becomes one again with what was typed into either: %s", async (_, refused) => {
-      const order = await syncAfter(2);
-      expect(ordersHere(isStreet)).toHaveLength(2);
+    ])("becomes one again where the office has changed it beyond recognition: %s", async (_, refused) => {
+      const order = await syncAfter(4);
       const [{ Id }] = (await ordersAtOrg(isStreet)) as [Order];
+      await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__Company__c: "001000000000002AAA" });
+      await sync();
+      expect(ordersHere(isStreet)).toHaveLength(2);
       await device.save(ORDER, { Id, ZAVAZ__Visit_Note__c: "Typed there" });
       await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Typed here" });
       device.device.refused = refused;
-      await device.sync();
+      await sync();
       device.device.refused = undefined;
       await device.restart();
       await device.takeUp();
       const joined = [{ Id, city: "Typed here", note: "Typed there" }];
       expect(ordersHere(isStreet)).toEqual(joined);
-      await device.sync();
+      await sync();
       expect([ordersHere(isStreet), await ordersAtOrg(isStreet)]).toEqual([joined, joined]);
       expect([...conflicts(), ...unsent()]).toEqual([]);
     });

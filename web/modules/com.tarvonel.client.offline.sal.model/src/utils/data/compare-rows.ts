@@ -38,3 +38,10 @@ export function compareRows(
 export function comparable(value: unknown): unknown {
   return EMPTY.includes(value) ? "" : value;
 }
+
+/** What remains of a value in whatever form the server keeps it: letters and digits. */
+export function wordsIn(value: unknown): string {
+  return String(comparable(value))
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, "");
+}
