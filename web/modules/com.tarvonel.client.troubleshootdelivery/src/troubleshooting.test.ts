@@ -111,6 +111,13 @@ it("keeps what colleagues have written for when nobody answers", async () => {
   expect(JSON.stringify(refused)).toContain("FUNCTIONALITY_NOT_ENABLED");
 });
 
+it("doesn't take a post for delivered of which the server says nothing", async () => {
+  org.switches.mishaps = [{ kind: "nothing to say", on: "feedElementType" }];
+  const failures: Failure[] = [];
+  await engine.saveFeedInfo({ recordId: MACHINE, type: "feedItem", text: "Hello", fault: (why) => failures.push(why) });
+  expect(failures).toHaveLength(1);
+});
+
 it("shows a conversation of which the server has left out a lot", () => {
   const raw = { feedItems: [{ id: "1" }, { id: "2", capabilities: { comments: { page: { items: [{ id: "3" }] } } } }] };
   FeedInfoParser.addComment(raw, { id: "4", feedElement: { id: "1" } });

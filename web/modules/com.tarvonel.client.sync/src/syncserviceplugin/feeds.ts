@@ -39,14 +39,15 @@ export class GetFeedInfo extends RequestBase<{ feedItems: FeedElement[] }> {
 export class SaveFeedInfo extends RequestBase {
   trigger({ recordId, type, feedItemId = "", text = "" }: Post) {
     const body = { messageSegments: [{ type: "Text", text }] };
-    return this.answerWith(() =>
+    const question =
       type === "comment"
-        ? askServer({ uri: commentsOf(feedItemId), data: { body } })
-        : askServer({
-            uri: `${CHATTER}/feed-elements`,
-            data: { body, feedElementType: "FeedItem", subjectId: recordId },
-          }),
-    );
+        ? { uri: commentsOf(feedItemId), data: { body } }
+        : { uri: `${CHATTER}/feed-elements`, data: { body, feedElementType: "FeedItem", subjectId: recordId } };
+    return this.answerWith(async () => {
+      const written = await askServer<{ id?: string } | null>(question);
+      if (!written?.id) throw new Error("The server does not say that it has the text");
+      return written;
+    });
   }
 }
 
