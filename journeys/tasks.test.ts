@@ -132,6 +132,22 @@ it("deletes a new task that a sync has brought to the office while it was open",
   expect((await tasksOfOrg()).flat()).not.toContain("Typed in error");
 });
 
+it("opens a new task that gets the office's id under the finger", async () => {
+  await button("+ Add").tap();
+  await description().fill("Just written");
+  await button("Save").tap();
+  await task("Just written").hover();
+  await page.mouse.down();
+  await sync();
+  await expect.poll(() => idsOf("Just written")).toEqual([expect.not.stringContaining("local")]);
+  await (await Office.open(filled.org)).change("Task", { Id: (await idsOf("Just written"))[0]!, Subject: "Just read" });
+  await sync();
+  await task("Just read").waitFor();
+  await page.mouse.up();
+  await description().waitFor();
+  await button("Cancel").tap();
+});
+
 it("has what was typed before the battery was empty", async () => {
   await task("Clean tools").tap();
   await description().fill("Clean tools and van");

@@ -38,6 +38,9 @@ function dateOf(value: unknown): Date {
 export class Model extends Configurable<Row> {
   static readonly fields: readonly (ModelField | string)[] = [];
 
+  /** An application whose records get other ids says here which one counts by now. */
+  static currentIdOf = (id: string): string => id;
+
   /** Unique in the page, and no part of the data. */
   readonly internalId = `record-${++lastId}`;
   data: Row = {};
@@ -67,6 +70,12 @@ export class Model extends Configurable<Row> {
 
   get(name: string): unknown {
     return this.data[name];
+  }
+
+  /** By this a record is known again that was read anew. */
+  get identity(): unknown {
+    const id = this.get("Id") ?? this.get("id");
+    return typeof id === "string" ? Model.currentIdOf(id) : id;
   }
 
   /** By what lists are sorted. */

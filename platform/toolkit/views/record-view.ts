@@ -197,9 +197,9 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #placeOf(record: Model): number {
     const store = this.getStore();
     const place = store?.indexOf(record) ?? -1;
-    const id = idOf(record);
+    const id = record.identity;
     if (!store || place >= 0 || id === undefined || !this.#hasKeyboard) return place;
-    return store.findBy((each) => idOf(each) === id);
+    return store.findBy((each) => each.identity === id);
   }
 
   get #hasKeyboard(): boolean {
@@ -358,7 +358,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   /** New records may come under a finger before it is lifted. Nobody has chosen the one that stands there then. */
   #isMeant(touched?: Model): boolean {
-    const [pressed, other] = [this.#pressed, touched].map((record) => record && idOf(record));
+    const [pressed, other] = [this.#pressed?.identity, touched?.identity];
     return !pressed || !other || pressed === other;
   }
 
@@ -466,10 +466,6 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     store?.un("update", this.draw, this);
     super.destroy();
   }
-}
-
-function idOf(record: Model): unknown {
-  return record.get("Id") ?? record.get("id");
 }
 
 /** Whether the element, or something around it, can be scrolled sideways. */

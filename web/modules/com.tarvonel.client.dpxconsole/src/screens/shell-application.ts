@@ -2,7 +2,8 @@ import type { Event } from "#lib/api";
 import type { Logger } from "#lib/services";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { adoptNumberFormat } from "#toolkit/toolkit";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { adoptNumberFormat, Model } from "#toolkit/toolkit";
 import type { TransientState } from "#toolkit/touch/transient-state";
 import { Application } from "../impl/application.ts";
 import type { LaunchableApp } from "../impl/console-apps.ts";
@@ -11,6 +12,8 @@ import { type NavigationState, translate } from "../utils.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
 import type { ConsoleRoot } from "./console-root.ts";
 import type { RestoreData, View } from "./view.ts";
+
+Model.currentIdOf = currentIdOf;
 
 const DOUBLE_TAP = 500;
 

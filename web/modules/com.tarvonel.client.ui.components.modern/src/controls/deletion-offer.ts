@@ -61,8 +61,8 @@ export class DeletionOffer {
 
   /** The rows have been read anew, by a sync that has ended before the tap on the button. */
   follow(): void {
-    const [store, id] = [this.view.getStore(), this.#swiped?.record.get("Id")];
-    const record = id === undefined ? undefined : store?.getById(id);
+    const [store, id] = [this.view.getStore(), this.#swiped?.record.identity];
+    const record = id === undefined ? undefined : store?.getRange().find(({ identity }) => identity === id);
     if (this.#swiped && record) this.#swiped.record = record;
     else this.end();
   }
