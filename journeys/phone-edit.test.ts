@@ -334,6 +334,18 @@ it("has room for every button of an office that has many", async () => {
   await leave();
 });
 
+it("writes down at once what was looked up for a line", async () => {
+  await edit(1);
+  await button(/^Parts/).tap();
+  await button("Dosing Pump P-4").tap();
+  await field("Actual Quantity").waitFor();
+  await field("Product").last().tap();
+  await seen("Display D-3").tap();
+  await expect.poll(() => device.readDrafts()).toContain("Display D-3");
+  await confirm();
+  await leave();
+});
+
 it("gives back what was typed when the phone goes off in the middle of an edit, until it is saved", async () => {
   const work = {
     Plön: () => field("City").fill("Plön"),

@@ -91,6 +91,7 @@ export abstract class LinePage extends TransactionView {
 
   override restore(response?: RestoreData): void {
     if (response) takeAnswer(response, this.sectionModel);
+    this.#noteChoice();
   }
 
   /** The view may stay for a while after it is left: the page must not go on asking its editors. */
