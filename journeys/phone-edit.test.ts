@@ -346,6 +346,22 @@ it("writes down at once what was looked up for a line", async () => {
   await leave();
 });
 
+it("forgets at once a long text that was given up in a line", async () => {
+  await edit(1);
+  await button(/^Labour/).tap();
+  await button("Repair").tap();
+  await button(/^Work Description/).tap();
+  await field("Work Description").fill("Meant for another order");
+  await expect.poll(() => device.readDrafts()).toContain("Meant for another order");
+  await pressBack();
+  await button("Discard Changes").tap();
+  await expect.poll(() => device.readDrafts()).not.toContain("Meant for another order");
+  await field("Activity Type").waitFor();
+  await page.waitForTimeout(SECOND_TAP);
+  await confirm();
+  await leave();
+});
+
 it("gives back what was typed when the phone goes off in the middle of an edit, until it is saved", async () => {
   const work = {
     Plön: () => field("City").fill("Plön"),

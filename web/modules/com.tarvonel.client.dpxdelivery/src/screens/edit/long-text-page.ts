@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { ItemSettings, TextAreaField } from "#toolkit/toolkit";
 import { confirmCancel } from "./discard-question.ts";
-import { watchTyping } from "./unsaved-work.ts";
+import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
 /** Gives a long text room to be typed in. The field gets it back when the technician is done. */
 export abstract class LongTextPage extends View {
@@ -35,7 +35,10 @@ export abstract class LongTextPage extends View {
   }
 
   async cancel(): Promise<void> {
-    if ((await confirmCancel()) === "DISCARD" && !this.isDestroyed) this.done();
+    if ((await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
+    // what was written down of it must not come back after a power cut
+    if (this.#editor.isDirty()) noteInputOver(this);
+    this.done();
   }
 
   override handleHardwareBack(): boolean {
