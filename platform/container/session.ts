@@ -41,6 +41,7 @@ export class Session {
     const tokens = await this.#logins.finish(answer);
     const identity = { url: tokens.id, method: "GET", headers: authorization(tokens) };
     const technician = await readAnswer<Technician>(this.network, identity);
+    if (!technician.user_id) throw new Error("The org did not say who has signed in");
     if (!this.#current) this.#keep({ ...tokens, technician, login_url: this.org.address });
   }
 

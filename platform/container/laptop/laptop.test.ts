@@ -124,6 +124,15 @@ describe("the session", () => {
     await isOpen();
   });
 
+  it("doesn't begin while the org doesn't say who has signed in", async () => {
+    stage.org.answers.set(new URL(stage.org.identity).pathname, json(200, {}));
+    await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+    await stage.page.getByText("The server did not finish the sign-in").waitFor();
+    stage.org.answers.clear();
+    await stage.page.getByRole("link", { name: "Try again" }).click();
+    await isOpen();
+  });
+
   it("leads each window back to its own application", async () => {
     const explorer = await stage.page.context().newPage();
     await explorer.goto(`${stage.container.origin}/asterwell-index.html`);
