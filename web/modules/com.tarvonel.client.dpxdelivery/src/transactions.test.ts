@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { KLOR, setPackageField } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -16,6 +17,7 @@ import { Technician } from "./testing/technician.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
+const SNIPPET = "ZAVAZ__Code_Snippet__c";
 const WORK_ORDER = "a0W000000000001EAA";
 
 let org: Org;
@@ -834,4 +836,43 @@ it.each([
     ZAVAZ__Zip__c: { fieldvalue: { key: zip } },
   });
   page.cancel();
+});
+
+const QUANTITY = "ZAVAZ__Actual_Quantity2__c";
+
+/** Opens an order while the demonstration's snippet of this name does something else with the order and its parts. */
+async function openWithSnippet(name: string, code: string, order: string): Promise<OpenPage> {
+  const text = `var order = context.headerRecord.records[0], parts = context.detailRecords[0]; ${code}; $RETURN(context);`;
+  const where = `WHERE Name = '${name}'`;
+  const [before] = technician.device.read<{ text: string }>(`SELECT ZAVAZ__Data__c AS text FROM ${SNIPPET} ${where}`);
+  const write = (text: string) =>
+    technician.device.run(`UPDATE ${SNIPPET} SET ZAVAZ__Data__c = ${sqlLiteral(text)} ${where}`);
+  write(text);
+  onTestFinished(() => void write(before!.text));
+  return technician.open("WO_EDIT", order);
+}
+
+const storedParts = (order: string) =>
+  technician.device.read<{ Id: string; quantity: number }>(
+    `SELECT Id, ${QUANTITY} AS quantity FROM ${LINE}
+     WHERE ZAVAZ__Service_Order__c = '${order}' AND ZAVAZ__Line_Type__c = 'Parts' ORDER BY Id`,
+  );
+
+it.each([
+  ["out of nothing", `{ targetRecordAsKeyValue: [{ key: "ZAVAZ__Line_Type__c", value: "Parts" }] }`],
+  ["out of another one", "{ targetRecordAsKeyValue: parts.records[0].targetRecordAsKeyValue }"],
+])("takes a line that a snippet has made %s for no other, when it is typed in or removed", async (_, line) => {
+  const order = "a0W000000000012EAA";
+  const before = storedParts(order);
+  const page = await openWithSnippet("Start work", `parts.records.push(${line})`, order);
+  await page.press("Start work");
+  await page.press("Start work");
+  const parts = page.grid("Parts");
+  await removeLine(page.engine, parts.section.layoutId, parts.lines.at(-1)!);
+  parts.openLine(parts.lines.length - 1);
+  parts.editors.get(QUANTITY)!.change(42);
+  writeDraft(page);
+  await technician.restart();
+  await save(await technician.open("WO_EDIT", order));
+  expect(storedParts(order)).toEqual([...before, { Id: expect.any(String), quantity: 42 }]);
 });

@@ -2,6 +2,7 @@ import { KLOR, packageField, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
+import { identifyLines } from "../targetrecord/identify-lines.ts";
 import { nameNewReferences } from "../targetrecord/name-references.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { shareChanges } from "../targetrecord/share-changes.ts";
@@ -22,6 +23,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
     const writeBack = await readByDeviceClock(request);
     const answer = await run(snippet, request);
+    identifyLines(request, answer);
     await fitToFields(request, answer);
     shareChanges(request, answer);
     writeBack(answer);
