@@ -876,3 +876,17 @@ it.each([
   await save(await technician.open("WO_EDIT", order));
   expect(storedParts(order)).toEqual([...before, { Id: expect.any(String), quantity: 42 }]);
 });
+
+it("deletes a line that a snippet names as deleted, in all sections, and none that it only leaves out", async () => {
+  technician.device.run("UPDATE SFProcessComponent SET expression_id = '' WHERE Id = 'C_WO_EDIT_LABOUR'");
+  const order = "a0W000000000012EAA";
+  const before = storedParts(order);
+  const code = "parts.deleteRecID.push(parts.records.shift().targetRecordId); parts.records.pop()";
+  const page = await openWithSnippet("Start work", code, order);
+  const { Id } = page.grid("Parts").lines[0]!;
+  await page.press("Start work");
+  expect([...page.grid("Parts").lines, ...page.grid("Labour").lines].map((line) => line.Id)).not.toContain(Id);
+  await save(page);
+  expect(storedParts(order)).toEqual(before.filter((line) => line.Id !== Id));
+  await configure([]);
+});

@@ -2,7 +2,7 @@ import { Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import { pairsOf, storedPair } from "../targetrecord/pairs.ts";
-import type { Pair, SaveRequest } from "../targetrecord/save-request.ts";
+import type { DetailSection, Pair, SaveRequest } from "../targetrecord/save-request.ts";
 import { registerJSCache, shareFromJSCache } from "../utils/cache/memory-cache.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { typedValue } from "./field-types.ts";
@@ -67,21 +67,39 @@ export class DPXDeliveryData extends EventDispatcher {
     this.reset(pageData, true);
   }
 
-  /** Takes over what a code snippet has made of the records. What its answer leaves out stays as it is. */
+  /**
+   * Takes over what a code snippet has made of the records. What its answer leaves out stays as it is. Of the lines that it
+   * takes off the page, the next save deletes only those that it names as deleted.
+   */
   copyFromTargetRecord({ headerRecord, detailRecords }: SaveRequest): void {
+    const deleted = listOf(detailRecords).flatMap((section) => this.#deletedIn(section));
     const { details = {}, sourceRecordID, ...header } = this.#record;
     const pairs = headerRecord.records[0]?.targetRecordAsKeyValue ?? [];
-    this.updateFromEvent({
+    const isKept = (Id?: string) => !deleted.some(({ id }) => currentIdOf(id) === currentIdOf(Id));
+    const pageData = {
       pageDataSet: { ...dataSetOf(headerRecord.objName, pairs, header), sourceRecordID },
       detailDataSet: Object.entries(details).map(([aliasName, { lines }]) => {
         const { objName = "", records } = listOf(detailRecords).find((each) => each.aliasName === aliasName) ?? {};
-        const changed = records?.map(({ targetRecordId, sourceRecordId, targetRecordAsKeyValue }) => {
-          const earlier = lines.find(({ Id }) => Id && Id === targetRecordId);
-          return { ...dataSetOf(objName, targetRecordAsKeyValue, earlier), sourceRecordID: sourceRecordId };
-        });
-        return { aliasName, pageDataSet: changed ?? lines.map((sobjectinfo) => ({ sobjectinfo })) };
+        const changed = records
+          ?.filter(({ targetRecordId }) => isKept(targetRecordId))
+          .map(({ targetRecordId, sourceRecordId, targetRecordAsKeyValue }) => {
+            const earlier = lines.find(({ Id }) => Id && Id === targetRecordId);
+            return { ...dataSetOf(objName, targetRecordAsKeyValue, earlier), sourceRecordID: sourceRecordId };
+          });
+        return {
+          aliasName,
+          pageDataSet: changed ?? lines.filter(({ Id }) => isKept(Id)).map((sobjectinfo) => ({ sobjectinfo })),
+        };
       }),
-    });
+    };
+    this.__deletedRecords.push(...deleted);
+    this.updateFromEvent(pageData);
+  }
+
+  /** Only lines that the section still has. */
+  #deletedIn({ aliasName: alias, deleteRecID }: DetailSection): DeletedLine[] {
+    const { lines = [] } = this.#record.details?.[alias] ?? {};
+    return lines.flatMap(({ Id: id }) => (id && listOf(deleteRecID).includes(id) ? { alias, id } : []));
   }
 
   getTargetRecordId(): string | undefined {

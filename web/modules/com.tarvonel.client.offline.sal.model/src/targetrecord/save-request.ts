@@ -23,7 +23,7 @@ export interface DetailSection {
   /** The field of a line that holds the id of its header. */
   parentColumnName: string | null;
   records: SavedRecord[];
-  /** Lines that the technician has deleted. */
+  /** Lines that the technician has deleted. A snippet may add to them. */
   deleteRecID: string[];
 }
 
