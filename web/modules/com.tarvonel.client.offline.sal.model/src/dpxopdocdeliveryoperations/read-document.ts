@@ -1,9 +1,10 @@
 /** What an output document is made of. */
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { getTranslations } from "../utils/colleagues.ts";
 import { describeObject } from "../utils/meta-data/describes.ts";
+import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import type { DisplayTag, DocumentData, DocumentMetadata, DocumentTemplate, DocumentUser } from "./requests.ts";
 
 const TEXTS: Record<DisplayTag, string> = {
@@ -47,11 +48,12 @@ export class GetDocumentData extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_DA
   }
 }
 
+/** Of an object that the technician may not see, no field is known. */
 export class DescribeObject extends Operation<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT"> {
-  protected override perform({
+  protected override async perform({
     objectName,
-  }: Ask<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT">): PromiseLike<Answer<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT">> {
-    return withFallback(describeObject({ objectName }), () => ({}));
+  }: Ask<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT">): Promise<Answer<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT">> {
+    return getIdForTable(objectName) ? describeObject({ objectName }) : {};
   }
 }
 

@@ -1,9 +1,15 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { GetDocumentData, GetDocumentMetadata, GetTemplate } from "../dpxopdocdeliveryoperations/read-document.ts";
+import {
+  DescribeObject,
+  GetDocumentData,
+  GetDocumentMetadata,
+  GetTemplate,
+} from "../dpxopdocdeliveryoperations/read-document.ts";
 import type { Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
+import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 
 const [ORDER, LINE] = ["ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"] as const;
 const [FIRST, SECOND] = ["a0W000000000001AAA", "a0W000000000002AAA"];
@@ -155,8 +161,39 @@ it("takes the latest of a template's files, and says so when there is none", asy
   expect(await ask(GetTemplate, { processId: "Nothing" })).toBe(false);
 });
 
-it("opens without data when the template's details can't be read", async () => {
-  device.run("DROP TABLE SFDocTemplateDetail");
-  expect(await ask(GetDocumentMetadata, REPORT)).toEqual({ AllObjectInfo: [] });
-  expect(await read()).toEqual([]);
+it("answers all of a document or nothing, whichever read fails", async () => {
+  const [type, belongs] = ["ZAVAZ__Line_Type__c", "ZAVAZ__Service_Order__c"];
+  device.fill(LINE, [
+    { Id: "a0L000000000001AAA", [belongs]: SECOND, [type]: "Parts" },
+    { Id: "a0L000000000002AAA", [belongs]: SECOND, [type]: "Labor" },
+  ]);
+  device.fill("SFExpression", [{ expression_id: "EXP_PARTS" }]);
+  const condition = { source_field_name: type, field_type: "PICKLIST", operator: "eq", value: "Parts" };
+  device.fill("SFExpressionComponent", [{ expression_id: "EXP_PARTS", sequence: "1", ...condition }]);
+  const company = { FN: "ZAVAZ__Company__c", TYP: "reference", RLN: "Company", ROBJ: "Account", RFN: "Name" };
+  describe({ alias: "WO", object_name: ORDER, header_ref_fld: "Id" }, [company]);
+  describe({ alias: "PARTS", object_name: LINE, header_ref_fld: belongs }, [], { expression_id: "EXP_PARTS" });
+  // what is hidden from the technician, or was never configured, is no failure
+  describe({ alias: "BY_HIDDEN", object_name: LINE, header_ref_fld: "Secret__c" }, []);
+  describe({ alias: "HIDDEN", object_name: "Secret__c", header_ref_fld: belongs }, []);
+  describe({ alias: "NONE", object_name: LINE, header_ref_fld: belongs }, [], { expression_id: "EXP_GONE" });
+  const readAll = () =>
+    Promise.allSettled([
+      read(SECOND),
+      ask(GetDocumentMetadata, REPORT),
+      ask(DescribeObject, { objectName: "Account" }),
+      ask(DescribeObject, { objectName: "Secret__c" }),
+    ]);
+  const whole = await readAll();
+  expect(whole.map(({ status }) => status)).not.toContain("rejected");
+  expect((await read(SECOND)).map(({ Records }) => Records.length)).toEqual([1, 1, 0, 0, 0]);
+
+  for (let requests = 0, isDone = false; !isDone; requests++) {
+    resetAllJSCaches();
+    device.requestsBeforeFailure = requests;
+    for (const [at, answer] of (await readAll()).entries()) {
+      if (answer.status === "fulfilled") expect(answer, `request ${requests} fails`).toEqual(whole[at]);
+    }
+    isDone = device.requestsBeforeFailure >= 0;
+  }
 });

@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, packageName, withFallback } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import type {
   AliasData,
   DocumentData,
@@ -8,6 +8,8 @@ import type {
   TemplateFields,
 } from "../dpxopdocdeliveryoperations/requests.ts";
 import type { Row } from "../tables.ts";
+import { fieldNamed, shareDescribe } from "../utils/meta-data/describes.ts";
+import { getIdForTable, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
@@ -20,8 +22,12 @@ import { type SortCriterion, sortRecords } from "./sort-records.ts";
 
 type Detail = Row<"SFDocTemplateDetail">;
 type Component = Row<"SFProcessComponent">;
+type Reasoned = { result: boolean; message?: string | null };
 
-/** Reads everything that the template of a process shows of a record. What can't be read is empty in the document. */
+/**
+ * Reads everything that the template of a process shows of a record. Fails where something can't be read: the customer would
+ * sign a document without its lines, and with a wrong total.
+ */
 export async function readDocumentData(processId: string, recordId: string): Promise<DocumentData> {
   const process = await findDocumentProcess(processId);
   const [details, components] = await Promise.all([
@@ -39,15 +45,14 @@ export async function readDocumentData(processId: string, recordId: string): Pro
 }
 
 function readComponents(process_id: string): PromiseLike<Component[]> {
-  return withFallback(execQuery<Component>({ query: selectFrom("SFProcessComponent", { process_id }) }), () => []);
+  return execQuery<Component>({ query: selectFrom("SFProcessComponent", { process_id }) });
 }
 
 async function readAlias(detail: Detail, recordId: string, component?: Component): Promise<AliasData> {
-  const { Id, alias, object_name, header_ref_fld, fields } = detail;
+  const { Id, alias, object_name, fields } = detail;
   const criteria = criteriaIn(component?.advanced_options);
   const plan = planAlias(KLOR.toObject<TemplateFields | null>(fields)?.Metadata ?? [], criteria);
-  const query = selectFrom<string>(object_name, { [header_ref_fld]: allIdsOf(recordId) });
-  const rows = await withFallback(execQuery<DocumentRecord>({ query }), () => []);
+  const rows = await readRows(detail, recordId);
   const expressionId = component?.expression_id;
   const records = expressionId ? await qualifying(rows, expressionId, object_name) : rows;
   await attachRelated(records, plan.references);
@@ -60,12 +65,27 @@ async function readAlias(detail: Detail, recordId: string, component?: Component
   };
 }
 
+/** None where the technician may not see the object, or the field by which its records belong to the document. */
+async function readRows({ object_name, header_ref_fld }: Detail, recordId: string): Promise<DocumentRecord[]> {
+  if (!getIdForTable(object_name) || !isTableInDatabase(object_name)) return [];
+  if (!fieldNamed((await shareDescribe(object_name)).fields, header_ref_fld)) return [];
+  const query = selectFrom<string>(object_name, { [header_ref_fld]: allIdsOf(recordId) });
+  return execQuery<DocumentRecord>({ query });
+}
+
 async function qualifying(rows: DocumentRecord[], expressionId: string, type: string): Promise<DocumentRecord[]> {
   // conditions look at the names of related records
-  const named = Data.getAllReferences({ data: rows.map((row) => ({ ...row, attributes: { type } })) });
-  const data = await withFallback(named, () => []);
-  const verdicts = await withFallback(Expressions.evaluate({ expressionId, data, returnMessage: true }), () => []);
-  return rows.filter((_, index) => (verdicts[index] as { result: boolean } | undefined)?.result === true);
+  const data = await Data.getAllReferences({ data: rows.map((row) => ({ ...row, attributes: { type } })) });
+  const verdicts = (await Expressions.evaluate({ expressionId, data, returnMessage: true })) as Reasoned[];
+  // only an expression that was read has a message, be it an empty one
+  if (verdicts.some((verdict) => !("message" in verdict)) && (await isConfigured(expressionId))) {
+    throw new Error(`The expression ${expressionId} can't be read`);
+  }
+  return rows.filter((_, index) => verdicts[index]?.result === true);
+}
+
+async function isConfigured(expression_id: string): Promise<boolean> {
+  return (await execQuery({ query: selectFrom("SFExpression", { expression_id }) })).length > 0;
 }
 
 /** What the template reads. The answers of a checklist are in it without being named. */

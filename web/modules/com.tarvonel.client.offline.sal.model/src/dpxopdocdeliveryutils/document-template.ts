@@ -60,15 +60,8 @@ export async function readDocumentMetadata(processId: string): Promise<DocumentM
   };
 }
 
-/** None where they can't be read: the document then opens without data. */
 export async function readTemplateDetails(templateId?: string | null): Promise<Row<"SFDocTemplateDetail">[]> {
   if (!templateId) return [];
-  try {
-    return await execQuery<Row<"SFDocTemplateDetail">>({
-      query: selectFrom("SFDocTemplateDetail", { doc_template: templateId }),
-    });
-  } catch (reason) {
-    logger().error(`The details of template ${templateId} can't be read: ${reason}`);
-    return [];
-  }
+  const query = selectFrom("SFDocTemplateDetail", { doc_template: templateId });
+  return execQuery<Row<"SFDocTemplateDetail">>({ query });
 }

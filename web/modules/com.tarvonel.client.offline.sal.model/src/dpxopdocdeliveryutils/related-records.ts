@@ -1,6 +1,6 @@
-import { withFallback } from "#lib/utils";
 import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
 import { getFromRecordNameTable } from "../utils/data/record-names.ts";
+import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import type { Reference } from "./alias-plan.ts";
@@ -42,11 +42,11 @@ async function readRelated(
 async function readRecords(table: string, Id: string[], columns: string[]): Promise<DocumentRecord[]> {
   if (Id.length === 0) return [];
   // names of fields that the technician may not see are no columns here
-  const reading = execQuery<DocumentRecord>({ query: selectFrom<string>(table, { Id }) });
-  const rows = await withFallback(reading, () => []);
+  const query = selectFrom<string>(table, { Id });
+  const rows = isTableInDatabase(table) ? await execQuery<DocumentRecord>({ query }) : [];
   const found = new Set(rows.map((row) => row.Id));
   const missing = columns.includes("Name") ? Id.filter((id) => !found.has(id)) : [];
-  const names = await withFallback(getFromRecordNameTable(missing), () => []);
+  const names = await getFromRecordNameTable(missing);
   return [...rows, ...names].map((row) => only({ ...row }, columns));
 }
 

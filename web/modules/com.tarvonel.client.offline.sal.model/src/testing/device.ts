@@ -25,6 +25,8 @@ export class TestDevice {
   uploadsAsked = 0;
   /** After so many requests the power goes, and nothing reaches the disk any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
+  /** After so many requests a single one fails. */
+  requestsBeforeFailure = Number.POSITIVE_INFINITY;
   readonly files = new DeviceFiles();
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
   #database = this.#open();
@@ -89,6 +91,7 @@ export class TestDevice {
       setImmediate(() => callback?.handler.call(callback.context, { success, data, parameters }));
     };
     if (this.requestsLeft-- <= 0) return void answer(false, "The power is gone");
+    if (this.requestsBeforeFailure-- === 0) return void answer(false, "disk I/O error");
     try {
       answer(true, this.#carryOut(type, parameters));
     } catch (error) {
