@@ -175,6 +175,18 @@ it.each([
   ]);
 });
 
+it("changes the record of each finished document, whichever single request fails", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (let requests = 0, isDone = false; !isDone; requests++) {
+    vi.setSystemTime(Date.UTC(2026, 4, 5, 8, 0, requests));
+    device.requestsBeforeFailure = requests;
+    await finish();
+    isDone = device.requestsBeforeFailure >= 0;
+    const { visits, documents } = state();
+    expect(visits, `request ${requests} fails`).toBe(3 + documents.length);
+  }
+});
+
 it.each([
   { setting: "html", pad: "False", path: "drawn" },
   { setting: "html", pad: undefined, path: "drawn" },

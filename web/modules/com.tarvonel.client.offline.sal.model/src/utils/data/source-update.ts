@@ -44,11 +44,14 @@ export async function noteCountsOf(source: object, change: Change): Promise<void
 }
 
 async function updateSource({ processId, data, alongside = () => [] }: SourceUpdateRequest): Promise<void> {
+  const attempt = async () => {
+    const source = await changedSource(processId, data);
+    return [source, await write(source, alongside)] as const;
+  };
   let written: Written;
   let source: OfflineRecord;
   try {
-    source = await changedSource(processId, data);
-    written = await write(source, alongside);
+    [source, written] = await attempt().catch(attempt); // nobody would ever make up for it
   } catch (reason) {
     logger().error(`SERIOUS ERROR IN utils executeSourceUpdateMapping: ${reason}`);
     return void (await runAlone(alongside()));
