@@ -112,6 +112,20 @@ it.each(["Please sign again", "no space left"])("tells of a signature that could
   expect([device.files.size, shown]).toEqual([0, [{ type: "ERROR", text: expect.stringContaining(advice) }]]);
 });
 
+it("keeps the earlier signature when there is no room for a new one", async () => {
+  const showMessage = vi.fn();
+  Object.assign(getConsole()!, { getApplicationMessageUIHandler: () => ({ showMessage }) });
+  const first = await sign(btoa("first"));
+  vi.spyOn(device.files, "set").mockImplementationOnce(() => {
+    throw new Error("FileIO Error Code: 10");
+  });
+  expect(await sign(btoa("second"))).toEqual(first);
+  expect(showMessage).toHaveBeenCalledOnce();
+  expect([...device.files.values()]).toEqual(["first"]);
+  await finish();
+  expect(state().signed).toEqual(state().documents);
+});
+
 it("uncovers the page when a PDF never comes", async () => {
   KLOR.getClient().addApplicationParameter("klor-mobile", "false");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

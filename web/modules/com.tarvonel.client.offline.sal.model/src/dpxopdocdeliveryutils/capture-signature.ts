@@ -8,7 +8,7 @@ import { getConsole, translated } from "../utils/colleagues.ts";
 import { explainNoRoom } from "../utils/no-room.ts";
 import { Data } from "../utils.ts";
 import { logger } from "./logger.ts";
-import { keepSignature, removeSignature } from "./signatures.ts";
+import { findSignatures, keepSignature, removeSignature } from "./signatures.ts";
 
 /** How long a device may take to say whether it has a signature pad. */
 const PATIENCE = 100;
@@ -72,7 +72,9 @@ export async function keepDrawn(drawn: DrawnSignature): Promise<void> {
     callback({ uniqueName, path: await keepSignature(drawn, data, isBase64Encoded), width, height });
   } catch (reason) {
     logger().error(`A signature can't be stored: ${reason}`);
-    callback({ uniqueName });
+    const earlier = await findSignatures(drawn).catch(() => []);
+    const kept = earlier.findLast((signature) => signature.uniqueName === uniqueName);
+    callback(kept ? { ...kept, width, height } : { uniqueName });
     const noRoom = explainNoRoom(reason);
     const text = noRoom
       ? translated("The signature could not be saved") + noRoom

@@ -17,14 +17,13 @@ type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
 /** By this a signature belongs to no finished document. */
 export const IS_UNBOUND = "ifnull(html_name, '') = ''";
 
-/** Stores a drawn signature in the place of the one before, and answers where the page finds its picture. */
+/** Stores a drawn signature, and answers where the page finds its picture. The one before it goes only then. */
 export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
-  await removeSignature(place);
   const { processId, recordId, uniqueName } = place;
   const time = timeForId();
   const name = documentFileName([processId, uniqueName, time], "png");
   const file = `{UploadDirectory}/${name}`;
-  return addFile(async () => {
+  const path = await addFile(async () => {
     try {
       await Facade.createFileRequest().execute({ operation: "WRITE", file, data, isBase64Encoded });
       const { data: info } = await Facade.createFileRequest().execute({ operation: "INFO", file });
@@ -37,10 +36,13 @@ export async function keepSignature(place: Place, data: string, isBase64Encoded:
       throw reason;
     }
   });
+  await removeSignature(place, name);
+  return path;
 }
 
-export function removeSignature({ uniqueName, ...document }: Place): Outcome<void> {
-  return removeUnbound(`${isIn(document)} AND ${bindSqlValues("unique_id = ?", [uniqueName])}`);
+export function removeSignature({ uniqueName, ...document }: Place, exceptFile = ""): Outcome<void> {
+  const isThere = bindSqlValues("unique_id = ? AND name <> ?", [uniqueName, exceptFile]);
+  return removeUnbound(`${isIn(document)} AND ${isThere}`);
 }
 
 /** What was signed in a document that isn't finished. */
