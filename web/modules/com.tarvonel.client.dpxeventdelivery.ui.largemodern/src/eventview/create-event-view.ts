@@ -11,7 +11,7 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { define, type Field, type Item } from "#toolkit/toolkit";
-import { type EventTimes, findErrors, findWarnings, mayBeStored } from "./event-checks.ts";
+import { type EventTimes, findErrors, findWarnings, mayBeStored, presentMinute } from "./event-checks.ts";
 import { type EventObject, findEventObject } from "./event-object.ts";
 import { EventInfoSection, EventTimeSection } from "./sections.ts";
 
@@ -24,6 +24,7 @@ export class CreateEventView extends View {
   /** What the technician has entered, by the ids of the fields. */
   readonly #draft = new Draft<Record<string, unknown>>(() => `EVENT.${currentIdOf(this.#recordId) || "new"}`);
   #object!: EventObject;
+  #begunAt = "";
   #times!: EventTimeSection;
   #texts!: EventInfoSection;
 
@@ -79,6 +80,7 @@ export class CreateEventView extends View {
   #build(object: EventObject, draft: Record<string, unknown>): void {
     this.#object = object;
     const { subjectLength, descriptionLength, takesDescription } = object;
+    this.#begunAt = presentMinute();
     this.#times = EventTimeSection.create({ times: this.#proposeTimes() });
     this.#texts = EventInfoSection.create({ subjectLength, descriptionLength, takesDescription });
     this.add({ xtype: "klor.navcontainer", flex: 1, items: [this.#times, this.#texts] });
@@ -136,7 +138,7 @@ export class CreateEventView extends View {
       const { subject } = this.#texts.getTexts();
       const errors = findErrors(times, this.#object.name);
       if (!subject.trim()) errors.push(translate("TODO", "Subject is required field."));
-      const warnings = findWarnings(times, this.deliveryEngine.getDataModel());
+      const warnings = findWarnings(times, this.deliveryEngine.getDataModel(), { begunAt: this.#begunAt });
       if (await mayBeStored(errors, warnings)) await this.confirmValidationWarning();
     });
   }

@@ -38,6 +38,8 @@ it.each([
   ["is long after the visit, by whatever clock", "14:00", "15:00", []],
   ["began a minute ago, on the holiday", "07:44", "07:50", ["past", "overlap"]],
   ["begins in this minute", "07:45", "07:50", ["overlap"]],
+  ["was to begin when the typing did", "07:40", "07:50", ["overlap"]],
+  ["has ended while it was typed", "07:40", "07:44", ["past", "overlap"]],
 ])("asks about an event that %s", (_, start, end, warnings) => {
   const at = (Id: string, start: string, end: string) => ({
     Id,
@@ -50,6 +52,6 @@ it.each([
   calendar.processData({ events, users: [], userinfo: {} } as unknown as EventData);
   const times = { start: `2026-06-16 ${start}:00`, end: `2026-06-16 ${end}:00` };
   addOpenRecordRemoteId("made here", "moved"); // by a sync, while its times were asked for
-  const found = findWarnings(times, calendar, "made here").map((text) => (text.includes("past") ? "past" : "overlap"));
-  expect(found).toEqual(warnings);
+  const found = findWarnings(times, calendar, { eventId: "made here", begunAt: "2026-06-16 07:40" });
+  expect(found.map((text) => (text.includes("past") ? "past" : "overlap"))).toEqual(warnings);
 });

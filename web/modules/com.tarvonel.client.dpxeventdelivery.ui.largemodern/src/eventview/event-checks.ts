@@ -34,9 +34,20 @@ export function findErrors({ start, end }: Partial<EventTimes>, objectName: stri
   return days > LONGEST_PACKAGE_EVENT ? [tooLong] : [];
 }
 
-/** The event itself, when it is there already, is in nobody's way. */
-export function findWarnings({ start, end }: EventTimes, calendar: DPXEventModel, eventId?: string): string[] {
-  const isPast = start < DatetimeUtil.getCurrentDatetimeGMT("YYYY-MM-DD HH:mm");
+export function presentMinute(): string {
+  return DatetimeUtil.getCurrentDatetimeGMT("YYYY-MM-DD HH:mm");
+}
+
+/**
+ * The event itself, when it is there already, is in nobody's way. One that begins in the minute in which the technician began
+ * to write it down is past only once it is over: typing takes time.
+ */
+export function findWarnings(
+  { start, end }: EventTimes,
+  calendar: DPXEventModel,
+  { eventId, begunAt }: { eventId?: string; begunAt?: string },
+): string[] {
+  const isPast = (begunAt && start.startsWith(begunAt) ? end : start) < presentMinute();
   const isTaken = calendar.__eventData.some((event) => {
     const other = serverTimes(event);
     return currentIdOf(event.Id) !== currentIdOf(eventId) && start <= other.end && end >= other.start;

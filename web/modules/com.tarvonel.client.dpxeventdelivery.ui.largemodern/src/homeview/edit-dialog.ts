@@ -88,7 +88,7 @@ export function editEvent(
 
 function isAccepted(view: EditedCalendar, event: CalendarEvent, start: string, end: string): Promise<boolean> {
   const errors = findErrors({ start, end }, event.eventObject || "Event");
-  const warnings = findWarnings({ start, end }, view.deliveryEngine.getDataModel(), event.event_id);
+  const warnings = findWarnings({ start, end }, view.deliveryEngine.getDataModel(), { eventId: event.event_id });
   return mayBeStored(errors, warnings);
 }
 
