@@ -506,6 +506,7 @@ it("saves what was typed in lines before the power went, also where the office h
 });
 
 it("says what was typed before the power went on a page that the office has taken away since", async () => {
+  await save(await technician.open("WO_EDIT", WORK_ORDER)); // with what the page itself fills in
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ring at <gate 2>");
   writeDraft(page);
@@ -715,6 +716,7 @@ async function configure(mishaps: Org["switches"]["mishaps"]): Promise<void> {
 }
 
 it("says what was typed in a field that the office hides while the page is open", async () => {
+  await save(await technician.open("WO_EDIT", WORK_ORDER)); // with what the page itself fills in
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ring at <gate 2>");
   page.type("ZAVAZ__Zip__c", "23683");
@@ -889,4 +891,30 @@ it("deletes a line that a snippet names as deleted, in all sections, and none th
   await save(page);
   expect(storedParts(order)).toEqual(before.filter((line) => line.Id !== Id));
   await configure([]);
+});
+
+it("keeps corrections of what a snippet has done when the page opened, and adds its line once, when the power goes", async () => {
+  const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site"); parts.records.push({})`;
+  const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");
+  const { length: count } = page.grid("Parts").lines;
+  page.type("ZAVAZ__City__c", "Corrected");
+  writeDraft(page);
+  await technician.restart();
+  const again = await technician.open("WO_EDIT", "a0W000000000012EAA");
+  expect([again.valueOf("ZAVAZ__City__c"), again.grid("Parts").lines.length]).toEqual(["Corrected", count]);
+  again.engine.draft.forget();
+  again.cancel();
+});
+
+it("leaves a time empty that was cleared in a new order before the power went, although its process fills it", async () => {
+  const [order, time] = ["a0W000000000012EAA", "ZAVAZ__Scheduled_Date_Time__c"];
+  const page = await technician.open("WO_FOLLOWUP", order);
+  expect(page.valueOf(time)).toBeTruthy();
+  page.editors.get(time)!.change(undefined);
+  writeDraft(page);
+  await technician.restart();
+  const again = await technician.open("WO_FOLLOWUP", order);
+  expect(again.valueOf(time)).toBeFalsy();
+  again.engine.draft.forget();
+  again.cancel();
 });

@@ -363,7 +363,8 @@ export class DeliveryEngineImpl extends TellingEngine {
       this.tellOfLostTexts(lost.texts);
     }
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
-    void this.#runOnLoadEvent(page);
+    // what it has done has come back with the input, and somebody may have corrected it
+    if (!input) void this.#runOnLoadEvent(page);
     this.updateConflictState();
     this.triggerViewLoadedEvent(true);
   }

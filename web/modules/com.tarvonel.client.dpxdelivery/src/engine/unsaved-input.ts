@@ -76,13 +76,18 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
 
 function changesOf(record: TransactionRecord, computed: object = {}): ChangedRecord {
   const known = knownRow(record as RecordData);
-  if (!known) return { values: record };
+  if (!known) return { values: withEmptied(record) };
   const isChanged = (name: string) => String(storedPart(record[name]) ?? "") !== String(known[name] ?? "");
   const names = Object.keys(known).filter((name) => name !== "Id" && !(name in computed) && isChanged(name));
   return {
     values: { Id: currentIdOf(record.Id), ...pick(record, names) },
     before: pick(known, ["LastModifiedDate", ...names]),
   };
+}
+
+/** JSON leaves out what is undefined: the page would fill the field anew. */
+function withEmptied(record: TransactionRecord): TransactionRecord {
+  return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, value ?? null]));
 }
 
 /** The ids of the lines in which something was changed, by section, also of those that were removed. */
