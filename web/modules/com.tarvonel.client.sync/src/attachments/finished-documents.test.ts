@@ -130,6 +130,20 @@ it.each(CUTS)("brings a signed document to the order once when exchange $cut.aft
   expectMore(1, before, await atTheOrg());
 });
 
+it.each(["QuillsheetSignature WHERE html_name NOT IN", "QuillsheetSignature WHERE submitted"])(
+  "makes no PDF without its signatures when the device cannot read %s",
+  async (refused) => {
+    const before = await atTheOrg();
+    await finish();
+    device.refused = refused;
+    await sync();
+    await device.comeToRest();
+    device.refused = undefined;
+    await sync();
+    expectMore(1, before, await atTheOrg());
+  },
+);
+
 it("brings two documents when one is finished while the other goes up", async () => {
   const before = await atTheOrg();
   await finish();

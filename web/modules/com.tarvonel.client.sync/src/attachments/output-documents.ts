@@ -4,6 +4,7 @@ import { deleteFile } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import type { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
 
 /** Names of documents of which a part is still here: the PDF would lack it. */
 const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
@@ -37,7 +38,7 @@ export class OutputDocuments {
     for (const table of TABLES) {
       const isReady = table === "QuillsheetSignature" ? "ifnull(html_name, '') <> ''" : "1 = 1";
       const query = `SELECT * FROM ${table} WHERE ${isReady}`;
-      for (const row of await this.step._initSQLServiceRequest<Finished>({ query })) {
+      for (const row of await this.#read<Finished>(query)) {
         if (row.Id.includes("_local_")) await this.#register(table, row, UserId ?? "");
         else if (row.submitted !== "true") this.#uploaded.get(table)!.push(row.Id);
       }
@@ -64,6 +65,7 @@ export class OutputDocuments {
         update<string>("QuillsheetHTML", { submitted: "true" }, { Id: html! }),
         update<string>("QuillsheetSignature", { submitted: "true" }, { Id: signatures! }),
       ],
+      doRollBack: true,
     });
   }
 
@@ -72,7 +74,7 @@ export class OutputDocuments {
     const submitted = new Map<Table, string[]>();
     for (const table of TABLES) {
       const query = `SELECT Id FROM ${table} WHERE submitted = 'true'`;
-      const rows = await this.step._initSQLServiceRequest<{ Id: string }>({ query });
+      const rows = await this.#read<{ Id: string }>(query);
       submitted.set(
         table,
         rows.map(({ Id }) => Id),
@@ -89,15 +91,20 @@ export class OutputDocuments {
       ["QuillsheetHTML", "name"],
       ["QuillsheetSignature", "html_name"],
     ] as const) {
-      const rows = await this.step._initSQLServiceRequest<{ Id: string }>({
-        query: `SELECT Id FROM ${table} WHERE ${document} NOT IN (${INCOMPLETE})`,
-      });
+      const rows = await this.#read<{ Id: string }>(`SELECT Id FROM ${table} WHERE ${document} NOT IN (${INCOMPLETE})`);
       const complete = new Set(rows.map(({ Id }) => Id));
       this.#uploaded.set(
         table,
         this.#uploaded.get(table)!.filter((id) => complete.has(id)),
       );
     }
+  }
+
+  /** Ends the work when it fails: the server would make the PDF without the parts that were not read. */
+  async #read<Row extends object>(query: string): Promise<Row[]> {
+    const rows = await readRows<Row>(this.step, { query });
+    if (!rows) throw new Error("The finished documents cannot be read");
+    return rows;
   }
 
   async #register(table: Table, { Id, name, record_id }: Finished, created_by_id: string): Promise<void> {
