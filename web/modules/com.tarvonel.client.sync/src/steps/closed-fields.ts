@@ -19,6 +19,7 @@ import type { LogRow } from "../syncevent/change-log.ts";
 import { isSame } from "../syncevent/server-changes.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
+import { readRows } from "../upload/read-rows.ts";
 import type { InsertedRecord } from "../upload/remote-ids.ts";
 
 /** What the device has to remember of closed fields until everything has gone up. It may go off before that. */
@@ -156,6 +157,9 @@ async function tellOfEdits(
     const error_message = [reason, loss].filter(Boolean).join("; ");
     await step._insertUpdateSyncConflict({ Id, operation: "update", error_type, error_message });
   }
+  const stored = await step._getSyncConflicts("update");
+  const isTold = typed.every(({ Id }) => stored[Id]?.error_message?.includes(translate("TODO", CLOSED)));
+  if (!isTold) throw new Error("What was typed in closed fields cannot be held back");
 }
 
 /** Conflicts about records that the technician may still want to send. */
@@ -178,7 +182,9 @@ async function typedIn(
       AND edit.key IN (${sqlLiteral(fields.map(({ name }) => name))}) AND log.Id NOT IN (${disputed})`,
   );
   const query = waiting.join(" UNION ALL ");
-  return typedOf(await step._initSQLServiceRequest<{ Id: string; field: string; value: unknown }>({ query }));
+  const rows = await readRows<{ Id: string; field: string; value: unknown }>(step, { query, isVital: true });
+  if (!rows) throw new Error("What was typed in closed fields cannot be read"); // it would go up without a word
+  return typedOf(rows);
 }
 
 /** Goes to the disk together with what ends their wait in the log. */

@@ -201,6 +201,25 @@ it("says so also of a new record with which the power goes as soon as it has its
   await run("CONFIG");
 });
 
+it.each(["AS field, edit.value", "INTO `ClientSyncConflict`"])(
+  "says so also of a late edit after a failure of %s",
+  async (refused) => {
+    const city = "ZAVAZ__City__c";
+    await configureWith((fields) => fields.map((field) => (field.name === city ? readOnly(field) : field)));
+    const new_values = JSON.stringify({ Id: ORDER, [city]: "Bergen" });
+    device.run(insertInto("ClientSyncLog", { Id: ORDER, operation: "update", record_type: "master", new_values }));
+    device.refused = refused;
+    await run("ONECALLSYNC");
+    device.refused = undefined;
+    await run("ONECALLSYNC");
+    const told = device.read("SELECT error_message AS message FROM ClientSyncConflict");
+    device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+    await run("ONECALLSYNC");
+    await run("CONFIG");
+    expect(told).toEqual([{ message: expect.stringContaining('City "Bergen"') }]);
+  },
+);
+
 it("says so also of a new record that could not be read when the news came", async () => {
   const city = "ZAVAZ__City__c";
   const created = { Id: `a0W_local_1_${++made}`, [city]: "Oslo", ZAVAZ__Company__c: "001000000000001AAA" };
