@@ -41,9 +41,10 @@ export class SyncAttachments extends SyncEvent {
 
   /** Pictures of documents. What does not come now is asked for again with the next files. */
   protected async _downloadPictures(table: string, where = "true"): Promise<void> {
-    const pictures = await this._initSQLServiceRequest<Picture>({
-      query: `SELECT Id, DeveloperName, Type, BodyLength FROM ${table} WHERE ${where}`,
-    });
+    const isVisible = (await this._getColumns(table))?.["Id"];
+    const query = `SELECT * FROM ${table} WHERE ${where}`;
+    const pictures = isVisible ? await this._initSQLServiceRequest<Picture>({ query, isVital: true }) : [];
+    if (this._getState("FAILED")) return; // what was missing is missing still
     const missing: string[] = [];
     for (const { Id, DeveloperName, Type, BodyLength } of pictures) {
       const file = `${Id}_${DeveloperName}.${Type}`;

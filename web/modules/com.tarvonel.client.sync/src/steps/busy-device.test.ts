@@ -1,5 +1,7 @@
-import { afterEach, beforeAll, expect, it } from "vitest";
+import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncType } from "../api.ts";
+import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 const LONG_AGO = "2001-01-01 00:00:00";
@@ -7,6 +9,7 @@ const LABOUR = "ZAVAZ__Service_Pricebook_Entry__c";
 const MEASURED = "ZAVAZ__SM_IB_Attributes_Template_Instance__c";
 
 const { device } = await startDevice();
+new FileLine(device);
 
 beforeAll(async () => {
   await device.open();
@@ -48,6 +51,36 @@ it.each([
 ])("keeps its %s when a reset cannot bring them", async (_, select, refused) => {
   await sync("INITIAL", refused);
   expect(device.read(select)).not.toEqual([]);
+});
+
+it("keeps the explorer's own settings when they cannot be taken into a new configuration", async () => {
+  device.run("INSERT INTO Configuration (Type, Value) VALUES ('explorer', '{}')");
+  await sync("CONFIG", "FROM Configuration WHERE Type <> 'user'");
+  expect(device.read("SELECT Value FROM Configuration WHERE Type = 'explorer'")).toHaveLength(1);
+});
+
+it.each(["CONFIG", "ONECALLSYNC"] as const)("gives up no picture of documents that %s cannot look up", async (type) => {
+  const logos = () => [...device.files.keys()].filter((path) => path.endsWith("_LOGO.png"));
+  device.files.delete(logos()[0]!);
+  const missing = type === "CONFIG" ? "'[]'" : "(SELECT json_group_array(Id) FROM Document)";
+  device.run(`UPDATE ClientCache SET value = ${missing} WHERE key = 'MISSING_PICTURES'`);
+  const failed = vi.fn();
+  device.manager.bind("SYNC_FAILED", failed);
+  await sync(type, "Document WHERE");
+  await sync(failed.mock.calls.length > 0 ? type : "ONECALLSYNC");
+  await expect.poll(logos).toHaveLength(1);
+});
+
+it("brings what the explorer has freed, also after its locks could not be read", async () => {
+  const [Object_Name, name] = ["ZAVAZ__Installed_Product__c", "Outdated"];
+  const { Id } = device.read<{ Id: string }>(`SELECT Id FROM ${Object_Name}`)[0]!;
+  device.run(insertInto("InstallBaseLock", { Id, Object_Name }));
+  device.run(`UPDATE ${Object_Name} SET Name = '${name}' WHERE Id = '${Id}'`);
+  await sync("ONECALLSYNC");
+  await sync("ONECALLSYNC", "SELECT * FROM InstallBaseLock");
+  device.run("DELETE FROM InstallBaseLock");
+  await sync("ONECALLSYNC");
+  expect(device.read(`SELECT Name AS name FROM ${Object_Name} WHERE Id = '${Id}'`)).not.toEqual([{ name }]);
 });
 
 it("takes no refusal to be located for consent because it cannot be read", async () => {

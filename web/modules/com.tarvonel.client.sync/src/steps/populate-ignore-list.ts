@@ -9,7 +9,9 @@ import { SyncEvent } from "../syncevent.ts";
 export class PopulateIgnoreList extends SyncEvent {
   protected override async perform(): Promise<void> {
     const query = "SELECT * FROM InstallBaseLock";
-    const rows = this._isInitialSync() ? [] : await this._initSQLServiceRequest<Row<"InstallBaseLock">>({ query });
+    const rows = this._isInitialSync()
+      ? []
+      : await this._initSQLServiceRequest<Row<"InstallBaseLock">>({ query, isVital: true });
     this._setState("IGNORE_OBJECTS", Object.fromEntries(rows.map(({ Id, Object_Name }) => [Id, Object_Name])));
   }
 }

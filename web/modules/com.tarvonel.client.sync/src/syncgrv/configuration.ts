@@ -23,7 +23,7 @@ export class GrvUserConfiguration extends SyncGrvInitial {
     const copy = await this._ensureTempTableExists("Configuration");
     if (isNew && copy && this._isTableInDatabase("Configuration")) {
       const query = `INSERT INTO ${sqlName(copy)} SELECT * FROM Configuration WHERE Type <> 'user'`;
-      await this._initSQLServiceRequest({ query });
+      await this._initSQLServiceRequest({ query, isVital: true });
     }
     await this._insertMetadata("Configuration", [{ Type: "user", Value: JSON.stringify(reply) }]);
   }
