@@ -3,6 +3,7 @@ import { Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { TestDevice } from "../testing/device.ts";
 import { Cache, FieldSet, MetaData } from "../utils.ts";
+import { Draft } from "./draft.ts";
 
 let device: TestDevice;
 
@@ -79,4 +80,10 @@ it("forgets the old configuration when a new one has come, and nothing else", as
   finish("CONFIG");
   expect(await knows()).toBe(true);
   expect(device.read("SELECT key FROM ClientCache")).toEqual([{ key: "LAST_SYNC_TIME" }]);
+});
+
+it("gives a draft back although one read fails", async () => {
+  await Cache.writeObjectToDBCache("DRAFT.NOTE", { text: "Typed before the power went" });
+  device.requestsBeforeFailure = 0;
+  expect(await new Draft(() => "NOTE").read()).toEqual({ text: "Typed before the power went" });
 });

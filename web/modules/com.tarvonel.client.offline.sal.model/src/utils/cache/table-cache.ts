@@ -41,8 +41,9 @@ export function readFromDBCache(
 ): Outcome<string | null> {
   // an explorer with a database of its own writes the column in another way
   const query = "SELECT value AS value FROM ClientCache WHERE key = ? LIMIT 1";
-  const stored = execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
-  const value = withFallback(stored, (reason) => {
+  const read = () => execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
+  // a draft that is taken for missing is written over by the next key
+  const value = withFallback(read().then(undefined, read), (reason) => {
     reportUnreadable("ClientCache", reason);
     return null;
   });
