@@ -1,7 +1,7 @@
 import { packageName } from "#lib/utils";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { ancestorsOf, familyOf } from "./family.ts";
-import { readRows } from "./read-rows.ts";
+import { readTree } from "./hidden-fields.ts";
 import { objectOf } from "./records.ts";
 import type { Values } from "./requests.ts";
 import { changeLog, type Edit } from "./utils/sync-data.ts";
@@ -40,7 +40,7 @@ export async function withSite<Machine extends Values>(machine: Machine): Promis
   const [table, field] = machine[parent]
     ? [objectOf("IB"), site]
     : [objectOf("SUBLOCATION"), packageName("Location__c")];
-  const [row] = await readRows(selectFrom(table, { Id: changeLog().allIdsOf(String(above)) }));
+  const [row] = await readTree<Values>(selectFrom(table, { Id: changeLog().allIdsOf(String(above)) }));
   return { ...machine, [site]: row?.[field] || machine[site] };
 }
 

@@ -82,6 +82,13 @@ it("moves a machine with all that hangs on it or not at all, whenever the power 
   expect(await machinesAtOrg("ZAVAZ__Sub_Location__r.Name = 'Line 2'")).toHaveLength(4);
 });
 
+it("doesn't move a machine to no place when it can't read where the new whole stands", async () => {
+  const [whole, before] = ["a0I000000000004EAA", linksOf([PUMP, SEAL])];
+  device.device.refused = `\`Id\` IN ('${whole}')`;
+  await expect(ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent: whole } })).rejects.toThrow();
+  expect([linksOf([PUMP, SEAL]), logged()]).toEqual([before, []]);
+});
+
 it("knows a machine's parts and what it is part of, and makes it no part of its own parts", async () => {
   const record = { Id: FILLER, Parent: SEAL, Top_Level: FILLER };
   await expect(ask(UpdateIBHierarchy, { objectName: MACHINE, record })).rejects.toThrow("part of itself");
