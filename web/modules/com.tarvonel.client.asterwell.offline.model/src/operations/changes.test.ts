@@ -133,6 +133,12 @@ it("copies a machine with its parts and not what is its own, and the org hears o
   expect(logged()).toEqual([]);
 });
 
+it("answers with a copy that is stored, also when it can't be read again", async () => {
+  device.device.refused = `SELECT * FROM \`${MACHINE}\` WHERE \`Id\` = ('a0I_local`;
+  const copy = await ask(CloneRecord, { objectName: MACHINE, targetId: SEAL, cascade: false });
+  expect(copy).toMatchObject({ Id: logged()[0], [name("Parent")]: PUMP });
+});
+
 it("copies the parts of a new machine into its copy, also when a sync gives it an id in this moment", async () => {
   const [machine, part] = ["a0I_local_1_1", "a0I_local_1_2"] as const;
   for (const row of [{ Id: machine }, { Id: part, [name("Parent")]: machine, [name("Top_Level")]: machine }]) {

@@ -3,6 +3,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { familyOf } from "../family.ts";
+import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { Values } from "../requests.ts";
 import { newIdFor } from "../utils/new-ids.ts";
@@ -21,11 +22,13 @@ export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
   }: Ask<"ASTERWELL.CLONE_RECORD">): Promise<StoredRecord | undefined> {
     const isWhole = cascade && objectName === objectOf("IB");
     const family = isWhole ? await familyOf({ Id: targetId, nodeType: "IB" }) : [{ Id: currentIdOf(targetId) }];
-    const [Id] = await cloneAll(
+    const [copy] = await cloneAll(
       objectName,
       family.map((member) => member.Id),
     );
-    return (await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id }) }))[0];
+    // it is stored by now: whoever heard of a failure would make another
+    const [stored = copy] = await readRows(selectFrom<string>(objectName, { Id: copy?.Id }));
+    return stored;
   }
 }
 
@@ -40,9 +43,9 @@ export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RE
 
 /**
  * What one of them refers to among the others, its copy refers to among the copies. The first copy stands beside its original.
- * Answers the copies' ids in the same order.
+ * Answers the copies in the same order.
  */
-async function cloneAll(objectName: string, recordIds: string[]): Promise<string[]> {
+async function cloneAll(objectName: string, recordIds: string[]): Promise<StoredRecord[]> {
   const query = selectFrom<string>(objectName, { Id: recordIds.flatMap(changeLog().allIdsOf) });
   const rows = await execQuery<StoredRecord>({ query });
   const copyIds = await Promise.all(recordIds.map(() => newIdFor(objectName)));
@@ -63,7 +66,7 @@ async function cloneAll(objectName: string, recordIds: string[]): Promise<string
     return { ...(Object.fromEntries(values) as Values), Id };
   });
   await SyncData.writeRecords(copies.map((values) => ({ objectName, operation: "insert", values })));
-  return copyIds;
+  return copies as StoredRecord[];
 }
 
 const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
