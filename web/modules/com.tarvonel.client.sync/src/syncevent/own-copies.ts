@@ -24,6 +24,7 @@ export async function withoutOwnCopies(step: SyncEvent, object: string, records:
   const known = await readRows<SyncRecord>(step, { query });
   if (!known) return records;
   const here = new Set(known.map(({ Id }) => Id));
+  await step._ensureSObjectTableExists(object); // nothing else may have asked for its fields since the device is on
   const { fields = [] } = (await step._describeObjectByName(object)) ?? {};
   const sentFields = fields.filter((field) => field["createable"]).map(({ name }) => name);
   const copies = own.filter((record) => {
