@@ -456,3 +456,12 @@ it.each([
   );
   expect(entry(await load(), "LINECONTRACTDEFINITION")?.valueMap.map(({ record }) => record.Id)).toEqual(expected);
 });
+
+it("prices by the same books and contracts whichever read fails once", async () => {
+  servicePumps();
+  const whole = await load();
+  for (let before = 0; device.requestsBeforeFailure < 0 || before === 0; before++) {
+    device.requestsBeforeFailure = before;
+    expect(await load(), `after ${before} reads`).toEqual(whole);
+  }
+});

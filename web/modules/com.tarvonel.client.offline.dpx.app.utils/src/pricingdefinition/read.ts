@@ -1,6 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { Selection } from "./selections.ts";
 
 /** How rows say that they still hold. */
@@ -53,7 +53,7 @@ export async function read<Row extends object>(query: string, values: Values): P
 
 async function ask<Row extends object>(query: string, values: Values): Promise<Row[]> {
   if (values.some((value) => Array.isArray(value) && value.length === 0)) return [];
-  return execQuery<Row>({ query: query.replaceAll("ZAVAZ__", packageName("")), queryBinds: values, async: true });
+  return readOrRetry<Row>({ query: query.replaceAll("ZAVAZ__", packageName("")), queryBinds: values, async: true });
 }
 
 export function logger() {

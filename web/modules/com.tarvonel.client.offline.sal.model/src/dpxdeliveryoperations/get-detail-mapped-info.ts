@@ -4,7 +4,7 @@ import type { Row } from "../tables.ts";
 import { copiedTo, isDateWord } from "../utils/data/date-words.ts";
 import { nameOfRecord } from "../utils/data/read-record.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
-import { execQuery } from "../utils/query.ts";
+import { readOrRetry } from "../utils/query.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { logger } from "./logger.ts";
 import { spelled } from "./page-layout/field-names.ts";
@@ -38,7 +38,7 @@ export class GetDetailMappedInfo extends Operation<"DPXDELIVERY.GET_DETAIL_MAPPE
 async function readFixedValues(section: ProcessComponent): Promise<MappedValue[]> {
   const ids = [section.value_mapping_id, section.object_mapping_id].filter((id) => id);
   const query = "SELECT * FROM SFObjectMappingComponent WHERE object_mapping_id IN (?) ORDER BY rowid";
-  const rows = await execQuery<Row<"SFObjectMappingComponent">>({ query, queryBinds: [ids] });
+  const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query, queryBinds: [ids] });
   const fields = await shareFields(section.target_object_name);
   return rows
     .filter((row) => !row.source_field_name && row.mapping_value && row.target_field_name) // the office may leave any of them empty

@@ -3,7 +3,7 @@ import { listOf } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
-import { execQuery } from "../utils/query.ts";
+import { readOrRetry } from "../utils/query.ts";
 import { type LayoutDescribe, processDescribeResult } from "./describe-processing.ts";
 import type { RecordType, TransactionDescribe } from "./transaction-describe.ts";
 
@@ -42,7 +42,7 @@ function rememberRecordTypes(objectName: string, recordTypes: RecordType[]): voi
 /** An object with many record types has them in several rows. */
 async function readRecordTypes(objectName: string) {
   const query = "SELECT object_layout_describe FROM SFObjectLayoutDescribe WHERE object_name = ? ORDER BY rowid";
-  const rows = await execQuery<Row<"SFObjectLayoutDescribe">>({ query, queryBinds: [objectName] });
+  const rows = await readOrRetry<Row<"SFObjectLayoutDescribe">>({ query, queryBinds: [objectName] });
   return rows.flatMap(({ object_layout_describe: text }) =>
     listOf((JSON.parse(text) as LayoutDescribe).recordTypeMappings),
   );

@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, it } from "vitest";
+import { beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import { packageField } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
@@ -12,8 +12,10 @@ import {
   RetrieveSettings,
 } from "../dpxdeliveryoperations.ts";
 import type { Row } from "../tables.ts";
+import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { update } from "../utils/statements.ts";
 import { SyncData } from "../utils.ts";
+import { GetLookupConfig } from "./get-lookup-config.ts";
 import { fieldsIn } from "./page-layout/sections.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 import { getRecordTemplate } from "./record-templates.ts";
@@ -248,6 +250,29 @@ describe("the checklists of a record", () => {
     device.refused = undefined;
     expect([error, checklists]).toEqual(["The device is busy", []]);
   });
+});
+
+it.each<[string, () => PromiseLike<unknown>]>([
+  ["its rules and mappings", () => layoutOf("WO_EDIT")],
+  ["its fields", () => ask(DescribeObject, { objectName: ORDER })],
+  ["the values of new lines", () => ask(GetDetailMappedInfo, { processId: "WO_EDIT", alias: "DL_WO_EDIT_PARTS" })],
+  ["what its lookups find", () => ask(GetLookupConfig, { ObjectName: "Product2", callType: "DATA" })],
+])("tells a page %s whichever read fails once", async (_, question) => {
+  const answerAfter = async (reads: number) => {
+    await device.comeToRest();
+    forget("WO_EDIT");
+    resetAllJSCaches();
+    device.requestsBeforeFailure = reads;
+    return JSON.stringify(await question());
+  };
+  onTestFinished(() => {
+    device.requestsBeforeFailure = Number.POSITIVE_INFINITY;
+  });
+  const whole = await answerAfter(Number.POSITIVE_INFINITY);
+  for (let reads = 0; reads === 0 || device.requestsBeforeFailure < 0; reads++) {
+    const answer = await answerAfter(reads);
+    if (!answer.startsWith('{"error"')) expect(answer, `after ${reads} reads`).toBe(whole);
+  }
 });
 
 it("tells a page the fixed values of new lines: names in place of ids, and words that it has to interpret", async () => {

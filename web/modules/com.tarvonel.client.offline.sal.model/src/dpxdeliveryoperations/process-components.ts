@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { Row } from "../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { getProcess, type ProcessKey, type ProcessWithMappings } from "../utils/meta-data/processes.ts";
-import { execQuery } from "../utils/query.ts";
+import { readOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 import type { StringMapEntry } from "./page-layout.ts";
 
@@ -69,7 +69,7 @@ export async function getProcessComponents({
       parent_column, parent_object, expression_id, object_mapping_id, value_mapping_id, target_object_label,
       enable_attachment, advanced_options
     FROM SFProcessComponent WHERE process_id ${isOfProcess} ORDER BY rowid`;
-  const rows = await execQuery<ComponentRow & { advanced_options: string }>({
+  const rows = await readOrRetry<ComponentRow & { advanced_options: string }>({
     query,
     queryBinds: [salesforceProcessId || processId],
   }).fail((reason) => logger().error(`_getProcessComponentsError: ${query} returns ${reason}`));

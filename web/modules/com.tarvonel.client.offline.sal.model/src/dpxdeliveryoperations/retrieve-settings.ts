@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { execQuery } from "../utils/query.ts";
+import { readOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 
 type Settings = Answer<"DPXDELIVERY.RETRIEVE_SETTINGS">;
@@ -9,7 +9,7 @@ type Settings = Answer<"DPXDELIVERY.RETRIEVE_SETTINGS">;
 export class RetrieveSettings extends Operation<"DPXDELIVERY.RETRIEVE_SETTINGS"> {
   protected override async perform(): Promise<Settings> {
     const query = "SELECT setting_id AS key, value FROM MobileDeviceSettings ORDER BY rowid";
-    return { stringMap: await execQuery<Settings["stringMap"][number]>({ query }) };
+    return { stringMap: await readOrRetry<Settings["stringMap"][number]>({ query }) };
   }
 
   protected override recover(reason: unknown): Settings {

@@ -31,6 +31,8 @@ export class ContainerDevice {
   isConnected = true;
   /** After so many requests the power goes, and nothing reaches the disk or the server any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
+  /** After so many requests a single one fails. */
+  requestsBeforeFailure = Number.POSITIVE_INFINITY;
   /** Commands that contain this text fail. */
   refused?: string;
   readonly files = new DeviceFiles();
@@ -132,6 +134,7 @@ export class ContainerDevice {
       });
     };
     if (this.requestsLeft-- <= 0) return answer({});
+    if (this.requestsBeforeFailure-- === 0) return answer({ success: false, data: "disk I/O error" });
     if (this.refused && JSON.stringify([type, parameters]).includes(this.refused)) {
       return answer({ success: false, data: "The device is busy" });
     }

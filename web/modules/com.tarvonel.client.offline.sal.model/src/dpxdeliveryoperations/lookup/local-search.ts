@@ -3,7 +3,7 @@ import { labelIn } from "../../dpxsearchutils/choices.ts";
 import { inAlphabet } from "../../utils/alphabetical-order.ts";
 import { referredName } from "../../utils/data/referred-records.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
-import { execQuery } from "../../utils/query.ts";
+import { readOrRetry } from "../../utils/query.ts";
 import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import { isText, matchesPattern } from "../../utils/text-patterns.ts";
@@ -30,7 +30,7 @@ function patternOf(keyword: string): string {
 
 export async function searchDevice(statement: string): Promise<FoundRow[]> {
   try {
-    return await execQuery({ query: statement });
+    return await readOrRetry({ query: statement });
   } catch (reason) {
     logger().error(`ERROR IN _getLUPSearchResultsError: ${reason}`);
     return [];

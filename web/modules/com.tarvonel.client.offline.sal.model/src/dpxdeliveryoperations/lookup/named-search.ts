@@ -2,7 +2,7 @@ import { type Outcome, withFallback } from "#lib/utils";
 import type { Row, TableName } from "../../tables.ts";
 import { fieldNamed } from "../../utils/meta-data/describes.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
-import { execQuery } from "../../utils/query.ts";
+import { readOrRetry } from "../../utils/query.ts";
 import { type Conditions, selectFrom } from "../../utils/statements.ts";
 import type { DescribedField } from "../../utils.ts";
 import { logger } from "../logger.ts";
@@ -118,5 +118,5 @@ function searchFields(
 }
 
 function read<Table extends TableName>(table: Table, where: Conditions<Table>): Outcome<Row<Table>[]> {
-  return execQuery<Row<Table>>({ query: selectFrom(table, where) });
+  return readOrRetry<Row<Table>>({ query: selectFrom(table, where) });
 }

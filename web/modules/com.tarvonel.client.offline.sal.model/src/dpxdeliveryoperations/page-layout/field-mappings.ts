@@ -2,7 +2,7 @@ import { packageField, packageFields } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { nameOfRecord } from "../../utils/data/read-record.ts";
 import { getTableForId } from "../../utils/meta-data/object-maps.ts";
-import { execQuery } from "../../utils/query.ts";
+import { readOrRetry } from "../../utils/query.ts";
 import type { FieldMapping, PageDescription } from "../page-layout.ts";
 import { fieldsOf, fieldsOnPage, spelled } from "./field-names.ts";
 import { referredObject } from "./references.ts";
@@ -19,7 +19,7 @@ export async function addFieldMappings(page: PageDescription): Promise<void> {
   const sameRow = "object_mapping_id, source_field_name, target_field_name, mapping_value";
   const query = `SELECT ${sameRow}, preference_2, preference_3 FROM SFObjectMappingComponent
     WHERE object_mapping_id IN (?) GROUP BY ${sameRow} ORDER BY MIN(rowid)`;
-  const rows = await execQuery<Row<"SFObjectMappingComponent">>({ query, queryBinds: [[...ids]] });
+  const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query, queryBinds: [[...ids]] });
   const [known, found] = await Promise.all([fieldsOnPage(page), fieldsOf(lookups.map(referredObject))]);
   for (const row of rows) {
     const mapping = mappings.find(({ mapId }) => mapId === row.object_mapping_id);

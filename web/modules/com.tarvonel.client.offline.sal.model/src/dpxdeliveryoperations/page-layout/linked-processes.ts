@@ -1,5 +1,5 @@
 import type { Row } from "../../tables.ts";
-import { execQuery } from "../../utils/query.ts";
+import { readOrRetry } from "../../utils/query.ts";
 import type { SectionsByComponent } from "./sections.ts";
 
 type Link = Pick<Row<"SFLinkedProcess">, "source_detail"> & Row<"SFProcess">;
@@ -9,7 +9,7 @@ export async function addLinkedProcesses(processId: string, sections: SectionsBy
   const query = `SELECT source_detail, process_name, process_unique_id FROM SFLinkedProcess
     JOIN SFProcess ON process_id = target_header WHERE source_header = ? ORDER BY SFLinkedProcess.rowid`;
   let sequence = 1;
-  for (const link of await execQuery<Link>({ query, queryBinds: [processId] })) {
+  for (const link of await readOrRetry<Link>({ query, queryBinds: [processId] })) {
     const section = sections.get(link.source_detail);
     if (!section) continue;
     section.linkedProcesses ??= [];

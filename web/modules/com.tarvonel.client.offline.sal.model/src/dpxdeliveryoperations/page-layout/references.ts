@@ -1,7 +1,7 @@
 import { packageField, setPackageField } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import type { DisplayFields } from "../../utils/data/reading-statement.ts";
-import { execQuery } from "../../utils/query.ts";
+import { readOrRetry } from "../../utils/query.ts";
 import type { LayoutRecord, LookupDisplayFields, PageDescription } from "../page-layout.ts";
 import { fieldsIn } from "./sections.ts";
 
@@ -13,7 +13,7 @@ export async function lockUnknownReferences({ header, details }: PageDescription
   if (references.length === 0) return;
   const query = "SELECT object_name FROM SFObjectDescribe WHERE object_name IN (?)";
   const names = [...new Set(references.map(referredObject))];
-  const rows = await execQuery<Row<"SFObjectDescribe">>({ query, queryBinds: [names] });
+  const rows = await readOrRetry<Row<"SFObjectDescribe">>({ query, queryBinds: [names] });
   const known = new Set(rows.map(({ object_name }) => object_name));
   for (const field of references) if (!known.has(referredObject(field))) setPackageField(field, "Readonly__c", true);
 }

@@ -2,7 +2,7 @@ import { packageField, packageName } from "#lib/utils";
 import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type { Row } from "../../tables.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
-import { execQuery } from "../../utils/query.ts";
+import { readOrRetry } from "../../utils/query.ts";
 import type { PageDescription } from "../page-layout.ts";
 import { fieldsOnPage, spelled } from "./field-names.ts";
 import type { SectionsByComponent } from "./sections.ts";
@@ -35,7 +35,7 @@ const CONDITION_FIELDS: Record<string, keyof Condition> = {
 
 /** Tells the page what must not be saved, and which fields follow from others. */
 export async function addRules(page: PageDescription, processId: string, sections: SectionsByComponent): Promise<void> {
-  const read = <Found extends object>(query: string) => execQuery<Found>({ query, queryBinds: [processId] });
+  const read = <Found extends object>(query: string) => readOrRetry<Found>({ query, queryBinds: [processId] });
   const isUsed = "IN (SELECT business_rule FROM SFProcessBusinessRule WHERE target_manager = ?)";
   const [uses, rules, conditions] = await Promise.all([
     read<Row<"SFProcessBusinessRule">>("SELECT * FROM SFProcessBusinessRule WHERE target_manager = ? ORDER BY rowid"),

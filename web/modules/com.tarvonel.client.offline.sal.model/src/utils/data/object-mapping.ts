@@ -4,7 +4,7 @@ import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { getNameField } from "../meta-data/object-maps.ts";
-import { execQuery, logger } from "../query.ts";
+import { logger, readOrRetry } from "../query.ts";
 import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
 import { selectFrom } from "../statements.ts";
 import { wholeId } from "../whole-id.ts";
@@ -70,7 +70,7 @@ async function readMappings(mappingIds: (string | null | undefined)[]): Promise<
   const ids = mappingIds.filter((id) => id) as string[];
   if (ids.length === 0) return [];
   const query = selectFrom("SFObjectMappingComponent", { object_mapping_id: ids });
-  const rows = await withFallback(execQuery<Mapping>({ query: `${query} ORDER BY rowid` }), (reason) => {
+  const rows = await withFallback(readOrRetry<Mapping>({ query: `${query} ORDER BY rowid` }), (reason) => {
     logger().error(`Unable to find Object Mapping: ${reason}; ${query}`);
     return [];
   });

@@ -4,7 +4,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, shareFromJSCache, writeToJSCache } from "../cache/memory-cache.ts";
-import { execQuery, logger } from "../query.ts";
+import { logger, readOrRetry } from "../query.ts";
 import { getIdForTable, getRecordTypeNameFromId } from "./object-maps.ts";
 
 /** What the server tells of an object, with everything that it says. */
@@ -99,7 +99,7 @@ function readDescribe(objectName: string, outcome: Deferred<ObjectDescribe>): vo
     underWay.delete(objectName);
     outcome.reject(new Event("REQUEST_ERROR", undefined, { data }), objectName);
   };
-  execQuery<Row<"SFObjectDescribe">>({ query })
+  readOrRetry<Row<"SFObjectDescribe">>({ query })
     .done((rows) => {
       const describe = prepare(rows[0]?.object_describe);
       if (!describe) return fail(rows);

@@ -5,7 +5,7 @@ import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memor
 import { readObjectFromDBCache, writeToDBCache } from "../cache/table-cache.ts";
 import { getRecord } from "../data/read-record.ts";
 import { evaluate } from "../expressions/evaluate.ts";
-import { execQuery, logger, type Query } from "../query.ts";
+import { logger, type Query, readOrRetry } from "../query.ts";
 import type { OfflineRecord } from "../records/record.ts";
 
 export interface Process extends Row<"SFProcess"> {
@@ -66,7 +66,7 @@ export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings
   const key = [componentType, column, id].join();
   const known = !onSuccess && readFromJSCache<ProcessWithMappings[]>(CACHE, key);
   if (known) return new Deferred<ProcessWithMappings[]>().resolve(known).promise();
-  return execQuery<ProcessWithMappings>({
+  return readOrRetry<ProcessWithMappings>({
     query: `SELECT ${PROCESS_COLUMNS}, value_mapping_id, object_mapping_id ${FROM_PROCESSES}
       WHERE component_type = ? AND SFProcess.${column} = ?`,
     queryBinds: [componentType, id],
@@ -125,7 +125,7 @@ async function findQualified(request: QualificationRequest): Promise<Qualified> 
 
   let processes: Process[];
   try {
-    processes = await execQuery<Process>({
+    processes = await readOrRetry<Process>({
       query: `SELECT ${PROCESS_COLUMNS} ${FROM_PROCESSES}
         WHERE process_type = ? AND component_type = 'TARGET' AND object_name = ? ORDER BY process_unique_id`,
       queryBinds: [processType, objectName],
