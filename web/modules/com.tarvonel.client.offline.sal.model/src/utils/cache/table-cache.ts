@@ -2,7 +2,7 @@
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { reportUnreadable } from "../meta-data/object-maps.ts";
-import { execQuery, logger, runAsOne } from "../query.ts";
+import { execQuery, logger, readOrRetry, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
 
 export type CacheValue = string | number | boolean | Date | null | undefined;
@@ -41,9 +41,8 @@ export function readFromDBCache(
 ): Outcome<string | null> {
   // an explorer with a database of its own writes the column in another way
   const query = "SELECT value AS value FROM ClientCache WHERE key = ? LIMIT 1";
-  const read = () => execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
-  // a draft that is taken for missing is written over by the next key
-  const value = withFallback(read().then(undefined, read), (reason) => {
+  const stored = readOrRetry<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
+  const value = withFallback(stored, (reason) => {
     reportUnreadable("ClientCache", reason);
     return null;
   });
