@@ -31,14 +31,29 @@ export interface PageSave extends SaveQuestion {
   formulasConfirmed?: boolean;
 }
 
+/** By page the latest save that hasn't ended. */
+const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
+
 /**
  * Everything between the tap on Save and the records on the disk. Whatever stops a save is told by an event on the engine's
  * bus, and the request stays unanswered: the screen shows what is wrong, and fires the same request again when the technician
  * has confirmed.
  */
 export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
+  /** One save of a page after another: beside the first, a second would take old values for news, or unwritten ones for stored. */
   override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
-    const responder = responderOf(waiting);
+    const { deliveryEngine } = save;
+    const begin = () => this.#save(save, responderOf(waiting));
+    const saving = underWay.get(deliveryEngine)?.then(begin, begin) ?? begin();
+    underWay.set(deliveryEngine, saving);
+    try {
+      await saving;
+    } finally {
+      if (underWay.get(deliveryEngine) === saving) underWay.delete(deliveryEngine);
+    }
+  }
+
+  async #save(save: PageSave, responder: Responds<SaveState>): Promise<void> {
     // the page may have read its records anew while the technician thought about a warning
     const data = save.deliveryEngine.getTargetData()?.getData();
     if (!data) return void responder.fault(new Error("The record is not there yet"));

@@ -291,16 +291,11 @@ export class DeliveryEngineImpl extends TellingEngine {
   async catchUp(): Promise<void> {
     const page = this.#page;
     const isOutdated = this.#isOutdated || this.#syncs?.getIsRunning();
-    if (isOutdated && page && this.#hasStoredRecord(page)) {
-      this.#isOutdated = false;
-      this.#catchingUp = Promise.resolve(this.#catchingUp).then(() => this.#takeNews(page));
-    }
-    // nobody writes while any of them reads: what was stored before would look like news
-    let awaited: Promise<void> | undefined;
-    while (awaited !== this.#catchingUp) {
-      awaited = this.#catchingUp;
-      await awaited;
-    }
+    if (!isOutdated || !page || !this.#hasStoredRecord(page)) return this.#catchingUp;
+    this.#isOutdated = false;
+    // a second save must not write before it has ended
+    this.#catchingUp = Promise.resolve(this.#catchingUp).then(() => this.#takeNews(page));
+    return this.#catchingUp;
   }
 
   /** A page that makes a record goes on with it after a save. */
