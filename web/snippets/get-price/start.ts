@@ -6,12 +6,14 @@ import { continueApplyPriceBook, headerOf } from "./work-order.ts";
 declare const context: SaveRequest;
 declare const $RETURN: (context: SaveRequest) => void;
 
+const NOT_PRICED = "The prices could not be determined and stay as they were.";
+
 /** Prices the work order of the open page, or leaves it as it is and says why. */
 export function start(entitle: (definition: Definition) => Entitlement): void {
   $EXPR.getPricingDefinition(context, (entries) => {
     if (!entries) {
       $EXPR.Logger.error("Could not get the price book definition!");
-      $RETURN(context);
+      tell(NOT_PRICED, () => $RETURN(context));
       return;
     }
     const untouched: SaveRequest = JSON.parse(JSON.stringify(context));
@@ -20,7 +22,7 @@ export function start(entitle: (definition: Definition) => Entitlement): void {
       problem = applyPriceBook(new Definition(entries), entitle);
     } catch (error) {
       $EXPR.Logger.error(`There was an error while performing get price => ${error}`);
-      problem = `The prices could not be determined and stay as they were. ${escaped(error)}.`;
+      problem = `${NOT_PRICED} ${escaped(error)}.`;
     }
     if (problem) tell(problem, () => $RETURN(untouched));
     else $RETURN(context);

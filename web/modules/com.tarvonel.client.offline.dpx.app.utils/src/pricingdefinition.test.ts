@@ -168,7 +168,7 @@ it("knows the work order's product, by which labour without one is priced", asyn
   expect(entry(await load(labour), "PRODUCT_DEFINITION")?.data).toMatchObject([{ Id: "01tM", Family: "Machines" }]);
 });
 
-it("goes without whatever can't be read", async () => {
+it("goes without whatever table the device lacks", async () => {
   expect(keysOf(await load(page([])))).toEqual(ALWAYS);
   for (const name of Object.keys(tables)) device.run(`DROP TABLE ${sqlName(name)}`);
   expect(keysOf(await load())).toEqual(ALWAYS);
@@ -465,3 +465,13 @@ it("prices by the same books and contracts whichever read fails once", async () 
     expect(await load(), `after ${before} reads`).toEqual(whole);
   }
 });
+
+it.each(["FROM PricebookEntry", "FROM Pricebook2", "FROM ZAVAZ__Service_Contract__c", "FROM Product2", "SELECT"])(
+  "gives no prices rather than wrong ones while the device fails at %s",
+  async (statement) => {
+    setStandardBooks();
+    servicePumps();
+    device.refused = statement;
+    expect(await load()).toBeUndefined();
+  },
+);

@@ -22,7 +22,7 @@ export function init(): void {
   Object.assign($EXPR, { getPricingDefinition, getOrgNamespace: () => namespace });
 }
 
-/** Calls back once, after it has returned: with nothing when the page holds no work order that can be priced. */
+/** Calls back once, after it has returned: with nothing when the page holds no work order, or its prices can't be read. */
 function getPricingDefinition(
   context: SaveRequest,
   callback: (definition: PricingDefinition | undefined) => void,

@@ -5,9 +5,9 @@ import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { readConditions } from "./conditions.ts";
 import { findCoverage } from "./coverage.ts";
 import { contractBookEntries, readPrices, standardBooks } from "./price-books.ts";
-import { pricedOrder } from "./priced-order.ts";
-import type { PricingDefinition } from "./pricing-definition.ts";
-import { profileEntries, readProfile } from "./profile.ts";
+import { type PricedOrder, pricedOrder } from "./priced-order.ts";
+import type { PricingDefinition, PricingEntry } from "./pricing-definition.ts";
+import { type Profile, profileEntries, readProfile } from "./profile.ts";
 import { read, select } from "./read.ts";
 import { readReferenceNames } from "./reference-names.ts";
 import { selections } from "./selections.ts";
@@ -17,43 +17,63 @@ import { coverServicedProducts } from "./serviced-products.ts";
 export async function loadPricingDefinition(page: SaveRequest): Promise<PricingDefinition> {
   const order = pricedOrder(page);
   if (order.currency === "") order.currency = await readUsualCurrency();
-  const { ids, currency, activities, serviced } = order;
   // what doesn't wait for anything goes first
   const covering = findCoverage(order);
-  const products = select(selections.product, "Id IN (?)", [[...order.parts, ...serviced]]);
-  const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (?)", [ids]);
-  const names = stored.then(([row]) => readReferenceNames(row && { ...row, ...order.values }));
-
-  const profile = await readProfile();
-  const wanted = { parts: profile.pricesLabourByProduct ? [...order.parts, ...serviced] : order.parts, activities };
-  const lineCoverage = coverServicedProducts(order, profile, wanted);
-  const books = standardBooks(profile, wanted);
-  const standardPrices = readPrices(books, wanted, currency);
-
-  const coverage = await covering;
-  const others = {
-    parts: coverage.parts.filter((book) => !books.parts.includes(book)),
-    labour: coverage.labour.filter((book) => !books.labour.includes(book)),
-  };
-  const [conditions, standard, agreed] = await Promise.all([
-    readConditions(coverage.expressions),
-    standardPrices,
-    readPrices(others, wanted, currency),
+  const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (?)", [
+    order.ids,
+  ]);
+  const [products, names, conditions, { books, prices, lineCoverage }] = await Promise.all([
+    select(selections.product, "Id IN (?)", [[...order.parts, ...order.serviced]]),
+    stored.then(([row]) => readReferenceNames(row && { ...row, ...order.values })),
+    covering.then(({ expressions }) => readConditions(expressions)),
+    readProfile().then((profile) => readByProfile(order, profile, covering)),
   ]);
   return [
-    ...profileEntries(profile),
-    ...books.entries,
-    ...coverage.entries,
-    ...contractBookEntries(profile, coverage),
-    { key: "PRODUCT_DEFINITION", data: await products },
+    ...books,
+    { key: "PRODUCT_DEFINITION", data: products },
     ...conditions,
-    { key: "PARTSPRICING", data: [...standard.parts, ...agreed.parts] },
-    { key: "LABORPRICING", data: [...standard.labour, ...agreed.labour] },
+    ...prices,
     { key: "WORKORDER_DATA", data: await stored },
-    ...(await lineCoverage),
-    { key: "LOOKUP_DEFINITION", valueMap: await names },
+    ...lineCoverage,
+    { key: "LOOKUP_DEFINITION", valueMap: names },
     { key: "TAGS", valueMap: ownTexts() },
   ];
+}
+
+/** The profile says which books count, and what labour is priced by. */
+async function readByProfile(
+  order: PricedOrder,
+  profile: Profile,
+  covering: ReturnType<typeof findCoverage>,
+): Promise<Record<"books" | "prices" | "lineCoverage", PricingEntry[]>> {
+  const { currency, activities, serviced } = order;
+  const wanted = { parts: profile.pricesLabourByProduct ? [...order.parts, ...serviced] : order.parts, activities };
+  const books = standardBooks(profile, wanted);
+  const [lineCoverage, standard, coverage, agreed] = await Promise.all([
+    coverServicedProducts(order, profile, wanted),
+    readPrices(books, wanted, currency),
+    covering,
+    covering.then(({ parts, labour }) => {
+      const others = {
+        parts: parts.filter((book) => !books.parts.includes(book)),
+        labour: labour.filter((book) => !books.labour.includes(book)),
+      };
+      return readPrices(others, wanted, currency);
+    }),
+  ]);
+  return {
+    books: [
+      ...profileEntries(profile),
+      ...books.entries,
+      ...coverage.entries,
+      ...contractBookEntries(profile, coverage),
+    ],
+    prices: [
+      { key: "PARTSPRICING", data: [...standard.parts, ...agreed.parts] },
+      { key: "LABORPRICING", data: [...standard.labour, ...agreed.labour] },
+    ],
+    lineCoverage,
+  };
 }
 
 /**

@@ -6,6 +6,9 @@ import type { Selection } from "./selections.ts";
 /** How rows say that they still hold. */
 const IS_ACTIVE = /(IsActive|ZAVAZ__Active__c) = 'true'|ZAVAZ__Inactive_Date__c = ''/;
 
+/** How the database says that it has no such thing, as against not being able to read it. */
+const IS_MISSING = /no such (table|column)/;
+
 /** What a rate is for, and prices themselves. Without them, hourly rates would be charged once, and parts cost nothing. */
 const DECISIVE = [
   "ZAVAZ__Unit__c",
@@ -29,7 +32,8 @@ export async function select<Selected extends object>(
   const queryFor = (columns: string) => `SELECT ${columns} FROM ${table} WHERE ${condition} ORDER BY Id COLLATE BINARY`;
   try {
     return await ask<Selected>(queryFor(columns.join(", ")), asked);
-  } catch {
+  } catch (reason) {
+    if (!IS_MISSING.test(String(reason))) throw reason;
     // fields that the office hides from technicians have no column here; most count as empty
     const needed = columns.filter((column) => DECISIVE.includes(column));
     return read<Selected>(queryFor(["*", ...needed].join(", ")), asked);
@@ -38,15 +42,16 @@ export async function select<Selected extends object>(
 
 /**
  * Runs a query in which names begin with `ZAVAZ__`, whatever the org's namespace. An ordinary org lacks several of the
- * tables, so what can't be read counts as not there, and the work order is priced without it.
+ * tables, and the work order is priced without them. Any other failure ends the pricing: it would give wrong prices.
  */
 export async function read<Row extends object>(query: string, values: Values): Promise<Row[]> {
   try {
     return await ask<Row>(query, values);
   } catch (reason) {
+    if (!IS_MISSING.test(String(reason))) throw reason;
     // where the office hides from technicians whether rows still hold, all of them do
     if (IS_ACTIVE.test(query)) return read(query.replace(IS_ACTIVE, "1"), values);
-    logger().error(`Priced without what could not be read: ${query}: ${reason}`);
+    logger().error(`Priced without what isn't on the device: ${query}: ${reason}`);
     return [];
   }
 }

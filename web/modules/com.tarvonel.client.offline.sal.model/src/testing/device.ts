@@ -27,6 +27,8 @@ export class TestDevice {
   requestsLeft = Number.POSITIVE_INFINITY;
   /** After so many requests a single one fails. */
   requestsBeforeFailure = Number.POSITIVE_INFINITY;
+  /** Commands that contain this text fail. */
+  refused?: string;
   readonly files = new DeviceFiles();
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
   #database = this.#open();
@@ -92,6 +94,7 @@ export class TestDevice {
     };
     if (this.requestsLeft-- <= 0) return void answer(false, "The power is gone");
     if (this.requestsBeforeFailure-- === 0) return void answer(false, "disk I/O error");
+    if (this.refused && JSON.stringify(parameters).includes(this.refused)) return void answer(false, "disk I/O error");
     try {
       answer(true, this.#carryOut(type, parameters));
     } catch (error) {
