@@ -27,6 +27,13 @@ async function run(type: SyncType): Promise<void> {
   }
 }
 
+/** Keeps the technician's changes, and leaves the next test the org's own fields. */
+async function settleConflicts(): Promise<void> {
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  await run("ONECALLSYNC");
+  await run("CONFIG");
+}
+
 /** The power goes when everything is uploaded, but the device hasn't seen yet what the server has made of it. */
 async function runTwice(type: SyncType): Promise<void> {
   const isUploaded = new Promise<void>((resolve) => {
@@ -196,9 +203,7 @@ it("says so also of a new record with which the power goes as soon as it has its
   expect(device.read("SELECT error_message AS message FROM ClientSyncConflict")).toEqual([
     { message: expect.stringContaining('City "Oslo"') },
   ]);
-  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
-  await run("ONECALLSYNC");
-  await run("CONFIG");
+  await settleConflicts();
 });
 
 it.each(["AS field, edit.value", "INTO `ClientSyncConflict`"])(
@@ -213,9 +218,7 @@ it.each(["AS field, edit.value", "INTO `ClientSyncConflict`"])(
     device.refused = undefined;
     await run("ONECALLSYNC");
     const told = device.read("SELECT error_message AS message FROM ClientSyncConflict");
-    device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
-    await run("ONECALLSYNC");
-    await run("CONFIG");
+    await settleConflicts();
     expect(told).toEqual([{ message: expect.stringContaining('City "Bergen"') }]);
   },
 );
@@ -233,9 +236,7 @@ it("says so also of a new record that could not be read when the news came", asy
   expect(device.read("SELECT error_message AS message FROM ClientSyncConflict")).toEqual([
     { message: expect.stringContaining('City "Oslo"') },
   ]);
-  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
-  await run("ONECALLSYNC");
-  await run("CONFIG");
+  await settleConflicts();
 });
 
 it("leaves what was typed over a new record's value alone once its field is open again", async () => {

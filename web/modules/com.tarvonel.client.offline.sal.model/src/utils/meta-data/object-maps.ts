@@ -4,7 +4,7 @@ import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
 import type { Row, TableName } from "../../tables.ts";
-import { execQuery, logger } from "../query.ts";
+import { logger, readOrRetry } from "../query.ts";
 
 interface KeyPrefix {
   prefix: string;
@@ -134,17 +134,14 @@ function load<Found extends object>(
   use: (rows: Found[]) => void,
   severity = "ERROR",
 ): Outcome<void> {
-  const ask = () => execQuery<Found>({ query });
   // what is missing now would be missing until the next start
-  const read = ask()
-    .then(undefined, ask)
-    .then((rows) => {
-      try {
-        use(rows);
-      } catch (error) {
-        logger().error(`SERIOUS ERROR IN ${name}: ${error}`);
-      }
-    });
+  const read = readOrRetry<Found>({ query }).then((rows) => {
+    try {
+      use(rows);
+    } catch (error) {
+      logger().error(`SERIOUS ERROR IN ${name}: ${error}`);
+    }
+  });
   return withFallback(read, () => {
     const hint = "this error is expected prior to initial sync and is serious if it occurs after sync";
     logger().error(`${severity}: ${name} failed; ${hint}`);
