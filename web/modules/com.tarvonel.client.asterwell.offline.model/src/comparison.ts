@@ -88,7 +88,7 @@ function ordered(sign: Sign): (column: string, value: Value) => string {
     const stored = `NULLIF(${column}, '')`;
     return isNumber(value)
       ? `CAST(${stored} AS REAL) ${sign} ${Number(value)}`
-      : `${stored} ${sign} ${sqlLiteral(String(value))}`;
+      : `${stored} COLLATE NOCASE ${sign} ${sqlLiteral(String(value))}`;
   };
 }
 

@@ -102,6 +102,7 @@ it.each([
   ["Status__c", "PICKLIST", "isnull", "", ["press 2", "press"]],
   ["Status__c", "PICKLIST", "between", "x", ["pump", "press 2", "press"]],
   ["Status__c", "PICKLIST", "ew", "led", ["pump"]],
+  ["Status__c", "PICKLIST", "ge", "installed", ["pump"]],
   ["Wear__c", "PERCENT", "eq", "5", ["pump"]],
   ["Wear__c", "PERCENT", "gt", "9", ["press"]],
   ["Wear__c", "PERCENT", "Less or Equal To", "5", ["pump"]],
