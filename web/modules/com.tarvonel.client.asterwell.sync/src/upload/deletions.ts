@@ -31,14 +31,24 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
   // deletions of what the office has kept from the technician were not listed for them
   const isToldOf = !isLongAgo(lastSync, sync.http.firstSentAt ?? sync.startedAt) && !(await isAllDue());
   for (const objectName of sentObjects()) {
-    if (!isToldOf) await takeUntoldDeletions(sync, objectName);
-    const query = `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
-    const deleted = await sync.http.findAllowed<{ Id: string }>(query, { resource: "queryAll" });
-    for (const batch of batchesOf(deleted)) {
+    const deleted = await listDeletions(sync, objectName);
+    if (!isToldOf || !deleted) await takeUntoldDeletions(sync, objectName);
+    for (const batch of batchesOf(deleted ?? [])) {
       const known = selectFrom<string>(objectName, { Id: batch.map(({ Id }) => Id) });
       const rows = await execQuery<{ Id: string }>({ query: known });
       if (rows.length > 0) await deleteRecords(rows.map(({ Id: id }) => ({ id, objectName })));
     }
+  }
+}
+
+/** Nothing where the org refuses: the next sync asks only for later ones. */
+async function listDeletions(sync: SyncRun, objectName: string): Promise<{ Id: string }[] | undefined> {
+  const query = `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
+  try {
+    return await sync.http.findAll(query, { resource: "queryAll", canBeRefused: true });
+  } catch (error) {
+    if (error instanceof RequestFailed) return undefined;
+    throw error;
   }
 }
 

@@ -426,6 +426,13 @@ it("finds out after a holiday what was deleted longer ago than the org can tell"
   expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1001"]);
 });
 
+it("finds out what was deleted when the org refuses to list that", async () => {
+  await (await Office.open(org)).delete(MACHINE, "a0I000000000003EAA");
+  org.switches.mishaps.push({ kind: "forbidden", on: "queryAll" });
+  await device.sync({ type: "incremental" });
+  expect(device.read(`SELECT Id FROM ${MACHINE} WHERE Name = 'Seal Kit'`)).toEqual([]);
+});
+
 it("finds out which places were deleted while the office kept them from the technician", async () => {
   const places = () => device.read(`SELECT Name FROM ${PLACE} ORDER BY Name`).map(({ Name }) => Name);
   expect(places()).toEqual(["Filling Hall", "Northfield Plant"]);
