@@ -24,9 +24,10 @@ const DOWNLOADS = [
   RecordNameSyncProvider,
 ];
 
-/** Brings the machines of a run with all that belongs to them. */
-export async function download(sync: SyncRun): Promise<SyncProvider[]> {
+/** Brings the machines of a run with all that belongs to them, and to the records that `first` brings. */
+export async function download(sync: SyncRun, first?: () => Promise<void>): Promise<SyncProvider[]> {
   await sync.createCopies();
+  await first?.();
   const providers = DOWNLOADS.map((Provider) => new Provider(sync));
   for (const provider of providers) await provider.run();
   return providers;

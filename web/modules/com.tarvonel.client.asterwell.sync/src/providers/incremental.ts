@@ -47,8 +47,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     await sendChanges(sync, lastSync);
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
     sync.IBs = [...new Set([...before, ...(await topmostMachines())])];
-    const providers = await download(sync);
-    await this.#restore();
+    const providers = await download(sync, () => this.#restore());
     await finish(sync, providers);
     await this.#showRestored();
     await this.#noteUpdated();

@@ -189,6 +189,20 @@ it("lets the technician give up what the org refuses, and what others have chang
   ]);
 });
 
+it("brings all that a record refers to when the technician prefers the org's version", async () => {
+  const hall = "a0S000000000002EAA";
+  await change(PLACE, hall, { Name: "Typed here" });
+  const { body: yard } = await office.post<{ id: string }>(`/services/data/v24.0/sobjects/${PLACE}`, { Name: "Yard" });
+  await (await Office.open(org)).change(PLACE, { Id: hall, ZAVAZ__Parent__c: yard.id });
+  await wait(2100); // the org dates to the second
+  await device.sync({ type: "incremental" });
+  device.run(`DELETE FROM ${PLACE} WHERE Name = 'Yard'`); // as a purge does: nothing here refers to it
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  await device.sync({ type: "incremental" });
+  const above = `SELECT above.Name FROM ${PLACE} AS part JOIN ${PLACE} AS above ON above.Id = part.ZAVAZ__Parent__c`;
+  expect(device.read(`${above} WHERE part.Id = '${hall}'`)).toEqual([{ Name: "Yard" }]);
+});
+
 it("removes a record that the technician gives up, and the org has no more", async () => {
   const gone = "a0I000000000999EAA"; // deleted so long ago that the org doesn't even tell
   device.run(`UPDATE ${MACHINE} SET Id = '${gone}' WHERE Name = 'Seal Kit'`);
