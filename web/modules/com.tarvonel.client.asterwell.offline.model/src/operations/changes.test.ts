@@ -6,7 +6,7 @@ import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import "#modules/com.tarvonel.client.sync/src/upload";
-import { CUSTOMER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
+import { CUSTOMER, ORDER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { SyncData } from "../utils/sync-data.ts";
@@ -254,6 +254,16 @@ it("deletes a place with all below it as long as the org knows nothing of it", a
   const known = { id: await create(PLACE, { [name("Account")]: CUSTOMER }), nodeType: "LOCATION" as const };
   await device.sync();
   expect(await ask(DeleteRecords, { node: known })).toBe(false); // the tree still shows it by its old id
+});
+
+it("sends a laptop's order without the new machine that it names, when that is deleted", async () => {
+  const laptop = vi.spyOn(KLOR.getClient(), "isLaptop").mockReturnValue(true);
+  const [machine] = await ask(CreateRecords, { objectName: MACHINE, records: [{ Name: "Fan" }] });
+  await device.save(ORDER, { Id: "a0W000000000001EAA", [name("Component")]: machine!.Id });
+  await ask(DeleteRecords, { node: { id: machine!.Id, nodeType: "IB" } });
+  await device.sync();
+  laptop.mockRestore();
+  expect([...device.read("SELECT error_message FROM ClientSyncConflict"), ...logged()]).toEqual([]);
 });
 
 it("gives a machine and its parts the values that the office has named", async () => {

@@ -1,6 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { isAlsoMadeElsewhere } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
+import {
+  DISCARDED_IDS,
+  isAlsoMadeElsewhere,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { deleteHere, TO_SEND } from "./forget-records.ts";
@@ -17,11 +20,12 @@ export async function emptyDeadReferences(step: SyncDataEvent, references: Refer
   const dead: string[] = [];
   for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
     const object = await step._describeObjectByKeyPrefix(prefix);
-    if (!object || isAlsoMadeElsewhere(object.name)) continue;
+    if (!object) continue;
+    const wasOwn = isAlsoMadeElsewhere(object.name) ? `AND value IN (${DISCARDED_IDS})` : "";
     const own = JSON.stringify(ids.filter((id) => id.startsWith(prefix)));
     const rows = await step._initSQLServiceRequest<{ id: string }>({
       query: `SELECT value AS id FROM json_each(${sqlLiteral(own)})
-        WHERE value NOT IN (SELECT Id FROM ${sqlName(object.name)}) AND coalesce(value IN (${TO_SEND}), 0) = 0`,
+        WHERE value NOT IN (SELECT Id FROM ${sqlName(object.name)}) AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`,
     });
     dead.push(...rows.map(({ id }) => id));
   }

@@ -1,5 +1,6 @@
 /** Remembers which records refer to one of the other application's that has no id of the server yet. */
 import { KLOR } from "#lib/utils";
+import { caching } from "../cache/table-cache.ts";
 import type { DescribedField } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery } from "../query.ts";
@@ -8,6 +9,10 @@ import { isLocalId } from "../sync-data/change.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 
 const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$/;
+const DISCARDED = "DISCARDED_RECORD.";
+
+/** Selects the ids that `notingDiscarded` has written down. */
+export const DISCARDED_IDS = `SELECT substr(key, ${DISCARDED.length + 1}) FROM ClientCache WHERE key LIKE '${DISCARDED}%'`;
 
 /** No save waits for this or fails by it. */
 export function updateDependentRecords(fields: readonly DescribedField[], table: string, data: RecordData): void {
@@ -29,6 +34,12 @@ export function updateDependentRecords(fields: readonly DescribedField[], table:
 /** Whether this device has only some of the object's new records: on a laptop the other application makes them, too. */
 export function isAlsoMadeElsewhere(objectName: string): boolean {
   return KLOR.getClient().isLaptop() && REFERRED_OBJECTS.test(objectName);
+}
+
+/** A new record that is deleted here would look like one of the other application's to those that still refer to it. */
+export function notingDiscarded(recordId: string): string[] {
+  const couldBeForeign = isLocalId(recordId) && isAlsoMadeElsewhere(getTableForId(recordId) ?? "");
+  return couldBeForeign ? caching(DISCARDED + recordId, "true") : [];
 }
 
 /** The ids of the other application's records look like those of this one. */

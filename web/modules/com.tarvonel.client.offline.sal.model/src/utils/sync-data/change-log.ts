@@ -2,6 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { createQueue, Deferred, type Outcome, withFallback } from "#lib/utils";
 import { getConsole } from "../colleagues.ts";
 import { compareRows } from "../data/compare-rows.ts";
+import { notingDiscarded } from "../data/dependent-records.ts";
 import { readStoredRows } from "../data/updated-values.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
@@ -127,6 +128,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
     ...waiting.statements(),
     ...lines.flatMap(({ Id }) => deleteFrom<string>(getTableForId(Id)!, { Id: allIdsOf(Id) })),
     ...(deletes.length > 0 ? conflictsOfDeleted(allIdsOfAll([...deletes, ...lines])) : []),
+    ...deletes.flatMap(({ Id }) => notingDiscarded(Id)),
     ...(isReplay ? [] : openedDecisions([...inserts, ...updates])),
     ...(intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : []),
   ];
