@@ -11,7 +11,10 @@ import { ApplyFieldUpdate } from "./apply-field-update.ts";
 import { CloneRecord } from "./clone-records.ts";
 import { CreateRecords } from "./create-records.ts";
 import { DeleteRecords } from "./delete-records.ts";
+import { GetPageData } from "./get-page-data.ts";
+import { GetPageLayout } from "./get-page-layout.ts";
 import { SaveRecord } from "./save-record.ts";
+import { GetSyncConflicts } from "./sync-conflicts.ts";
 import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";
@@ -157,4 +160,15 @@ it("notes which new records of the application beside it are missing at the org,
   expect(noted()).toEqual([{ local_id: "a0S_local_7_1", parent_record_id: SEAL, parent_field_name: "ZAVAZ__Site__c" }]);
   await place("a0S000000000002EAA");
   expect(noted()).toEqual([]);
+});
+
+it.each<[string, () => PromiseLike<unknown>]>([
+  ["a record", () => ask(GetPageData, { objectName: MACHINE, id: SEAL })],
+  ["its page", () => ask(GetPageLayout, { objectName: MACHINE })],
+  ["what the org has refused", () => ask(GetSyncConflicts, undefined)],
+])("shows %s also when a read fails once", async (_, read) => {
+  device.run(insertInto<string>("ClientSyncConflict", { Id: SEAL, ObjectName: MACHINE, Type: "error" }));
+  const undisturbed = await read();
+  device.requestsBeforeFailure = 0;
+  expect(await read()).toEqual(undisturbed);
 });

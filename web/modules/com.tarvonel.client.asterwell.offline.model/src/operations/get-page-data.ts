@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { StoredRecord } from "../records.ts";
 import { changeLog } from "../utils/sync-data.ts";
@@ -10,7 +10,7 @@ type Name = "ASTERWELL.GET_PAGEDATA";
 /** Reads a record with all its columns. */
 export class GetPageData extends Operation<Name> {
   protected override async perform({ objectName, id }: Ask<Name>): Promise<StoredRecord | undefined> {
-    const [record] = await execQuery<StoredRecord>({
+    const [record] = await readOrRetry<StoredRecord>({
       query: selectFrom<string>(objectName, { Id: changeLog().allIdsOf(id) }),
     });
     return record;

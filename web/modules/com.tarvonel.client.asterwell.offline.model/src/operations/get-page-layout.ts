@@ -6,7 +6,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
 import { listOf } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValidationRule } from "../requests.ts";
 import { readConfiguration } from "../stored-configuration.ts";
@@ -38,7 +38,7 @@ export class GetPageLayout extends Operation<Name> {
 
 async function readDescribes<Describe>(table: string, column: string, objectName: string): Promise<Describe[]> {
   const query = `${selectFrom<string>(table, { object_name: objectName })} ORDER BY rowid`;
-  const rows = await execQuery<Record<string, string>>({ query });
+  const rows = await readOrRetry<Record<string, string>>({ query });
   return rows.flatMap((row) => KLOR.toObject<Describe | undefined>(row[column]!) ?? []);
 }
 

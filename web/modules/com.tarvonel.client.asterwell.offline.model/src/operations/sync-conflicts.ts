@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readRows } from "../read-rows.ts";
 import type { SyncConflict } from "../requests.ts";
@@ -11,7 +11,7 @@ export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> 
     const [waiting, incomplete] = ["ClientSyncLog", "ClientSyncLogTransient"].map(
       (log) => `SELECT Id, Operation, LastModifiedDate, Pending FROM ${log}`,
     );
-    const conflicts = await execQuery<Omit<SyncConflict, "record">>({
+    const conflicts = await readOrRetry<Omit<SyncConflict, "record">>({
       query: `SELECT conflict.*, Operation, LastModifiedDate, Pending FROM ClientSyncConflict AS conflict
         LEFT JOIN (${waiting} UNION ALL ${incomplete}) AS change ON change.Id = conflict.Id ORDER BY conflict.rowid`,
     });

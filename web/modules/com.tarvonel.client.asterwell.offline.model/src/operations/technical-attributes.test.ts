@@ -113,6 +113,12 @@ describe("a change", () => {
     expect(latest).toContain("4.3");
   });
 
+  it("is stored also when a read fails once", async () => {
+    device.requestsBeforeFailure = 0;
+    await type("measured");
+    expect((await findStored(MEASURED)).IbAttributesTemplateInstance[0]![PAYLOAD]).toBe("measured");
+  });
+
   it("is stored whole or not at all", async () => {
     const before = await findStored(MEASURED);
     device.refused = "lost";

@@ -4,7 +4,7 @@ import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { payloadColumn } from "../attribute-payload.ts";
 import { readRows } from "../read-rows.ts";
@@ -69,7 +69,7 @@ async function findTemplates(machine: string[]): Promise<StoredRecord[]> {
 }
 
 function read(query: string): PromiseLike<StoredRecord[]> {
-  return execQuery<StoredRecord>({ query });
+  return readOrRetry<StoredRecord>({ query });
 }
 
 /** Gives a machine the attributes of a template. */
