@@ -19,6 +19,7 @@ interface Entry {
   data?: object[];
   valueMap?: unknown[];
   value?: string;
+  numberFields?: string[];
 }
 
 interface LineRows {
@@ -65,6 +66,11 @@ export class Definition {
   /** As it is stored, by the full names of its fields. */
   get workOrder(): Record<string, unknown> | undefined {
     return this.#entries.get("WORKORDER_DATA")?.data?.[0] as Record<string, unknown> | undefined;
+  }
+
+  /** Of the work order, by their full names. */
+  get numberFields(): string[] {
+    return this.#entries.get("WORKORDER_DATA")?.numberFields ?? [];
   }
 
   product(id: unknown): RowOf<"PRODUCT_DEFINITION"> | undefined {

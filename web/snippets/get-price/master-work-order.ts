@@ -14,7 +14,10 @@ export function getMasterWorkOrder(header: Fields, definition: Definition): Work
     const name = value ? names[key] : undefined;
     return [key, name || asStored(value1 || value)];
   });
-  return { ...stored, ...names, ...Object.fromEntries(shown) };
+  const order: WorkOrder = { ...stored, ...names, ...Object.fromEntries(shown) };
+  // whole numbers are stored as texts, and as a text "9" is more than "10"
+  for (const field of definition.numberFields) order[field] = Number(order[field]) || order[field];
+  return order;
 }
 
 /** A box that was just ticked is true, and one on record "true", which is what conditions ask for. */

@@ -93,6 +93,7 @@ it.each<[string, object[], boolean]>([
   ],
   ["1", [condition("Company__c", "eq", "Northfield")], true],
   ["1 AND 2", [condition("City__c", "eq", "Rome"), condition("Visit_Count__c", "starts", "3")], true],
+  ["1 OR 2", [condition("Crew__c", "gt", "10"), condition("Crew__c", "ne", "9.0")], false],
   ["1", [condition("RecordTypeId", "eq", "Installation")], true],
   ["1 AND 2", [condition("Customer_Down__c", "eq", "true"), condition("Customer_Down__c", "ne", "false")], true],
 ])("takes the rule whose conditions hold: %s", (value, data, holds) => {
@@ -101,7 +102,13 @@ it.each<[string, object[], boolean]>([
     RULES: [{ key: "a0E000000000001", value, data }],
     LOOKUP_DEFINITION: { ACME__Company__c: "Northfield", RecordTypeId: "Installation" },
   };
-  const page = { City__c: "Rome", Customer_Down__c: true, RecordTypeId: "new", Company__c: "just chosen" };
+  const page = {
+    City__c: "Rome",
+    Customer_Down__c: true,
+    RecordTypeId: "new",
+    Company__c: "just chosen",
+    Crew__c: "9",
+  };
   const { order } = price([], entries, { order: page }).answers[0]!;
   expect(order["Rate_Type_Pricing_Rule__c"]).toBe(holds ? "Fixed" : "Minimum");
 });

@@ -180,6 +180,12 @@ it("answers each of two calls at once with its own work order", async () => {
   expect(answers.map((each) => entry(each, "WORKORDER_DATA")?.data[0]?.Name)).toEqual(["WO-6", "WO-7"]);
 });
 
+it("tells which fields of the work order hold numbers, for conditions to compare them as such", async () => {
+  const { numberFields } = entry(await load(), "WORKORDER_DATA")!;
+  expect(numberFields).toContain("ZAVAZ__Latitude__c");
+  expect(numberFields).not.toContain("ZAVAZ__Zip__c");
+});
+
 it("finds a new work order while the server gives it an id", async () => {
   fill("ZAVAZ__Service_Order__c", [{ Id: "a0W_local_5", Name: "New" }]);
   SyncData.addOpenRecordRemoteId("a0W_local_5", "a0W5");

@@ -60,6 +60,7 @@ function definitionOf(entries: Entries): PricingDefinition {
       return { key, valueMap: Object.entries(content).map(([key, value]) => ({ key, value })) };
     }
     if (key === "RULES") return { key, valueMap: content };
+    if (key === "WORKORDER_DATA") return { key, data: content.map(row), numberFields: [full("Crew__c")] };
     const isForLines = content.some(({ values }) => values);
     return isForLines
       ? { key, valueMap: content.map(({ values, ...record }) => ({ values, record: row(record) })) }

@@ -1,7 +1,9 @@
+import { NUMBER_TYPES, packageName } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils/translation-service";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { readConditions } from "./conditions.ts";
 import { findCoverage } from "./coverage.ts";
 import { contractBookEntries, readPrices, standardBooks } from "./price-books.ts";
@@ -33,7 +35,7 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
     { key: "PRODUCT_DEFINITION", data: products },
     ...conditions,
     ...prices,
-    { key: "WORKORDER_DATA", data: await stored },
+    { key: "WORKORDER_DATA", data: await stored, numberFields: await readNumberFields() },
     ...lineCoverage,
     { key: "LOOKUP_DEFINITION", valueMap: names },
     { key: "TAGS", valueMap: ownTexts() },
@@ -87,6 +89,11 @@ async function readUsualCurrency(): Promise<string | undefined> {
     [SystemData.getUserInfo().UserId ?? null],
   );
   return usual?.currency;
+}
+
+async function readNumberFields(): Promise<string[]> {
+  const fields = await shareFields(packageName("Service_Order__c"));
+  return fields.filter(({ type }) => NUMBER_TYPES.includes(type!)).map(({ name }) => name);
 }
 
 function ownTexts() {

@@ -45,8 +45,8 @@ export interface PricingEntries {
   /** Always: what the price books ask for the products and activities of the lines. */
   PARTSPRICING: Rows<Selected<"partsPrice">>;
   LABORPRICING: Rows<Selected<"labourPrice">>;
-  /** Always: the work order as it is stored; no row while it isn't. */
-  WORKORDER_DATA: Rows<Row<"ZAVAZ__Service_Order__c">>;
+  /** Always: the work order as it is stored; no row while it isn't. Its fields for numbers may hold them as texts. */
+  WORKORDER_DATA: Rows<Row<"ZAVAZ__Service_Order__c">> & { numberFields: string[] };
 
   /** The lines of serviced products by id: whether a warranty and no contract covers them, and whether a contract does. */
   LINEWARRANTYENTITLED: Pairs<"true" | "false">;
