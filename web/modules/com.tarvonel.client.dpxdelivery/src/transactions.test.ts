@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { KLOR, setPackageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { init as initPricing } from "#modules/com.tarvonel.client.offline.dpx.app.utils/src/pricingdefinition";
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -689,6 +690,16 @@ it.each([
   await save(page);
   const stored = technician.device.read(`SELECT RecordTypeId FROM ${ORDER} WHERE Id = '${order}'`);
   expect(stored).toEqual([{ RecordTypeId: "012000000000002AAA" }]);
+});
+
+it("prices a line whose record type a mapping has set by its name", async () => {
+  initPricing();
+  const page = await technician.open("WO_PRICE", "a0W000000000006EAA");
+  const grid = page.grid("All lines");
+  grid.section.fill(grid.rows[0]!, "RecordTypeId", { key: "Usage/Consumption", value: "Usage/Consumption" });
+  await page.press("Get Price");
+  expect(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c")).toBe(222);
+  page.cancel();
 });
 
 it("puts no place into itself, nor into one of its parts", async () => {

@@ -4,6 +4,7 @@ import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
 import { identifyLines } from "../targetrecord/identify-lines.ts";
 import { nameNewReferences } from "../targetrecord/name-references.ts";
+import { identifyRecordTypes } from "../targetrecord/record-type-ids.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { shareChanges } from "../targetrecord/share-changes.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
@@ -21,6 +22,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     if (targetId) data.setTargetRecordId(currentIdOf(targetId));
     if (!snippet) return;
     const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
+    await identifyRecordTypes(request);
     const writeBack = await readByDeviceClock(request);
     const answer = await run(snippet, request);
     identifyLines(request, answer);

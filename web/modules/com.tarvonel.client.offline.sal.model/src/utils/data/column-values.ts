@@ -3,7 +3,12 @@ import type { SqlValue } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import { getUserInfo } from "../colleagues.ts";
 import { isMaster } from "../master-record-type.ts";
-import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../meta-data/describes.ts";
+import {
+  type DescribedField,
+  type ObjectDescribe,
+  type RecordTypeInfo,
+  recordTypeNamed,
+} from "../meta-data/describes.ts";
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 import { wholeId } from "../whole-id.ts";
@@ -70,9 +75,7 @@ function completed(name: string, data: RecordData, recordTypes: readonly RecordT
   if (name === "Name" && isEmpty && isInsert) return nameOfPerson(data);
   if (name === "IsDeleted" && isEmpty) return false;
   if (name !== "RecordTypeId") return value;
-  // configurations call it by a name that technicians may read in their own language
-  const known = recordTypes.find((type) => !isEmpty && [type.name, type.fixedName].includes(value as string));
-  if (!isEmpty || !isInsert) return known?.recordTypeId ?? value;
+  if (!isEmpty || !isInsert) return recordTypeNamed(recordTypes, value)?.recordTypeId ?? value;
   const standard = recordTypes.find((type) => type.defaultRecordTypeMapping);
   return standard && isMaster(standard) ? value : standard?.recordTypeId;
 }

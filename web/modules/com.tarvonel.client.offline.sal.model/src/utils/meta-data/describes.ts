@@ -129,3 +129,8 @@ export function fieldNamed(
   const wanted = name?.toLowerCase();
   return fields.find((field) => field.name.toLowerCase() === wanted);
 }
+
+/** Configurations call it by a name that technicians may read in their own language. */
+export function recordTypeNamed(types: readonly RecordTypeInfo[], name: unknown): RecordTypeInfo | undefined {
+  return name ? types.find((type) => type.name === name || type.fixedName === name) : undefined;
+}
