@@ -35,7 +35,7 @@ const metadata = {
 } as unknown as PageLayoutDocument;
 
 /** Runs snippets on a checklist's page, where an answer stands beside the fields. */
-async function run(snippets: string[], callType = "JAVASCRIPT") {
+async function run(snippets: string[], callType = "JAVASCRIPT", readsBeforeFailure = Number.POSITIVE_INFINITY) {
   device.fill(
     "ZAVAZ__Code_Snippet__c",
     snippets.map((ZAVAZ__Data__c, index) => ({ Id: `S${index}`, ZAVAZ__Data__c })),
@@ -68,6 +68,7 @@ async function run(snippets: string[], callType = "JAVASCRIPT") {
     eventType: "On Load",
     eventRawData: { Id: "E1", ZAVAZ__Code_Snippet__c: "S0" },
   };
+  device.requestsBeforeFailure = readsBeforeFailure;
   await ask(InvokeEvent, { event, data, metadata, additionalInfo: { processId: "P1" } });
   const values = data.getRawValues({ referenceValue: "key" });
   const scheduled = values["ZAVAZ__Scheduled_Date_Time__c"];
@@ -128,6 +129,10 @@ it("works with the id that the server has given to the record meanwhile", async 
   SyncData.addOpenRecordRemoteId(LOCAL_ID, "a0W000000000077AAA");
   const { data, city } = await run([`${SET_CITY} = context.headerRecord.records[0].targetRecordId; $RETURN(context)`]);
   expect([data.getTargetRecordId(), city]).toEqual(["a0W000000000077AAA", "a0W000000000077AAA"]);
+});
+
+it.each([0, 1])("runs a snippet although read %i of its texts fails once", async (reads) => {
+  expect((await run([`${SET_CITY} = "Oslo";`, "$RETURN(context)"], "JAVASCRIPT", reads)).city).toBe("Oslo");
 });
 
 it("leaves web services to the sync", async () => {

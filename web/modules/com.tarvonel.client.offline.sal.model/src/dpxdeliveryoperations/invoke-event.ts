@@ -8,7 +8,7 @@ import { identifyRecordTypes } from "../targetrecord/record-type-ids.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { shareChanges } from "../targetrecord/share-changes.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
-import { execQuery } from "../utils/query.ts";
+import { readOrRetry } from "../utils/query.ts";
 import { sqlName } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 
@@ -46,7 +46,7 @@ async function readSnippet(event: object): Promise<string> {
   const [text, owner, other] = ["Data__c", "Code_Snippet__c", "Referenced_Code_Snippet__c"].map((name) =>
     sqlName(packageName(name)),
   );
-  const read = (query: string) => execQuery<{ text: string | null }>({ query, queryBinds: [id] });
+  const read = (query: string) => readOrRetry<{ text: string | null }>({ query, queryBinds: [id] });
   const found = await Promise.all([
     read(`SELECT ${text} AS text FROM ${snippets} WHERE Id = ?`),
     read(`SELECT snippet.${text} AS text FROM ${manifest} AS manifest
