@@ -84,6 +84,7 @@ it.each([
     ["Anna Brandt"],
   ],
   [MACHINES, `ZAVAZ__Wear__c = ${VALUE}`, "35.0", ["FM-20 No. 1002"]],
+  ["Account", `NumberOfEmployees > '${VALUE}'`, 500, ["Harbour Clinic"]],
 ] as const)("compares %s, %s, with what a record holds: %s", async (object, text, value, names) => {
   const found = await find(object, text, { "KLOR.CURRENTRECORD.Value__c": value });
   expect(found).toEqual({ here: names.toSorted(), there: names.toSorted() });

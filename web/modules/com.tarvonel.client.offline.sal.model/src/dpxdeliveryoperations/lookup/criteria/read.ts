@@ -140,6 +140,8 @@ function readWord(token: string): Value | undefined {
 
 function readText(source: string, isPattern: boolean): Value {
   const pieces = source.split(PLACEHOLDER); // every second one is the name of a placeholder
+  // alone in its quotes it is of the field's type all the same: a number is not compared as a text
+  if (pieces.length === 3 && !pieces[0] && !pieces[2]) return { kind: "placeholder", name: pieces[1]! };
   const parts = pieces.map((piece, index) =>
     index % 2 === 0 ? unescaped(piece, isPattern) : { kind: "placeholder" as const, name: piece },
   );
