@@ -702,6 +702,25 @@ it("prices a line whose record type a mapping has set by its name", async () => 
   page.cancel();
 });
 
+it("keeps the price of a new line that nobody has opened, as when several parts are added at once", async () => {
+  initPricing();
+  const order = "a0W000000000006EAA";
+  const page = await technician.open("WO_PRICE", order);
+  const grid = page.grid("All lines");
+  await grid.section.addNew({ onAddRecordsComplete() {} });
+  const chosen = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Product__c: "01t000000000003AAA" };
+  for (const [name, key] of Object.entries(chosen)) grid.section.fill(grid.rows.at(-1)!, name, { key, value: key });
+  await page.press("Get Price");
+  expect(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c")).toBe(231);
+  await save(page);
+  expect(await technician.sync()).toBe(true);
+  const stored = technician.device.read(
+    `SELECT ZAVAZ__Actual_Price2__c AS each, ZAVAZ__Discount__c AS discount, ZAVAZ__Billable_Line_Price__c AS price
+     FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${order}' AND ${QUANTITY} = 1 AND ZAVAZ__Product__c = '${chosen.ZAVAZ__Product__c}'`,
+  );
+  expect(stored).toEqual([{ each: 12.5, discount: 10, price: 9 }]);
+});
+
 it("puts no place into itself, nor into one of its parts", async () => {
   const [hall, room] = ["a0S000000000003EAA", "a0S000000000004EAA"];
   const put = async (place: string, parent: string) => {

@@ -3,6 +3,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
 import { identifyLines } from "../targetrecord/identify-lines.ts";
+import { listAllFields } from "../targetrecord/list-all-fields.ts";
 import { nameNewReferences } from "../targetrecord/name-references.ts";
 import { identifyRecordTypes } from "../targetrecord/record-type-ids.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
@@ -22,6 +23,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     if (targetId) data.setTargetRecordId(currentIdOf(targetId));
     if (!snippet) return;
     const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
+    await listAllFields(request);
     await identifyRecordTypes(request);
     const writeBack = await readByDeviceClock(request);
     const answer = await run(snippet, request);
