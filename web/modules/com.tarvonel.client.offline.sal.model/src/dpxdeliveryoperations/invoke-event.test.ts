@@ -13,8 +13,8 @@ import type { PageLayoutDocument } from "./page-layout.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LOCAL_ID = "a0W_local_1700000000000_77";
-/** It only begins like a time. */
-const ANSWER = "2026-12-01T08:30 all tight";
+/** A text that only looks like a time, such as a gauge writes it. */
+const ANSWER = "2026-12-01T08:30:15.250+01:00";
 
 let device: TestDevice;
 
@@ -52,6 +52,7 @@ async function run(snippets: string[], callType = "JAVASCRIPT", readsBeforeFailu
     {
       Id: LOCAL_ID,
       ZAVAZ__City__c: "Rome",
+      ZAVAZ__Street__c: ANSWER,
       ZAVAZ__Latitude__c: 5,
       Due__c: "2026-12-20",
       ZAVAZ__Scheduled_Date_Time__c: "2026-10-25 01:30:00",
@@ -72,7 +73,8 @@ async function run(snippets: string[], callType = "JAVASCRIPT", readsBeforeFailu
   await ask(InvokeEvent, { event, data, metadata, additionalInfo: { processId: "P1" } });
   const values = data.getRawValues({ referenceValue: "key" });
   const scheduled = values["ZAVAZ__Scheduled_Date_Time__c"];
-  return { city: values["ZAVAZ__City__c"], others: [values.Id, values["QUESTION_1"]], scheduled, data };
+  const others = [values.Id, values["QUESTION_1"], values["ZAVAZ__Street__c"]];
+  return { city: values["ZAVAZ__City__c"], others, scheduled, data };
 }
 
 const field = (name: string) =>
@@ -122,7 +124,7 @@ it.each<[string, string[], string]>([
   ["none", [""], "Rome"],
 ])("lets the page go on after %s", async (_, snippets, expected) => {
   const { city, others } = await run(snippets);
-  expect([city, ...others]).toEqual([expected, LOCAL_ID, ANSWER]);
+  expect([city, ...others]).toEqual([expected, LOCAL_ID, ANSWER, ANSWER]);
 });
 
 it("works with the id that the server has given to the record meanwhile", async () => {
@@ -142,6 +144,7 @@ it("leaves web services to the sync", async () => {
 it.each([
   ["shows", `${SET_CITY} = ${TIME}`, "2026-10-25 02:30:00", "2026-10-25 01:30:00"],
   ["takes", `${TIME} = "2026-07-01 08:00:00"`, "Rome", "2026-07-01 06:00:00"],
+  ["takes those that name their zone as they are, and other", `${TIME} = "2026-07-01T08:00:00+03:00"`, "Rome", "2026-07-01 05:00:00"],
   ["takes days as", `${TIME} = "2026-07-01"`, "Rome", "2026-06-30 22:00:00"],
 ])("%s times by the device's clock, and keeps them in GMT", async (_, change, city, scheduled) => {
   expect(await run([`${change}; $RETURN(context)`])).toMatchObject({ city, scheduled });

@@ -19,7 +19,7 @@ const pageData = (): PageData => ({
       attributes: { type: "ZAVAZ__Service_Order__c" },
       Id: "a0W1",
       City: reference("City", "Rome", "Rome"),
-      Due: "2026-12-24T08:00:00Z",
+      Due: "2026-12-24 08:00:00",
     },
     bubbleInfo: reference("Company", "001", "Acme"),
   },

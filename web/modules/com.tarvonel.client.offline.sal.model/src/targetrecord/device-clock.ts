@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { listOf } from "../impl/page-data.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
+import { storedTime } from "./pairs.ts";
 import type { Pair, SaveRequest } from "./save-request.ts";
 
 /** As records hold a time. Formulas leave the seconds out, and who copies a day means its beginning. */
@@ -15,18 +16,23 @@ export async function readByDeviceClock(request: SaveRequest): Promise<(answer: 
   const format = DatetimeUtil.getSaveFormat("dateTime");
   // when the clocks go back, one reading stands for two times
   const stored = new Map<string, string>();
-  changeTimes(request, names, (time, place) => {
+  changeTimes(request, names, (held, place) => {
+    const time = storedTime(held);
+    if (!isStored(time)) return time;
     const shown = DatetimeUtil.getFormattedDatetime(DatetimeUtil.parseGMTDate(time), format);
     stored.set(`${place} ${shown}`, time);
     return shown;
   });
   return (answer) =>
-    changeTimes(
-      answer,
-      names,
-      (time, place) =>
-        stored.get(`${place} ${time}`) ?? DatetimeUtil.getFormattedUTCDatetime(DatetimeUtil.parseDate(time), format),
-    );
+    changeTimes(answer, names, (time, place) => {
+      if (!isStored(time)) return storedTime(time); // what the language writes names its own zone
+      const known = stored.get(`${place} ${time}`);
+      return known ?? DatetimeUtil.getFormattedUTCDatetime(DatetimeUtil.parseDate(time), format);
+    });
+}
+
+function isStored(time: unknown): time is string {
+  return typeof time === "string" && STORED_TIME.test(time);
 }
 
 async function timeFieldsOf({ headerRecord, detailRecords }: SaveRequest): Promise<Set<string>> {
@@ -38,16 +44,14 @@ async function timeFieldsOf({ headerRecord, detailRecords }: SaveRequest): Promi
 function changeTimes(
   { headerRecord, detailRecords }: SaveRequest,
   names: Set<string>,
-  change: (time: string, place: string) => string,
+  change: (time: unknown, place: string) => unknown,
 ): void {
   const records = [headerRecord, ...listOf(detailRecords)].flatMap((section) => listOf(section?.records));
   for (const { targetRecordId, targetRecordAsKeyValue } of records) {
     for (const pair of listOf<Pair>(targetRecordAsKeyValue)) {
       if (!names.has(pair.key)) continue;
       for (const part of ["value", "value1"] as const) {
-        const time = pair[part];
-        if (typeof time === "string" && STORED_TIME.test(time))
-          pair[part] = change(time, `${targetRecordId} ${pair.key}`);
+        if (pair[part]) pair[part] = change(pair[part], `${targetRecordId} ${pair.key}`);
       }
     }
   }

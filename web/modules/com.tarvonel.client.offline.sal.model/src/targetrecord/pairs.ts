@@ -27,13 +27,18 @@ function fieldsOf(record: TransactionRecord): string[] {
   return [...names].filter((name) => !/^_|__key$/.test(name) && !/^(attributes|sourceRecordI[dD])$/.test(name));
 }
 
-/** Snippets also hand back times in the forms of their language. */
+/** Snippets also hand back times as objects of their language. */
 export function storedPair({ key, value, value1 }: Pair): Pair {
   return { key, value: stored(value), value1: stored(value1) };
 }
 
-/** Pricing and the database know times in their stored form only. */
+/** A text stays as it is: only its field tells whether it means a time. */
 function stored(value: unknown): unknown {
+  return value instanceof Date ? storedTime(value) : value;
+}
+
+/** Pricing and the database know times in their stored form only. */
+export function storedTime(value: unknown): unknown {
   return isTime(value) ? DatetimeUtil.getFormattedUTCDatetime(value, DatetimeUtil.getSaveFormat("dateTime")) : value;
 }
 
