@@ -18,10 +18,17 @@ import type { Preferences } from "#container/workspace";
 /** Commands come in pieces of a hundred thousand characters, but a bridge call may hold a whole file. */
 const LONGEST_MESSAGE = 512 * 1024 * 1024;
 
+const ENTRIES = ["external.js", "native-bridge.js"] as const;
+
+/** Nobody would answer the page of another form of device. One in a window of the application has that one's line. */
+const TO_START_PAGE = 'if (parent === window) location.replace("/");';
+
 /** One form of the container, as the server sees it. */
 export interface Host {
   /** The page with which the application begins. */
   startPage: string;
+  /** The script through which its pages reach it. */
+  entry: (typeof ENTRIES)[number];
   isTablet: boolean;
   /** Whether pages may open, or the technician has to sign in first. */
   isOpen(): boolean;
@@ -197,11 +204,11 @@ function serveFiles(server: FastifyInstance, host: Host, { device }: Serving): v
 
 /** The line between a page and the container. */
 function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript, gate, pages, log }: Serving): void {
-  for (const name of ["external.js", "native-bridge.js"]) {
+  for (const name of ENTRIES) {
     server.get(`/${name}`, async (_, reply) => {
       const { technician, store } = host.preferences();
       const facts = { isTablet: host.isTablet, keptPreferences: { technician, items: store.read() ?? {} }, mapScript };
-      const script = await readFile(join(webFolder, name), "utf8");
+      const script = name === host.entry ? await readFile(join(webFolder, name), "utf8") : TO_START_PAGE;
       reply.header("Cache-Control", "no-store").type("text/javascript; charset=utf-8");
       return reply.send(`Object.assign(globalThis, ${JSON.stringify(facts)});${script}`);
     });

@@ -17,6 +17,7 @@ const REVOKED =
 /** The laptop's container: it signs the technician in, keeps his session, and works for the pages behind `external`. */
 export class Laptop implements Host {
   readonly startPage = Applications.mainPage;
+  readonly entry = "external.js";
   readonly isTablet = false;
   readonly #session: Session;
   readonly #requests: OrgRequests;

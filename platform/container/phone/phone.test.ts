@@ -136,3 +136,14 @@ it("stays the same device for the org, and another one than a laptop that keeps 
   expect(Result).not.toContain(id);
   expect(await readId()).toBe(id);
 });
+
+it.each([
+  ["laptop", "android-index.html", /offline-index/],
+  ["tablet", "offline-index.html", /unified-index/],
+] as const)("a %s leads from %s, where nobody would answer, to its own page", async (form, other, own) => {
+  await stage.stop();
+  await stage.start(form);
+  await stage.page.waitForURL(own);
+  await stage.page.goto(`${stage.container.origin}/${other}`, { waitUntil: "commit" });
+  await stage.page.waitForURL(own);
+});

@@ -20,6 +20,7 @@ const NOBODY = "nobody";
 /** The container of a phone or tablet: the page signs the technician in and reaches the device through `nativeBridge`. */
 export class Phone implements Host {
   readonly startPage: string;
+  readonly entry = "native-bridge.js";
   readonly #workspaces: Workspaces;
   readonly #signIn: PhoneSignIn;
   readonly #logins: Logins;
