@@ -165,6 +165,7 @@ it.each([
   ["the start of a day", "new Date(2026, 11, 24)", "2026-12-24"],
   ["a time of that day", "new Date(2026, 11, 24, 0, 30).toISOString()", "2026-12-24"],
   ["a day reckoned from the earlier one", "new Date(new Date(due.value).getTime() + 4 * 864e5)", "2026-12-24"],
+  ["a day that no month has", "'2026-12-34'", "2026-12-20"],
   ["the day as people write it", "'12/24/2026'", "2026-12-20"],
 ])("takes %s for a field that holds a day, or leaves the earlier one", async (_, day, stored) => {
   const find = "context.headerRecord.records[0].targetRecordAsKeyValue.find((pair) => pair.key === 'Due__c')";
@@ -172,9 +173,16 @@ it.each([
   expect(data.getRawValues({ referenceValue: "key" })["Due__c"]).toBe(stored);
 });
 
-it("leaves out a text for a number, with which no page could be saved", async () => {
-  const { data, city } = await run([`${field("Latitude")} = "n/a"; ${SET_CITY} = "Oslo"; $RETURN(context)`]);
+it.each(["n/a", "Infinity"])("leaves out %s for a number, with which no page could be saved", async (text) => {
+  const { data, city } = await run([`${field("Latitude")} = "${text}"; ${SET_CITY} = "Oslo"; $RETURN(context)`]);
   expect([data.getRawValues({ referenceValue: "key" })["ZAVAZ__Latitude__c"], city]).toEqual([5, "Oslo"]);
+});
+
+it("shows the tick that a save would store", async () => {
+  const { data } = await run([`${field("Is_Entitlement_Performed")} = "TRUE"; $RETURN(context)`]);
+  expect(data.getValueFromPath("ZAVAZ__Is_Entitlement_Performed__c")).toMatchObject({
+    fieldvalue: { key: "true", value: "true" },
+  });
 });
 
 it("still shows who somebody is when a snippet has written the fields down anew, without their texts", async () => {

@@ -1,5 +1,5 @@
 import { listOf } from "../impl/page-data.ts";
-import { wantedBy } from "../utils/data/typed-values.ts";
+import { isTicked, wantedBy } from "../utils/data/typed-values.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { answeredSections } from "./answered-sections.ts";
 import { storedDay, storedPair } from "./pairs.ts";
@@ -16,6 +16,7 @@ export async function fitToFields(request: SaveRequest, answer: SaveRequest): Pr
       record.targetRecordAsKeyValue = listOf<Pair>(record.targetRecordAsKeyValue).flatMap((pair) => {
         const type = types.get(pair.key);
         if (type === "date") pair.value = storedDay(pair.value);
+        if (type === "boolean" && isTicked(pair.value) && pair.value !== true) pair.value = pair.value1 = "true";
         const wanted = wantedBy(type, storedPair(pair).value);
         if (!wanted) return pair;
         $EXPR.Logger.error(`JS Snippet Error: ${pair.key} takes ${wanted}, not "${pair.value}"`);

@@ -1,4 +1,5 @@
 /** What values mean to fields that aren't of their own type: administrators map any field to any other. */
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 
 export const DATES: readonly string[] = ["date", "datetime"];
@@ -12,6 +13,11 @@ export function isTicked(value: unknown): boolean {
 export function wantedBy(type: string | null | undefined, value: unknown): string | undefined {
   if (isEmpty(value)) return undefined;
   const text = String(value).trim();
-  if (NUMBER_TYPES.includes(type!)) return text && !Number.isNaN(Number(value)) ? undefined : "a number";
-  return DATES.includes(type!) && !/^\d{4}-\d\d-\d\d/.test(text) ? "a date" : undefined;
+  if (NUMBER_TYPES.includes(type!)) return text && Number.isFinite(Number(value)) ? undefined : "a number";
+  return DATES.includes(type!) && !beginsWithDay(text) ? "a date" : undefined;
+}
+
+function beginsWithDay(text: string): boolean {
+  const day = /^\d{4}-\d\d-\d\d/.exec(text)?.[0];
+  return DatetimeUtil.isValidDate(day && DatetimeUtil.parseGMTDate(day));
 }
