@@ -22,6 +22,7 @@ describe("numbers", () => {
     [{ len: 3, precision: 2 }, "-12345.6789", -123.67],
     [{ precision: 2 }, ".5", 0.5],
     [{ precision: 2 }, String(0.1 + 0.2 - 0.3), 0],
+    [{ precision: 2 }, 0.29 * 100, 29],
   ])("with %o turn %s into %d", (settings, value, expected) => {
     expect(show("klor.field.number", { ...settings, value }).getValue()).toBe(expected);
   });
