@@ -126,6 +126,7 @@ const Msg = {
       }, 1);
     };
     const leave = () => {
+      if (box.element.querySelector(".x-pressing")) return; // the finger came first, though its tap counts a moment later
       try {
         if (options.backAnswers && !isClosed) options.handler?.("");
       } finally {

@@ -69,6 +69,13 @@ describe("a message", () => {
     expect(handler).toHaveBeenCalledOnce();
   });
 
+  it("takes the answer of a finger that was lifted just before the back key", async () => {
+    const asked = KLOR.Msg.confirm({ text: "Discard your changes?" });
+    addEventListener("pointerup", pressBack, { once: true });
+    await press("Yes");
+    expect([await asked, open.length]).toEqual(["YES", 0]);
+  });
+
   it("isn't answered by who goes on typing below it", async () => {
     const { input } = show("klor.field.text");
     await userEvent.type(input, "The pump");
