@@ -55,13 +55,14 @@ it("names records without a `Name` by the field that stands for it, or else by t
   expect(names).toEqual(["ContractNumber", "Name", "Id", "CaseNumber", "Name"]);
 });
 
-it("leaves out what the office has not translated, so that buttons keep their own words", async () => {
+it("reads the office's texts, also at the second try, and leaves out those that would leave buttons without a word", async () => {
   const tag = (tag_id: string, value: string) => ({ module_id: "IPAD", tag_id, value });
   device.fill("MobileDeviceTags", [tag("SAVE", "Uložit"), tag("CANCEL", "")]);
   const setData = vi.fn();
   const translations = { isEmpty: () => true, setData };
   const services = vi.spyOn(KLOR.getClient(), "getServiceInstance").mockReturnValue(translations as never);
-  await new Promise((onSuccess) => SystemData.getDisplayTags({ onSuccess }));
+  device.requestsBeforeFailure = 0;
+  await new Promise((end) => SystemData.getDisplayTags({ onSuccess: end, onError: end }));
   services.mockRestore();
   expect(setData).toHaveBeenCalledWith([tag("SAVE", "Uložit")]);
 });

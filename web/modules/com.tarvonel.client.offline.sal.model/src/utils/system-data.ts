@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { Row } from "../tables.ts";
 import { getTranslations, getUserInfo, type Translations } from "./colleagues.ts";
 import { isTableInDatabase } from "./meta-data/object-maps.ts";
-import { execQuery, logger } from "./query.ts";
+import { logger, readOrRetry } from "./query.ts";
 
 export type { UserInfo } from "./colleagues.ts";
 
@@ -21,7 +21,7 @@ export class SystemData extends BaseObject {
     const translations = getTranslations();
     if (!translations.isEmpty() || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
     // what nobody has translated yet is empty, and would leave buttons without a word
-    execQuery<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags WHERE value <> ''" })
+    readOrRetry<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags WHERE value <> ''" })
       .done((tags) => {
         translations.setData(tags);
         request.onSuccess(translations);
