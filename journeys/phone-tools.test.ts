@@ -174,6 +174,28 @@ it("loses nothing that was typed, however often a data sync was interrupted", as
   expect([await atOrg("City"), await onPhone("City")]).toEqual(["Rome", "Rome"]);
 });
 
+it("lets nobody believe that they aren't located when the phone couldn't write it down", async () => {
+  const { page } = phone;
+  const run = (query: string) =>
+    page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+  const isConsent = "key = 'LOCATION_TRACKING_ENABLED'";
+  const box = page.getByLabel("Enable Location Tracking");
+  await phone.signIn();
+  await phone.isOpen();
+  await run(`CREATE TRIGGER Full BEFORE INSERT ON ClientCache WHEN NEW.${isConsent}
+    BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
+  await goToTools();
+  await page.getByText("tech@demo.example").waitFor();
+  await box.tap();
+  await page.getByText("Your choice could not be stored.").waitFor();
+  await answer("OK");
+  expect(await box.isChecked()).toBe(true);
+
+  await run("DROP TRIGGER Full");
+  await box.tap();
+  await expect.poll(() => run(`SELECT value FROM ClientCache WHERE ${isConsent}`)).toEqual([{ value: "DONTALLOW" }]);
+});
+
 it("hands the phone over to a German colleague", async () => {
   const { page } = phone;
   await phone.signIn();

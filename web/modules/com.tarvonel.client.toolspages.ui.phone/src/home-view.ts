@@ -3,11 +3,16 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { countConflicts, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
-import { isSureToSignOut, mayInterruptSync } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import {
+  isSureToSignOut,
+  LOCATION_CONSENT,
+  mayInterruptSync,
+  showConsent,
+  storeConsent,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { type Button, type CheckField, define, type Item } from "#toolkit/toolkit";
 import { enableDebugger, hasDebugger } from "./debugger.ts";
 
-const LOCATION = "LOCATION_TRACKING_ENABLED";
 const VERSIONS = "Client Version: {{version}}, Server Version: {{server_version}}";
 const USER =
   "Signed into <span class='org'>{{environment}}</span> as <span class='org'>{{user_name}}</span><br/><span class='username'>{{user_login}}</span>";
@@ -39,6 +44,7 @@ export class HomeView extends View {
             label: translate("IPAD006_TAG155", "Enable Location Tracking"),
             labelAlign: "right",
             readOnly: true,
+            listeners: { change: storeConsent },
           } as Item,
         ]),
         panel(translate("IPAD006_TAG137", "About"), [
@@ -81,7 +87,7 @@ export class HomeView extends View {
     const [information, conflictCount, consent] = await Promise.all([
       this.application.getAppInfo(),
       countConflicts(),
-      Cache.readFromDBCache(LOCATION),
+      Cache.readFromDBCache(LOCATION_CONSENT),
     ]);
     if (this.isDestroyed) return;
     this.#showAbout({ ...information });
@@ -102,9 +108,7 @@ export class HomeView extends View {
   /** Whoever was never asked has agreed: so the first sync on a phone takes it. Only a tap writes it down. */
   #showConsent(consent: unknown): void {
     const box = this.down<CheckField>("#location")!;
-    box.un("change", storeConsent);
-    box.setChecked((consent || "ALLOW") === "ALLOW");
-    box.on("change", storeConsent);
+    showConsent(box, (consent || "ALLOW") === "ALLOW");
     box.setReadOnly(false);
   }
 
@@ -137,10 +141,6 @@ function panel(title: string, items: Item[]): Item {
 
 function about(text: string, itemId?: string): Item {
   return { xtype: "klor.label", cls: "tools-about", text, itemId };
-}
-
-function storeConsent(_box: CheckField, isAllowed: boolean): void {
-  void Cache.writeToDBCache(LOCATION, isAllowed ? "ALLOW" : "DONTALLOW");
 }
 
 define("com.tarvonel.client.toolspages.ui.phone.homeview.HomeView", "dpx.tools.home", HomeView);

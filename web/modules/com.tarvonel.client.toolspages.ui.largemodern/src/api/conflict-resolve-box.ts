@@ -8,6 +8,7 @@ import {
   type DetailedConflict,
   recordOpener,
   resolutionPanel,
+  tellChoiceNotStored,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
@@ -90,10 +91,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
     const isStored = await request(synchronizer, "TOOLSPAGES.UPDATE_CONFLICT", { action: this.#choice, record });
     if (!isStored) {
       apply.enable();
-      KLOR.Msg.alert({
-        title: translate("TODO", "Error"),
-        text: translate("TODO", "Your choice could not be stored. Please try again."),
-      });
+      tellChoiceNotStored();
       return;
     }
     applyHandler?.(this.#choice, record);

@@ -12,8 +12,10 @@ import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import {
   confirm,
+  LOCATION_CONSENT,
   mayInterruptSync,
   SIGN_OUT,
+  showConsent,
   warnOfUnsentChanges,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
@@ -94,7 +96,6 @@ export class HomeView extends View implements ToolActions {
     return {
       startSync: (type) => void this.startSync(type),
       resolveConflict: () => void this.resolveConflict(),
-      setLocationTracking: (isAllowed) => this.setLocationTracking(isAllowed),
       signOut: () => void this.signOut(),
       viewApiKey: () => void this.viewApiKey(),
     };
@@ -378,16 +379,12 @@ export class HomeView extends View implements ToolActions {
   /** The consent stands there at once: the device may take a minute to say whether it lets itself be located. */
   async #showLocationState(): Promise<void> {
     const box = () => this.down<CheckField>("#locationTrackingCheckBox");
-    box()?.setChecked((await Cache.readFromDBCache("LOCATION_TRACKING_ENABLED")) === "ALLOW");
+    showConsent(box(), (await Cache.readFromDBCache(LOCATION_CONSENT)) === "ALLOW");
     if (await isLocationOn()) return;
-    this.setLocationTracking(false);
+    void Cache.writeToDBCache(LOCATION_CONSENT, "DONTALLOW");
     this.down("#locationTrackingText")?.setHtml(translate("TODO", LOCATION_OFF));
-    box()?.setChecked(false);
+    showConsent(box(), false);
     box()?.disable();
-  }
-
-  setLocationTracking(isAllowed: boolean): void {
-    void Cache.writeToDBCache("LOCATION_TRACKING_ENABLED", isAllowed ? "ALLOW" : "DONTALLOW");
   }
 
   signOut(): Promise<void> {

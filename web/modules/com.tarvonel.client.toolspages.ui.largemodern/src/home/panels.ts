@@ -1,12 +1,12 @@
 /** What stands on the tools' home screen, section by section. */
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { storeConsent } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { Item } from "#toolkit/toolkit";
 
 /** What the buttons do. */
 export interface ToolActions {
   startSync(type: "ONECALLSYNC" | "REPORTS" | "CONFIG" | "PURGE" | "INITIAL"): void;
   resolveConflict(): void;
-  setLocationTracking(isAllowed: boolean): void;
   signOut(): void;
   viewApiKey(): void;
 }
@@ -34,7 +34,7 @@ export function toolPanels(isLaptop: boolean, offersApiKey: boolean, actions: To
   const sync = [dataSync(actions), configSync(actions), purge(actions)];
   const end = [appReset(actions), about(offersApiKey, actions)];
   return isLaptop
-    ? [...sync, locationTracking(actions), queue(actions), ...end]
+    ? [...sync, locationTracking(), queue(actions), ...end]
     : [...sync, queue(actions), access(actions), ...end];
 }
 
@@ -80,13 +80,13 @@ function lastRun(kind: string, text: string, tag: string): Item[] {
   ];
 }
 
-function locationTracking(actions: ToolActions): Item {
+function locationTracking(): Item {
   const box = {
     xtype: "klor.field.checkbox",
     id: "locationTrackingCheckBox",
     label: T("Allow this application to track your location."),
     labelAlign: "right",
-    listeners: { change: (_box: unknown, isChecked: boolean) => actions.setLocationTracking(isChecked) },
+    listeners: { change: storeConsent },
   };
   return panel(T("Location Tracking"), [[label(T(LOCATION), "locationTrackingText"), box as Item]]);
 }

@@ -45,6 +45,13 @@ export async function confirm({ title, text, itemId, cancel, confirm, remember }
   return true;
 }
 
+export function tellChoiceNotStored(): void {
+  KLOR.Msg.alert({
+    title: translate("TODO", "Error"),
+    text: translate("TODO", "Your choice could not be stored. Please try again."),
+  });
+}
+
 export const SIGN_OUT = { tag: "IPAD006_TAG193", text: "Sign Out" };
 const RUNNING =
   "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";

@@ -1,0 +1,21 @@
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
+import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import type { CheckField } from "#toolkit/toolkit";
+import { tellChoiceNotStored } from "./confirmation.ts";
+
+export const LOCATION_CONSENT = "LOCATION_TRACKING_ENABLED";
+
+/** Shows what is stored already. */
+export function showConsent(box: CheckField | undefined, isAllowed: boolean): void {
+  if (box && !box.isDestroyed) box.quietly(() => box.setChecked(isAllowed));
+}
+
+/** Where the choice can't be written down the box goes back: nobody is to be located who believes that they aren't. */
+export async function storeConsent(box: CheckField, isAllowed: boolean): Promise<void> {
+  try {
+    await runAsOne(caching(LOCATION_CONSENT, isAllowed ? "ALLOW" : "DONTALLOW"));
+  } catch {
+    showConsent(box, !isAllowed);
+    tellChoiceNotStored();
+  }
+}
