@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { CONSENT } from "./location-data.ts";
 
 const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
 const UNWANTED = ["RecentItems", "SFQuestionBank", "SFQBResponseSet"];
@@ -26,10 +27,15 @@ export class SyncCleanUpSelect extends SyncEvent {
   }
 }
 
-/** Takes the ids of failed runs along into the cache that this run fills. */
+/** Takes along into the cache that this run fills what is to outlive the old one. */
 export class SyncFailedRequestIds extends SyncEvent {
   protected override async perform(): Promise<void> {
     if (!this._tempTableCreated("ClientCache")) return;
+    await this.#keepFailedIds();
+    await this.#keepRefusal();
+  }
+
+  async #keepFailedIds(): Promise<void> {
     const query = `SELECT value FROM ClientCache WHERE key = '${FAILED_IDS}'`;
     const [row] = await this._initSQLServiceRequest<{ value: string }>({ query });
     if (!row) return;
@@ -37,6 +43,11 @@ export class SyncFailedRequestIds extends SyncEvent {
     await this._initSQLServiceRequest({
       query: SQLSchema.getInsertReplaceQuery("ClientCache", { key: FAILED_IDS, value: row.value }, false, copy),
     });
+  }
+
+  /** On phones silence is consent: who has refused to be located would be located again after a reset. */
+  async #keepRefusal(): Promise<void> {
+    if ((await this._getCache(CONSENT)) === "DONTALLOW") await this._setTempCache(CONSENT, "DONTALLOW");
   }
 }
 

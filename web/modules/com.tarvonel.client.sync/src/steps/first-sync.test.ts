@@ -164,6 +164,12 @@ it("keeps downloaded files and the explorer's locks when a reset fails", async (
   expect(column("SELECT Id FROM InstallBaseLock")).toEqual(["a0I1"]);
 });
 
+it("keeps the technician's refusal to be located over a reset", async () => {
+  await Cache.writeToDBCache("LOCATION_TRACKING_ENABLED", "DONTALLOW");
+  await sync("INITIAL");
+  expect(await Cache.readFromDBCache("LOCATION_TRACKING_ENABLED")).toBe("DONTALLOW");
+});
+
 it("brings what the explorer has locked when it replaces all records", async () => {
   device.run("INSERT INTO InstallBaseLock (Id) SELECT Id FROM ZAVAZ__Installed_Product__c");
   const before = column("SELECT Id FROM ZAVAZ__Installed_Product__c");

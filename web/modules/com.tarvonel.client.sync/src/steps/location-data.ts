@@ -7,7 +7,7 @@ import { readValues } from "../impl/sync-settings.ts";
 import { deviceType } from "../syncevent/client-info.ts";
 import { SyncEvent } from "../syncevent.ts";
 
-const CONSENT = "LOCATION_TRACKING_ENABLED";
+export const CONSENT = "LOCATION_TRACKING_ENABLED";
 const LAST_PLACE = "TECH_LOC_DETAILS";
 const MOST_ROWS = "Location History Records to cache";
 const MOVES_HOME = "Set Technician Location";
