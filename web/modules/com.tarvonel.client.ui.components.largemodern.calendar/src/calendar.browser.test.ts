@@ -184,6 +184,8 @@ describe("events", () => {
     const marked = () =>
       [...calendar.view.element.querySelectorAll(".simple-event")].map((dot) => dot.closest("td")!.textContent!.trim());
     await vi.waitFor(() => expect(marked()).toEqual(["25", "26"]));
+    const dot = calendar.view.element.querySelector<HTMLElement>(".simple-event")!;
+    expect([dot.offsetWidth, dot.offsetHeight]).toEqual([10, 10]);
     await setZone("");
     calendar.view.hideEvents!();
     calendar.view.eventStore!.removeAll();
