@@ -200,6 +200,22 @@ it.each([
   expect(await technician.sync()).toBe(true);
 });
 
+it("asks nobody where the office changes other fields, however often the open page hears of it", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Eutin");
+  page.engine.saveToModel(false);
+  for (const street of ["Gate 3", "Gate 4"]) {
+    await wait(1100); // the org dates to the second
+    await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Street__c: street });
+    expect(await technician.sync()).toBe(true);
+    await page.engine.catchUp(); // as each snippet does, and each save that a rule stops
+  }
+  await save(page);
+  expect(technician.device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
+  expect(await technician.sync()).toBe(true);
+});
+
 it("asks where the technician has gone on with a field on their phone, and not where the org has answered a save", async () => {
   const phone = await Office.open(org, "tech@demo.example");
   const { technician: connection } = technician.device;

@@ -25,6 +25,9 @@ const TEXTS = ["string", "textarea"];
 const SHORT = 255;
 const JSON_TEXT = /^\s*[[{]/;
 
+/** Nobody changes these on the device. A record that has taken in news may hold a later date than the state that it began with. */
+const NO_INPUT = ["Id", "LastModifiedDate"];
+
 /** New records get a value here, where the data have none. */
 export const COMPLETED_FIELDS = ["OwnerId", "RecordTypeId", "Name"];
 
@@ -51,7 +54,7 @@ export function changedValues(
   // most values are the very same, which is quickly seen
   const differing = fields.filter(({ name }) => {
     const [value, known] = [data[name], earlier[name]];
-    return value !== known && name !== "Id" && name in earlier && !isSame(storedPart(value), known);
+    return value !== known && !NO_INPUT.includes(name) && name in earlier && !isSame(storedPart(value), known);
   });
   if (differing.length === 0) return {};
   const compared = { name: "", label: "", fields: differing, recordTypeInfos };
