@@ -486,6 +486,22 @@ it("gives back what was changed in a line that has become something else since t
   again.cancel();
 });
 
+it("saves no decimals that were typed for a whole number before the power went, and says which", async () => {
+  const customer = "001000000000001AAA";
+  const page = await technician.open("ACCOUNT_EDIT", customer);
+  page.type("NumberOfEmployees", 12.5);
+  page.type("AnnualRevenue", 1200.5);
+  writeDraft(page);
+  await technician.restart();
+  const again = await technician.open("ACCOUNT_EDIT", customer);
+  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/:<br>Number Of Employees: 12.5$/) }]);
+  technician.confirm();
+  await save(again);
+  const query = `SELECT NumberOfEmployees + 0 AS people, AnnualRevenue AS revenue FROM Account WHERE Id = '${customer}'`;
+  expect(technician.device.read(query)).toEqual([{ people: 240, revenue: 1200.5 }]);
+  expect(await technician.sync()).toBe(true);
+});
+
 it("says so when a line that was being changed when the power went has been deleted since", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const line = page.grid("Parts").lines[0]!.Id!;

@@ -356,6 +356,7 @@ export class DeliveryEngineImpl extends TellingEngine {
       this.#tellOfOldInput(input);
       this.#tellOfLostLines(page, lost.sections);
       this.tellOfLostTexts(lost.texts);
+      this.#tellOfLostNumbers(lost.numbers);
     }
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
     // what it has done has come back with the input, and somebody may have corrected it
@@ -393,6 +394,12 @@ export class DeliveryEngineImpl extends TellingEngine {
     const text = translate("TODO", "The office has taken away the fields in which you had typed this: {{texts}}");
     const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
     this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { texts: quoted }), buttons: ["OK"] });
+  }
+
+  #tellOfLostNumbers(numbers: string[]): void {
+    if (numbers.length === 0) return;
+    const text = translate("TODO", "You had typed decimals where only whole numbers fit. Please enter these again:");
+    this.showMessage({ type: "WARN", text: [text, ...numbers.map(escapeMarkup)].join("<br>"), buttons: ["OK"] });
   }
 
   async #runOnLoadEvent(page: DPXPageMetaModel): Promise<void> {

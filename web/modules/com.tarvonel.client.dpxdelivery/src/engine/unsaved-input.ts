@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { NUMBER_TYPES } from "#lib/utils";
 import { type DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
 import type {
@@ -20,6 +21,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { FieldOwner } from "./field-owner.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { isSameValue } from "./values.ts";
@@ -53,8 +55,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
   const { details = {}, __new: _, ...header } = data.getRawValues();
   const { details: bySection, ...computed } = page.computedFields;
   const computedIn = computedInLines(details, bySection);
-  const sections = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
-  const open = sections.find(({ record }) => record.isOpen)?.record;
+  const open = sectionsOf(page).find(({ record }) => record.isOpen)?.record;
   const lines = Object.entries(details).map(([alias, section]) => {
     const changed = section.lines.map((line) => {
       const typed = open?.isLine(line, alias) ? { ...line, ...open.input, ...elsewhere } : line;
@@ -111,6 +112,8 @@ export interface LostInput {
   sections: string[];
   /** What was typed in fields that the office has hidden or renamed. */
   texts: string[];
+  /** Numbers with decimals in fields that take none, each behind the field's label. */
+  numbers: string[];
 }
 
 /** Puts the input into the records of a page that has been opened again. */
@@ -122,13 +125,18 @@ export function resumeInput(
   const record = data.getRawValues();
   const incomplete = new Set<string>();
   const made = [record, ...linesOf(record)];
+  // mappings also fill fields that the technician has never seen
+  const isMapped = (values: TransactionRecord, name: string) =>
+    made.some((each) => unwrap(each[name]) === unwrap(values[name]));
+  const numbers = [
+    ...takeOutDecimals([header], page.getHeaderMetaModel(), isMapped),
+    ...sectionsOf(page).flatMap((section) => takeOutDecimals(lines[section.layoutId] ?? [], section, isMapped)),
+  ];
   const texts = [header, ...Object.values(lines).flat()].flatMap(({ values, before }) => {
     const objectName = values.attributes?.type ?? getTableForId(values.Id) ?? "";
     if (!page.getObjectInfo(objectName) && getIdForTable(objectName)) return []; // its section is no longer on the page
     const hasField = (name: string) => Boolean(page.getFieldInfoFromName(objectName, name));
-    // mappings also fill fields that the technician has never seen
-    const isMapped = (name: string) => made.some((each) => unwrap(each[name]) === unwrap(values[name]));
-    return lostTexts(values, Object.keys(before ?? values), (name) => hasField(name) || isMapped(name));
+    return lostTexts(values, Object.keys(before ?? values), (name) => hasField(name) || isMapped(values, name));
   });
   putBack(record, header);
   for (const [alias, section] of Object.entries(record.details ?? {})) {
@@ -158,7 +166,30 @@ export function resumeInput(
     if (!response.stringMap.some(({ key }) => key === alias))
       response.stringMap.push({ key: alias, value: parentField });
   }
-  return { sections: [...incomplete], texts };
+  return { sections: [...incomplete], texts, numbers };
+}
+
+/** A save would have refused them. Put back, they would stand unseen behind the whole number that the editor shows. */
+function takeOutDecimals(
+  records: ChangedRecord[],
+  owner: FieldOwner,
+  isMapped: (values: TransactionRecord, name: string) => boolean,
+): string[] {
+  return records.flatMap(({ values, before }) =>
+    Object.keys(values).flatMap((name) => {
+      const field = owner.getFieldInfo(name);
+      if (!field || field.readOnly || field.scale > 0 || !NUMBER_TYPES.includes(field.datatype)) return [];
+      const number = Number(unwrap(values[name]));
+      if (!(number % 1) || isMapped(values, name)) return [];
+      delete values[name];
+      delete before?.[name];
+      return `${field.fieldLabel}: ${number}`;
+    }),
+  );
+}
+
+function sectionsOf(page: DPXPageMetaModel): DPXPageDetail[] {
+  return (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
 }
 
 /** The office has taken the section off the page. What was done in it is saved with the rest, like fields that no page shows. */
