@@ -1,6 +1,7 @@
 import { KLOR, type Outcome } from "#lib/utils";
 import type { Row } from "../tables.ts";
-import { Expressions, execQuery, type OfflineRecord } from "../utils.ts";
+import { readOrRetry } from "../utils/query.ts";
+import { Expressions, type OfflineRecord } from "../utils.ts";
 import { disableInstalledBaseSteps, explorerWizard } from "./installed-base.ts";
 import { orNone } from "./or-none.ts";
 import type { StepType } from "./wizard-reply.ts";
@@ -43,14 +44,14 @@ function withSteps(wizards: Row<"SFWizard">[], steps: (WizardStep & { wizard_id:
 
 /** Those whose place was left empty come last. */
 function readWizards(objectName: string): Outcome<Row<"SFWizard">[]> {
-  return execQuery<Row<"SFWizard">>({
+  return readOrRetry<Row<"SFWizard">>({
     query: "SELECT * FROM SFWizard WHERE object_name = ? ORDER BY sequence IS '', CAST(sequence AS INTEGER)",
     queryBinds: [objectName],
   });
 }
 
 function readSteps(wizardIds: string[]): Outcome<Row<"SFWizardComponent">[]> {
-  return execQuery<Row<"SFWizardComponent">>({
+  return readOrRetry<Row<"SFWizardComponent">>({
     query: `SELECT * FROM SFWizardComponent
       WHERE wizard_id IN (?) AND action_type IN ('DPX', 'OUTPUT_DOCUMENT', 'CHECKLIST', 'OTHERS')
       ORDER BY CAST(sequence AS REAL)`,

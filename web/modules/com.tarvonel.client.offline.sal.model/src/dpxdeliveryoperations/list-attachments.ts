@@ -4,7 +4,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
-import { execQuery } from "../utils/query.ts";
+import { readOrRetry } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
 import type { AttachmentEntry } from "./requests.ts";
@@ -12,7 +12,7 @@ import type { AttachmentEntry } from "./requests.ts";
 /** Lists a record's files, the latest first. Without an answer the screen keeps what it shows. */
 export class ListAttachments extends Operation<"DPXDELIVERY.LIST_ATTACHMENTS"> {
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.LIST_ATTACHMENTS">): Promise<AttachmentEntry[]> {
-    const files = await execQuery<Row<"SFAttachments"> & { author: string | null }>({
+    const files = await readOrRetry<Row<"SFAttachments"> & { author: string | null }>({
       query: `SELECT SFAttachments.*, SFRecordName.Name AS author FROM SFAttachments
         LEFT JOIN SFRecordName ON SFRecordName.Id = created_by_id
         WHERE parent_id IN (?) ORDER BY last_modified_date DESC`,
@@ -40,7 +40,7 @@ export class ListOutputDocAttachments extends Operation<"DPXDELIVERY.LIST_OUTPUT
   protected override async perform({
     recordId,
   }: Ask<"DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS">): Promise<AttachmentEntry[]> {
-    const documents = await execQuery<{ Id: string; file: string; name: string | null }>({
+    const documents = await readOrRetry<{ Id: string; file: string; name: string | null }>({
       query: `SELECT html.Id, html.name AS file, process_name AS name FROM QuillsheetHTML AS html
         LEFT JOIN SFProcess ON process_unique_id = html.process_id
         WHERE submitted IS NULL AND record_id IN (?)`,

@@ -2,6 +2,7 @@ import { beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import { packageField } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
+import { GetWizardInfo } from "../dpwdeliveryoperations/get-wizard-info.ts";
 import {
   CloseProcess,
   DescribeObject,
@@ -14,13 +15,15 @@ import {
 import type { Row } from "../tables.ts";
 import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { update } from "../utils/statements.ts";
-import { SyncData } from "../utils.ts";
+import { Data, SyncData } from "../utils.ts";
 import { GetLookupConfig } from "./get-lookup-config.ts";
+import { ListAttachments } from "./list-attachments.ts";
 import { fieldsIn } from "./page-layout/sections.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 import { getRecordTemplate } from "./record-templates.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
+const WORK_ORDER = "a0W000000000001EAA";
 
 const { org, device } = await startDevice();
 
@@ -257,6 +260,15 @@ it.each<[string, () => PromiseLike<unknown>]>([
   ["its fields", () => ask(DescribeObject, { objectName: ORDER })],
   ["the values of new lines", () => ask(GetDetailMappedInfo, { processId: "WO_EDIT", alias: "DL_WO_EDIT_PARTS" })],
   ["what its lookups find", () => ask(GetLookupConfig, { ObjectName: "Product2", callType: "DATA" })],
+  ["its files", () => ask(ListAttachments, { recordId: WORK_ORDER })],
+  [
+    "the steps that its record qualifies for",
+    async () => {
+      const read = () => Data.getRecord({ Id: WORK_ORDER });
+      const Record = await read().then(undefined, read);
+      return (await ask(GetWizardInfo, { RecordId: WORK_ORDER, Record })).DPWs;
+    },
+  ],
 ])("tells a page %s whichever read fails once", async (_, question) => {
   const answerAfter = async (reads: number) => {
     await device.comeToRest();

@@ -9,7 +9,7 @@ import { getRecord } from "../data/read-record.ts";
 import { type DescribedField, fieldNamed, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
 import { getProcess } from "../meta-data/processes.ts";
-import { execQuery, logger } from "../query.ts";
+import { logger, readOrRetry } from "../query.ts";
 import { type Condition, comparisonFor } from "./condition.ts";
 
 /** An offline record, or any object of field values. */
@@ -77,7 +77,7 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   registerJSCache(CACHE, 15);
   const known = readFromJSCache<ExpressionRow[]>(CACHE, expressionId);
   if (known) return known;
-  const rows = await execQuery<ExpressionRow>({
+  const rows = await readOrRetry<ExpressionRow>({
     query: `SELECT SFExpression.*, source_field_name, field_type, operator, value FROM SFExpression
       LEFT JOIN SFExpressionComponent ON SFExpressionComponent.expression_id = SFExpression.expression_id
       WHERE SFExpression.expression_id = ${sqlLiteral(expressionId)}
