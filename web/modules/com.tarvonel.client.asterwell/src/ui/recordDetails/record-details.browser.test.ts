@@ -3,6 +3,7 @@ import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { viewport } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";
@@ -130,6 +131,20 @@ it("leaves what a sync has brought meanwhile, and stores with the next change wh
   find.mockReturnValue(stored(payloadOf("New", "Grease", true, "3")));
   await details.showMachine(filler); // as after a sync
   await expect.element(page.getByLabelText("NUMBER")).toHaveValue(3);
+});
+
+it("lets the technician type on when a sync gives the new machine its id", async () => {
+  const [made, sent] = ["a0I_local_1_1", "a0I1"].map((id) => ({ id, recordId: id, text: "Press" })) as [IBNode, IBNode];
+  find.mockReturnValue(stored(payloadOf("", "Oil")));
+  const details = showDetails();
+  await details.showMachine(made);
+  await userEvent.click(page.getByLabelText("Text"));
+  addOpenRecordRemoteId(made.id, sent.id);
+  await details.showMachine(sent);
+  await userEvent.keyboard("y");
+  await expect.element(page.getByLabelText("Text")).toHaveValue("Oily");
+  await userEvent.tab();
+  await answerNext();
 });
 
 it("puts a value where it was measured, also when the office has changed the template meanwhile, or says that it can't", async () => {

@@ -1,3 +1,4 @@
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, define, Label } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";
@@ -31,7 +32,8 @@ export class RecordDetails extends Container {
   }
 
   async showMachine(machine: IBNode): Promise<void> {
-    const isShown = machine.recordId === this.#machine?.recordId;
+    // a sync may have given a new machine its id
+    const isShown = this.#machine && currentIdOf(this.#machine.id) === currentIdOf(machine.id);
     if (isShown && !this.#isEmpty && !(await this.#isOutdated())) return;
     this.#clear();
     this.#machine = machine;
