@@ -3,7 +3,12 @@ import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { ATTRIBUTE_OBJECTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import {
+  renamedDrafts,
+  renamingInDrafts,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/renamed-drafts";
 import {
   deleteFrom,
   replaceIds,
@@ -61,6 +66,13 @@ export async function joiningStatements(objectName: string, taken: readonly Take
       update<string>("ClientSyncLog", { Fields: JSON.stringify({ ...first, ...second }) }, { Id: localId }),
     ];
   });
+}
+
+/** What the rules keep from being stored has to be found again after the next start, which knows the new ids alone. */
+export async function draftStatements(taken: readonly TakenRecord[]): Promise<string[]> {
+  const drafts = await execQuery<{ Key: string }>({ query: `SELECT Key FROM ClientCache WHERE Key LIKE '${DRAFT}%'` });
+  const keys = drafts.map(({ Key }) => Key);
+  return keys.length > 0 ? [...taken.map(renamingInDrafts), ...renamedDrafts(taken, keys)] : [];
 }
 
 function placesOfIds(sync: SyncRun, objectName: string): [table: string, column: string][] {

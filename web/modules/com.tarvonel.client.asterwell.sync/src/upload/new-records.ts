@@ -7,7 +7,7 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
-import { joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
+import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
 import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
 import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
@@ -164,8 +164,9 @@ async function takeOver(
   await SyncData.inTurn(async () => {
     for (const { localId, serverId } of taken) changeLog().addOpenRecordRemoteId(localId, serverId);
     const joining = await joiningStatements(left.objectName, taken);
+    const drafts = await draftStatements(taken);
     const replacing = replacingStatements(sync, left.objectName, taken);
-    await runAsOne([...joining, ...replacing, ...taken.map(remember), ...also, noting(left)]);
+    await runAsOne([...joining, ...replacing, ...drafts, ...taken.map(remember), ...also, noting(left)]);
   });
   sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
 }

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { GetSyncConflicts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/sync-conflicts";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -66,6 +67,17 @@ it("sends records after those to which they refer, and an incomplete one with al
     { Name: "Seal", ZAVAZ__Parent__r: { Name: "Pump" }, ZAVAZ__Top_Level__r: { Name: "Pump" } },
   ]);
   expect(waiting()).toEqual([]);
+});
+
+it("keeps an edit that the rules hold back for the next start, though its records have got their ids", async () => {
+  const [place, machine] = ["a0S_local_1_1", "a0I_local_1_2"];
+  await make(PLACE, place, { Name: "Hall 3" });
+  await make(MACHINE, machine, { Name: "New pump" });
+  await holdEdit(machine, { ZAVAZ__Site__c: ["", place] });
+  const { state } = await device.sync({ type: "incremental" });
+  const ids = Object.fromEntries(state!.insertRecordsMap.map(({ localId, remoteId }) => [localId, remoteId]));
+  device.openPage();
+  expect(await readHeldEdit({ Id: ids[machine]! })).toEqual({ ZAVAZ__Site__c: ids[place] });
 });
 
 it.each([

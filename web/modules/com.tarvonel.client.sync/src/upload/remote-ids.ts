@@ -13,6 +13,10 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import {
+  renamedDrafts,
+  renamingInDrafts,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/renamed-drafts";
+import {
   deleteFrom,
   insertInto,
   replaceIds,
@@ -155,17 +159,6 @@ function placesOfIds(): [table: string, column: string][] {
   ];
 }
 
-/** What the technician has gone on writing under the new id meanwhile is the newer one. */
-function renamedDrafts(inserted: readonly InsertedRecord[], drafts: readonly string[]): string[] {
-  const serverIds = new Map(inserted.map(({ localId, serverId }) => [localId, serverId]));
-  return drafts.flatMap((key) => {
-    const renamed = key.replace(/[^.]+/g, (part) => serverIds.get(part) ?? part);
-    if (renamed === key) return [];
-    const isFree = `NOT EXISTS (SELECT 1 FROM ClientCache WHERE key = ${sqlLiteral(renamed)})`;
-    return [`${update("ClientCache", { key: renamed }, { key })} AND ${isFree}`, deleteFrom("ClientCache", { key })];
-  });
-}
-
 /** The logs hold values as JSON, where an id of the device stands nowhere but as a whole text. */
 export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "localId" | "serverId">): string[] {
   const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
@@ -174,11 +167,6 @@ export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "lo
       `UPDATE ${table} SET old_values = replace(old_values, ${from}, ${to}), new_values = replace(new_values, ${from}, ${to})
        WHERE instr(coalesce(old_values, '') || coalesce(new_values, ''), ${from}) > 0`,
   );
-}
-
-function renamingInDrafts({ localId, serverId }: InsertedRecord): string {
-  const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
-  return `UPDATE ClientCache SET value = replace(value, ${from}, ${to}) WHERE key LIKE '${DRAFT}%'`;
 }
 
 /** For the log, where the server has got something that is gone from the device. */
