@@ -54,6 +54,7 @@ export class TreeChanges {
       if (!isDeleted) return application().showQuickMessage("error", translate("GRLENS001_TAG045"));
       const { installedBase } = this.tree;
       const node = this.#find(id);
+      this.tree.fire("node_deleted", id);
       if (node) installedBase.remove(node);
       const next = this.#find(node?.parentId) ?? installedBase.top[0];
       if (next) await this.tree.selectTreeNode(next.id);

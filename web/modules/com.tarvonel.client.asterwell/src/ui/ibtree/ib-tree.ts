@@ -32,7 +32,7 @@ interface LoadOptions {
 
 /**
  * A customer's places and machines. Fires "node_selected" (node) when another node is chosen, or the chosen record may have
- * changed, and "reset" when none is chosen any more.
+ * changed, "node_deleted" (id) when the technician has deleted one, and "reset" when none is chosen any more.
  */
 export class IBTree extends Container<ScreenOptions> {
   static override readonly options = { cls: "explorer-tree", layout: "vbox" as const };

@@ -272,6 +272,16 @@ it("takes back only what the rules warn of", async () => {
   expect(saved).toEqual([{ Notes: "Three" }]);
 });
 
+it("asks nothing about a record that has been deleted, and keeps nothing of it", async () => {
+  await userEvent.fill(field("Name"), "New pump");
+  await userEvent.tab();
+  await expect.element(page.getByRole("button", { name: "Ok" })).toBeVisible();
+  record.tree.fire("node_deleted", "pump");
+  await record.showNode(node("seal"));
+  expect(held.size).toBe(0);
+  await record.finish(); // which would wait for an answer
+});
+
 it("keeps an edit whose rules answer after another record has come", async () => {
   const answered = new Deferred();
   rules = answered;

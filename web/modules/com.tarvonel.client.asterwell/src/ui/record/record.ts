@@ -50,6 +50,7 @@ export class Record extends Container<RecordOptions> {
     this.#findings.on("confirm", () => this.#held && void this.#confirm(this.#held.record));
     this.#findings.on("cancel", () => void this.#cancel());
     this.tree.on("node_selected", (node: IBNode) => void this.showNode(node));
+    this.tree.on("node_deleted", (id: string) => this.#drop(id));
     this.tree.on("reset", () => this.#reset());
     this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
     saveOutOfSight(() => this.#view?.takeEdits(), this.lifetime);
@@ -162,6 +163,14 @@ export class Record extends Container<RecordOptions> {
     this.#release();
     this.#record = undefined;
     void this.refreshData();
+  }
+
+  /** Nothing is left to correct or to confirm in a deleted record. */
+  #drop(id: string): void {
+    if (this.#record?.id !== id) return;
+    void this.#record.giveUp();
+    this.#release();
+    this.#record = undefined;
   }
 
   /** Saves what stands in a field that nobody has left yet. No edit goes without a word. */
