@@ -2,7 +2,7 @@
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/own-parts";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { execQuery, readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { storedFields } from "./hidden-fields.ts";
 import { type NodeType, objectOf } from "./records.ts";
 import type { Ancestor, SaveQuestion } from "./requests.ts";
@@ -95,5 +95,5 @@ async function readAncestors(machineIds: string[]): Promise<Ancestor[]> {
       FROM above JOIN ${machines} AS machine ON machine.Id = above.ids
       WHERE ${parent} <> '' AND instr(met, ' ' || ${parent} || ' ') = 0)
     SELECT * FROM above) ORDER BY level`;
-  return execQuery<Ancestor>({ query });
+  return readOrRetry<Ancestor>({ query });
 }

@@ -4,7 +4,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type NodeType, objectOf } from "./records.ts";
 import { storedAmong } from "./stored-tables.ts";
@@ -43,7 +43,7 @@ export async function makeRoomForHiddenFields(): Promise<void> {
  */
 export async function readTree<Row extends object = SqlRow>(query: string): Promise<Row[]> {
   try {
-    return await execQuery<Row>({ query });
+    return await readOrRetry<Row>({ query });
   } catch (reason) {
     const objects = NODES.map(objectOf);
     const stored = await storedAmong(objects);

@@ -1,8 +1,8 @@
 import { withFallback } from "#lib/utils";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { StoredRecord } from "./records.ts";
 
 /** For what a screen can do without: none where they can't be read. */
 export function readRows<Row extends object = StoredRecord>(query: string): Promise<Row[]> {
-  return Promise.resolve(withFallback(execQuery<Row>({ query }), () => []));
+  return Promise.resolve(withFallback(readOrRetry<Row>({ query }), () => []));
 }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import type { ExplorerConfiguration } from "./configuration.ts";
@@ -14,7 +14,7 @@ interface Stored {
 
 /** What was never stored is an empty object. */
 export async function readConfiguration<Type extends keyof Stored>(Type: Type): Promise<Stored[Type]> {
-  const [row] = await execQuery<{ Value: string | null }>({ query: selectFrom("Configuration", { Type }) });
+  const [row] = await readOrRetry<{ Value: string | null }>({ query: selectFrom("Configuration", { Type }) });
   const value = row?.Value ? KLOR.toObject<unknown>(row.Value) : undefined;
   return (typeof value === "object" && value ? withoutNulls(value) : {}) as Stored[Type];
 }
@@ -22,7 +22,7 @@ export async function readConfiguration<Type extends keyof Stored>(Type: Type): 
 /** What machines are made of by plan: the templates with these ids, or all. */
 export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> {
   const query = selectFrom("Configuration", { Type: "template", ...(ids && { Key: ids.map(wholeId) }) });
-  const rows = await execQuery<{ Value: string }>({ query });
+  const rows = await readOrRetry<{ Value: string }>({ query });
   return rows.map(({ Value }) => withoutNulls(KLOR.toObject<ProductTemplate>(Value)));
 }
 

@@ -15,7 +15,7 @@ import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
-import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readStoredDescribe } from "./describes.ts";
 import { download, finish } from "./downloads.ts";
@@ -183,14 +183,14 @@ export class Service extends EventDispatcher implements SyncService {
 
   async getSObjectInfos(objectNames: string[]): Promise<ObjectDescribe[] | undefined> {
     const query = selectFrom("SFObjectDescribe", { object_name: objectNames });
-    const rows = await withFallback(execQuery<{ object_describe: string }>({ query }), () => []);
+    const rows = await withFallback(readOrRetry<{ object_describe: string }>({ query }), () => []);
     const describes = rows.map((row) => KLOR.toObject<ObjectDescribe>(row.object_describe));
     return describes.length > 0 ? describes : undefined;
   }
 
   async getObjectName(): Promise<{ name: string }[] | undefined> {
     const query = "SELECT name FROM sqlite_master WHERE type = 'table'";
-    const tables = await withFallback(execQuery<{ name: string }>({ query }), () => []);
+    const tables = await withFallback(readOrRetry<{ name: string }>({ query }), () => []);
     return tables.length > 0 ? tables : undefined;
   }
 

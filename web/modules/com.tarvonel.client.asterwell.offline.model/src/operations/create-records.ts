@@ -1,7 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { MappedField } from "../configuration.ts";
 import { valuesOf } from "../mapped-values.ts";
@@ -33,7 +33,7 @@ export class CreateRecords extends Operation<Name> {
 
 async function templateOf(machineId: Values[string]): Promise<ProductTemplate | undefined> {
   if (!machineId) return undefined;
-  const [machine] = await execQuery({ query: selectFrom<string>(objectOf("IB"), { Id: machineId }) });
+  const [machine] = await readOrRetry({ query: selectFrom<string>(objectOf("IB"), { Id: machineId }) });
   const Key = machine?.[packageName("GearlensTemplate__c")] as string | null | undefined;
   if (!Key) return undefined;
   return (await readTemplates([Key]))[0];
