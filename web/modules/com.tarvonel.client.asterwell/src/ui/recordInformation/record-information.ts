@@ -2,6 +2,9 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { define, Panel, TabPanel } from "#toolkit/toolkit";
 
+/** More letters than two lines of the large type hold. */
+const LONG_NAME = 36;
+
 /** What is shown of the chosen record: its name, and a tab for each side of it. */
 export class RecordInformation extends Panel {
   static override readonly options = { cls: "explorer-record", layout: "fit" as const };
@@ -17,6 +20,7 @@ export class RecordInformation extends Panel {
   /** The record's, with the sign of its kind; or that none is chosen. */
   showName(name = translate("GRLENS001_TAG028"), kind?: NodeType): void {
     this.setTitle(name);
+    this.toggleCls("explorer-long-name", name.length > LONG_NAME);
     if (kind) this.element.dataset["kind"] = kind;
     else delete this.element.dataset["kind"];
   }
