@@ -4,6 +4,7 @@ import { AbstractApplication, type Event } from "#lib/api";
 import { Service } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { viewport } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -67,6 +68,14 @@ it("takes over what a machine has from its product, and shows a record without a
 it("shows a record by the name that it has now", async () => {
   showField("press");
   await expect.element(page.getByLabelText("Product", { exact: true })).toHaveValue("Press");
+});
+
+it("takes a choice for a new record whose page hasn't heard yet of the id that a sync has given it", async () => {
+  const field = showField("");
+  field.showStored("", "a0I_local_1_1");
+  addOpenRecordRemoteId("a0I_local_1_1", "a0I1");
+  await choose("Pump");
+  await expect.poll(() => field.getStored()).toBe("pump");
 });
 
 it("gives no other record what was chosen for the one before", async () => {

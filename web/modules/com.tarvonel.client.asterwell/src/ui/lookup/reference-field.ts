@@ -22,7 +22,7 @@ const FROM_PRODUCT = {
 export class ReferenceField extends KLORLookupField implements RecordField {
   declare readonly settings: Options;
   #id = "";
-  #recordId?: unknown;
+  #recordId = "";
   #companions: Values = {};
   #isChoosing = false;
   /** What was there before the field was cleared. */
@@ -35,7 +35,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
 
   override showStored(id: unknown, recordId?: unknown): void {
     const shown = this.#id;
-    this.#recordId = recordId;
+    this.#recordId = String(recordId);
     this.#id = String(id ?? "");
     this.#companions = {};
     if (this.#id !== shown) this.#show(""); // what stays doesn't blink
@@ -87,7 +87,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     try {
       const row = await lookUp(this.#lookup);
       // the page may show another record by now, or the same one by the id that a sync has given it
-      if (row && currentIdOf(String(recordId)) === this.#recordId) this.#take(row);
+      if (row && currentIdOf(recordId) === currentIdOf(this.#recordId)) this.#take(row);
     } finally {
       this.#isChoosing = false;
     }
