@@ -1,5 +1,6 @@
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { MenuButton } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, type ContainerOptions } from "#toolkit/toolkit";
@@ -38,6 +39,7 @@ export class TreeHead extends Container {
   async findAccount(isAfterSync: boolean): Promise<string | undefined> {
     const wasListed = this.#isListed;
     if (isAfterSync || !this.#accounts) this.#accounts = await ask("ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS");
+    this.accountId &&= currentIdOf(this.accountId); // the customer may have been new
     const isGone = isAfterSync && wasListed && !this.#isListed;
     if (!this.accountId || isGone) this.accountId = this.#accounts[0]?.Id;
     return this.accountId;
