@@ -69,12 +69,14 @@ it("sends records after those to which they refer, and an incomplete one with al
   expect(waiting()).toEqual([]);
 });
 
-it("keeps an edit that the rules hold back for the next start, though its records have got their ids", async () => {
+it.each(["before", "after"])("keeps an edit that the rules hold back %s its records get their ids", async (when) => {
   const [place, machine] = ["a0S_local_1_1", "a0I_local_1_2"];
   await make(PLACE, place, { Name: "Hall 3" });
   await make(MACHINE, machine, { Name: "New pump" });
-  await holdEdit(machine, { ZAVAZ__Site__c: ["", place] });
+  const hold = () => holdEdit(machine, { ZAVAZ__Site__c: ["", place] });
+  if (when === "before") await hold();
   const { state } = await device.sync({ type: "incremental" });
+  if (when === "after") await hold();
   const ids = Object.fromEntries(state!.insertRecordsMap.map(({ localId, remoteId }) => [localId, remoteId]));
   device.openPage();
   expect(await readHeldEdit({ Id: ids[machine]! })).toEqual({ ZAVAZ__Site__c: ids[place] });

@@ -10,8 +10,11 @@ type HeldEdit = Record<string, [before: Values[string], edited: Values[string]]>
 
 const keyOf = (id: string) => `${DRAFT}EXPLORER.${currentIdOf(id)}`;
 
+/** A page may still refer to a new record by the device's id, which the next start doesn't know any more. */
 export async function holdEdit(id: string, edit: HeldEdit): Promise<void> {
-  await Cache.writeObjectToDBCache(keyOf(id), edit);
+  const current = (value: Values[string]) => (typeof value === "string" ? currentIdOf(value) : value);
+  const fields = Object.entries(edit).map(([name, values]) => [name, values.map(current)]);
+  await Cache.writeObjectToDBCache(keyOf(id), Object.fromEntries(fields));
 }
 
 export async function forgetHeldEdit(id: string): Promise<void> {

@@ -3,6 +3,7 @@ import { createQueue, KLOR } from "#lib/utils";
 import { payloadColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/attribute-payload";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { AttributeIds, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import type { IBNode } from "../ibtree/node.ts";
 
 /** What else an office keeps with an attribute stays there. */
@@ -93,7 +94,10 @@ export class MachineAttributes {
 
   /** Of all machines. What could not be stored isn't among them: the technician has heard of it. */
   static get unsaved(): UnsavedAttributes[] {
-    return [...saves.keys()].map((each) => ({ machine: { ...each.machine, children: [] }, changes: each.#unsaved }));
+    return [...saves.keys()].map((each) => ({
+      machine: { ...each.machine, id: currentIdOf(each.machine.id), children: [] },
+      changes: each.#unsaved,
+    }));
   }
 
   /** Ends when all that was typed so far is stored, or can't be. */
