@@ -127,6 +127,11 @@ it("takes a machine's parts along to where its page says that it is", async () =
   expect(links()).toEqual(rows(["", "", plant], [ID, ID, plant], [pump, ID, plant]));
 });
 
+it("stores a word that every object has as a member", async () => {
+  await save({ changes: { [SERIAL]: "constructor" }, isConfirmed: true });
+  expect(stored()[SERIAL]).toBe("constructor");
+});
+
 it("keeps an incomplete record back, and says when nothing could be written", async () => {
   await save({ changes: { Name: "" }, required: { Name: true } });
   expect(device.read("SELECT Id FROM ClientSyncLogTransient")).toEqual([{ Id: ID }]);

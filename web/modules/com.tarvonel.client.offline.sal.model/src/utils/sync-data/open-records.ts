@@ -8,7 +8,8 @@ type Owner = string | null;
 
 let currentOwner: Owner = null;
 const recordsByOwner = new Map<Owner, string[]>();
-const serverIds: Record<string, string> = {};
+/** Every typed text is looked up here, also "constructor". */
+const serverIds: Record<string, string> = Object.create(null);
 const localIds = new Map<string, string>();
 
 /** In place of whatever the owner has shown before. */
