@@ -79,13 +79,19 @@ export class EditedRecord {
     return this.#inTurn(() => this.#save({ ...this.values }, { isConfirmed: true }));
   }
 
-  /** What is right in the fields just edited isn't lost for something else to which the rules object. */
-  save(names: readonly string[]): Promise<SaveOutcome> {
+  /**
+   * What is right in the fields just edited isn't lost for something else to which the rules object. Of a text that they object
+   * to, no beginning stays that was saved in a pause.
+   */
+  save(names: readonly string[], beforeTyping?: Values): Promise<SaveOutcome> {
     return this.#inTurn(async () => {
       const outcome = await this.#save({ ...this.values });
+      if (outcome.isSaved) return outcome;
       const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
       const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
-      if (!outcome.isSaved) await this.#save({ ...this.#stored, ...edit, Id: this.id }, { allowsKnown });
+      const saveAlone = (values: Values) => this.#save({ ...this.#stored, ...values, Id: this.id }, { allowsKnown });
+      const { errors, warnings } = await saveAlone(edit);
+      if (beforeTyping && errors.length + warnings.length > 0) await saveAlone(beforeTyping);
       return outcome;
     });
   }

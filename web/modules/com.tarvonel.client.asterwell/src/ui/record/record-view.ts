@@ -18,8 +18,8 @@ interface RecordViewOptions extends ContainerOptions {
 }
 
 /**
- * The fields of one kind of record, made once. Fires "edit" (record, names) when the technician has changed some, and "typing"
- * (record, names) when they pause in the midst of it.
+ * The fields of one kind of record, made once. Fires "edit" (record, names, beforeTyping) when the technician has changed some, and
+ * "typing" (record, names) when they pause in the midst of it.
  */
 export class RecordView extends Container<RecordViewOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
@@ -113,10 +113,11 @@ export class RecordView extends Container<RecordViewOptions> {
 
   #take(field: ShownField): void {
     if (this.#isShowing || !this.#record || !field.isEdited) return;
+    const { beforeTyping } = field;
     const edit = field.takeEdit();
     const changed = { ...edit, ...clearedBy(edit, this.#record.values, this.#described!.fields) };
     Object.assign(this.#record.values, changed);
     this.#showFields(this.#fields.filter((other) => other !== field && other.name in changed));
-    this.fire("edit", this.#record, Object.keys(changed));
+    this.fire("edit", this.#record, Object.keys(changed), beforeTyping);
   }
 }

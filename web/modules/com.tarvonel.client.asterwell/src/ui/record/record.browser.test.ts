@@ -272,6 +272,16 @@ it("takes back only what the rules warn of", async () => {
   expect(saved).toEqual([{ Notes: "Three" }]);
 });
 
+it("keeps no beginning of a text that is taken back, though that was saved in a pause", async () => {
+  await userEvent.fill(field("Name"), "Ne");
+  await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
+  await userEvent.keyboard("w pump");
+  await userEvent.tab();
+  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+  await expect.element(field("Name")).toHaveValue("Pump");
+  expect(stored.get("pump")).toEqual(PUMP);
+});
+
 it("asks nothing about a record that has been deleted, and keeps nothing of it", async () => {
   await userEvent.fill(field("Name"), "New pump");
   await userEvent.tab();

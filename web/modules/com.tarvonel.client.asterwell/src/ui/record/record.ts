@@ -1,5 +1,5 @@
 import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { SaveOutcome, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
@@ -96,15 +96,17 @@ export class Record extends Container<RecordOptions> {
     const known = this.#views.get(nodeType);
     if (known) return known;
     const view = RecordView.create({ nodeType, meta: this.meta });
-    view.on("edit", (record: EditedRecord, names: string[]) => void this.#save(record, names));
+    view.on("edit", (record: EditedRecord, names: string[], beforeTyping?: Values) => {
+      void this.#save(record, names, false, beforeTyping);
+    });
     view.on("typing", (record: EditedRecord, names: string[]) => void this.#save(record, names, true));
     this.#views.set(nodeType, view);
     return this.add<RecordView>(view);
   }
 
-  async #save(record: EditedRecord, names: string[], isTyping = false): Promise<void> {
+  async #save(record: EditedRecord, names: string[], isTyping = false, beforeTyping?: Values): Promise<void> {
     const isTakenBack = record.isStored;
-    const outcome = await record.save(names);
+    const outcome = await record.save(names, beforeTyping);
     if (isTyping && !outcome.isSaved) return; // it may be half a word: the rules are heard when the field is left
     this.#tell(record, outcome, isTakenBack);
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;

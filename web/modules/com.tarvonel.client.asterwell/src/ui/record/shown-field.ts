@@ -73,6 +73,11 @@ export class ShownField {
     return this.widget.getIsInvalid() && !(this.#isKnownInvalid && this.#value === this.#known);
   }
 
+  /** What stood here before the typing began, where a part of that has been saved. */
+  get beforeTyping(): Values | undefined {
+    return this.#isBeingTyped ? { [this.name]: this.#known } : undefined;
+  }
+
   /** What the technician has made of the record here. */
   takeEdit(): Values {
     this.#know();
