@@ -144,7 +144,12 @@ it("leaves web services to the sync", async () => {
 it.each([
   ["shows", `${SET_CITY} = ${TIME}`, "2026-10-25 02:30:00", "2026-10-25 01:30:00"],
   ["takes", `${TIME} = "2026-07-01 08:00:00"`, "Rome", "2026-07-01 06:00:00"],
-  ["takes those that name their zone as they are, and other", `${TIME} = "2026-07-01T08:00:00+03:00"`, "Rome", "2026-07-01 05:00:00"],
+  [
+    "takes those that name their zone as they are, and other",
+    `${TIME} = "2026-07-01T08:00:00+03:00"`,
+    "Rome",
+    "2026-07-01 05:00:00",
+  ],
   ["takes days as", `${TIME} = "2026-07-01"`, "Rome", "2026-06-30 22:00:00"],
 ])("%s times by the device's clock, and keeps them in GMT", async (_, change, city, scheduled) => {
   expect(await run([`${change}; $RETURN(context)`])).toMatchObject({ city, scheduled });
