@@ -211,7 +211,7 @@ export class StepChangeLog extends StepRecordNames {
     const known = await this._initSQLServiceRequest({ query, binds: { Id: row["Id"] } });
     const statement =
       known.length > 0 ? SQLSchema.getUpdateQuery(table, row) : SQLSchema.getInsertQuery(table, { ...row, ...initial });
-    await this._initSQLServiceRequest({ query: statement });
+    await this._initSQLServiceRequest({ query: statement, isVital: true });
   }
 }
 

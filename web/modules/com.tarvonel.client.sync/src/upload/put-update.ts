@@ -52,6 +52,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
     const found = await this._getSyncRecords("update");
     await this._leaveOutIncomplete(found);
+    if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
     const undecided = new Set(rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)));
     this._filterSyncRecordsById(

@@ -1,10 +1,12 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
+import type { SqlRequest } from "../syncevent/device-requests.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { deleteHere, linesOf, settle } from "./forget-records.ts";
@@ -24,6 +26,11 @@ export interface Responder extends SyncEvent {
 
 /** The base of the steps that carry the technician's work to the server. */
 export class SyncDataEvent extends SyncEvent {
+  /** What may go up, and what has to wait, rests on all that these steps read: after a failed read the run sends nothing. */
+  override _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
+    return super._initSQLServiceRequest({ isVital: request.query?.startsWith("SELECT"), ...request });
+  }
+
   /** Stores what the step would send. All steps together send one request. */
   setStateForSyncRequest(name: "PUT_DELETE" | "PUT_INSERT", request: UploadRequest, syncEvent: Responder): void {
     const stored = this._getState(`ONE_CALL_SYNC.${name}`) ?? { requestCollection: [], syncEvent };

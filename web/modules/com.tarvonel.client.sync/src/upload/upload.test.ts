@@ -516,6 +516,20 @@ it.each([
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
+it.each([
+  "SELECT Id FROM ClientSyncLog WHERE operation = 'delete'",
+  "INSERT INTO `ClientSyncConflict`",
+  "SELECT * FROM ClientSyncConflict WHERE operation = 'delete'",
+])("deletes nothing that somebody else has changed where the device fails at %s", async (refused) => {
+  const change = { Id: "a0L000000000001EAA", ZAVAZ__Work_Description__c: "Bring oil" };
+  await device.delete(change.Id);
+  await (await Office.open(org)).change(LINE, change);
+  device.device.refused = refused;
+  const hasSucceeded = await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+  expect((await office.get(`/services/data/v24.0/sobjects/${LINE}/${change.Id}`)).body).toMatchObject(change);
+  expect(hasSucceeded).toBe(false);
+});
+
 it("sends all others where the org's own code stumbles over one record, and blames none when it stumbles anyway", async () => {
   device.set("IPAD018_SET016", "true");
   const [poisoned, changed] = ["a0W000000000002EAA", "a0W000000000003EAA"];
@@ -579,7 +593,11 @@ it.each<[string, string, string, string, (given: Record<string, string>) => obje
     await colleague.change(object, answers({ Q7: "Theirs", Q8: "Later" }));
     const decided = { Id, operation: "update", error_type: "conflict", override_flag: "CLIENT_OVERRIDE" } as const;
     tablet.device.run(insertInto("ClientSyncConflict", decided));
-    await tablet.sync();
+    // at first it cannot be read which changes have to be joined with those of others
+    for (const refused of ["instr(new_values", undefined]) {
+      tablet.device.refused = refused;
+      await tablet.sync();
+    }
     const q = `SELECT ${field} FROM ${object} WHERE Id = '${Id}'`;
     const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
     const { records } = (await office.get<{ records: Record<string, string>[] }>(path)).body;

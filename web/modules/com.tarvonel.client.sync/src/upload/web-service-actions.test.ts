@@ -95,6 +95,17 @@ it.each([true, false])(
   },
 );
 
+it.each(["FROM DpxWebServiceActionsLog", "SELECT Id FROM ClientSyncConflict WHERE NOT"])(
+  "are neither passed over nor made too early where the device cannot read %s",
+  async (refused) => {
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+    logAction(KNOWN, "Before Save/Update", "DemoService.Refuse");
+    device.device.refused = refused;
+    expect(await device.sync()).toBe(false);
+    expect([org.webServiceCalls, device.read("SELECT Id FROM ClientSyncLog")]).toEqual([[], [{ Id: KNOWN }]]);
+  },
+);
+
 it("are made up for by the next sync, also if another one ended just when they were asked for", async () => {
   const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hammerfest" });
   logAction(order, "After Save/Insert", "Register.order");

@@ -31,6 +31,7 @@ export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]):
   const actions = await readActions(step, kinds);
   if (actions.length === 0) return false;
   const excludeIds = await unsentRecords(step, kinds);
+  if (step._getState("FAILED")) return false; // nobody knows for certain which records have to wait
   const haveCalled = await Promise.all(
     actions.map((action) =>
       callWebService(step, action, excludeIds).catch((error: unknown) => {
