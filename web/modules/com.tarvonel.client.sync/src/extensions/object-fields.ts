@@ -8,7 +8,10 @@ import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offlin
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
 import { fieldRows } from "../sqlschema.ts";
+import type { SyncEvent } from "../syncevent.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
+
+type FieldsWanted = ExtensionParameters & { tables?: string[]; syncEvent?: SyncEvent };
 
 /** After a new configuration: the page forgets what it knew of objects and their fields. */
 export class DPXObjectFieldExtension extends AbstractExtension {
@@ -19,12 +22,13 @@ export class DPXObjectFieldExtension extends AbstractExtension {
 
 /** For steps that need the fields of some objects while the run that has described them still goes on. */
 export class SFObjectFieldPopulateExtension extends AbstractExtension {
-  override async perform(manager: unknown, { tables = [] }: ExtensionParameters & { tables?: string[] } = {}) {
+  override async perform(manager: unknown, { tables = [], syncEvent }: FieldsWanted = {}) {
     if (!bringsConfiguration(manager)) return;
     try {
       await this.#rewriteFields(tables);
     } catch (error) {
       logger().error(`SERIOUS ERROR IN SFObjectFieldPopulateExtension: ${error}`);
+      syncEvent?._fail(); // the run would leave out, for good, the records that these fields lead to
     }
     await refillMetadataCaches(this);
   }

@@ -1,6 +1,9 @@
-import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
+import { ExtensionRunner } from "#lib/api";
+import { KLOR } from "#lib/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncType } from "../api.ts";
+import { SFObjectFieldPopulateExtension } from "../extensions/object-fields.ts";
 import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
@@ -51,6 +54,16 @@ it.each([
 ])("keeps its %s when a reset cannot bring them", async (_, select, refused) => {
   await sync("INITIAL", refused);
   expect(device.read(select)).not.toEqual([]);
+});
+
+it("calls no first sync a success that could not learn what machines refer to", async () => {
+  const runner = vi.spyOn(ExtensionRunner, "run").mockImplementation((manager, _, parameters) => {
+    const isWanted = parameters?.extensionClassName?.endsWith("SFObjectFieldPopulateExtension");
+    return KLOR.when(isWanted ? [new SFObjectFieldPopulateExtension().perform(manager, parameters)] : []);
+  });
+  onTestFinished(() => runner.mockRestore());
+  await sync("INITIAL", "MAX(local_id)");
+  expect(await device.synchronizer.getCacheValue("SYNC_STATUS.INITIAL")).toBe("Failed");
 });
 
 it("keeps the explorer's own settings when they cannot be taken into a new configuration", async () => {

@@ -42,7 +42,7 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
     );
     const tables = wanted.filter((_, place) => described[place]); // the technician may not see the others
     this._setState(DESCRIBED, tables);
-    await runExtension(this, "SFObjectFieldPopulateExtension", { tables });
+    await runExtension(this, "SFObjectFieldPopulateExtension", { tables, syncEvent: this });
   }
 }
 
