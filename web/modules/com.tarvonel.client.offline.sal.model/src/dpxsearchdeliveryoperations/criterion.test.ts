@@ -142,6 +142,10 @@ it.each([
   ["RecordTypeId", "eq", "Repair", ["012-repair"]],
   ["RecordTypeId", "ne", "012000000000002AAA", ["012-repair", ""]],
   ["RecordTypeId", "eq", "012000000000002", ["012000000000002AAA"]],
+  ["picklist", "in", "Open, In Progress", ["Open"]],
+  ["picklist", "notin", "Closed,Canceled", ["Open", ""]],
+  ["multipicklist", "notin", "Remote access;Heating", ["Cooling", ""]],
+  ["RecordTypeId", "in", "Repair,012000000000002", ["012-repair", "012000000000002AAA"]],
 ])("knows what is meant: %s %s %s", (type, operator, operand, expected) => {
   vi.useFakeTimers({ now: Date.parse("2026-01-05T12:00:00Z"), toFake: ["Date"] });
   DatetimeUtil.setTimezone("Europe/Berlin");

@@ -11,8 +11,17 @@ import { idMeantBy, valueMeantBy } from "./operand.ts";
 
 /** Nothing for an operator that nobody knows. Fails where the condition can't be checked. */
 export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): string | undefined {
-  return OPERATORS[packageField(row, "Operator__c")!.toLowerCase()]?.(readCriterion(row, searched));
+  const operator = packageField(row, "Operator__c")!.toLowerCase();
+  const configured = packageField(row, "Operand__c") ?? "";
+  const conditionFor = (operand: string) => OPERATORS[operator]?.(readCriterion(row, operand, searched));
+  const joint = LIST_JOINTS[operator];
+  const listed = configured.split(/[,;]/).flatMap((item) => item.trim() || []);
+  if (!joint || listed.length === 0) return conditionFor(configured);
+  return listed.map((item) => `(${conditionFor(item)})`).join(joint);
 }
+
+/** These take several values, as in "Order Status notin Closed,Canceled": one of them is to be found, or none. */
+const LIST_JOINTS: Record<string, string> = { in: " OR ", notin: " AND " };
 
 type Match = (column: string) => string;
 
@@ -41,10 +50,9 @@ const OPERATORS: Record<string, (criterion: Criterion) => string> = {
   notin: (criterion) => criterion.where((column) => `NOT (${listing(criterion)(column)})`),
 };
 
-function readCriterion(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): Criterion {
+function readCriterion(row: SearchFieldRow, configured: string, searched: Readonly<ObjectDescribe>): Criterion {
   const field = packageField(row, "Field_Name__c") ?? "";
   const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
-  const configured = packageField(row, "Operand__c") ?? "";
   if (!isOwnField(row, searched)) {
     const remedies = "fixing either permission, search configurations, or other types of errors";
     throw new Error(`${field} does not exist; this search can not be performed without ${remedies}`);
