@@ -90,6 +90,19 @@ it("shows each event by the user's clock, with what it is for", async () => {
   expect(Object.values(model.getRecordIdName()!)).toContain("WO-00004"); // the subjects of such events name it
 });
 
+it("tells every time that the office's subjects name by the user's clock, also on events of whole days", async () => {
+  const { device } = technician;
+  device.run("INSERT INTO MobileDeviceSettings VALUES ('IPAD006_SET005', '{StartDateTime}, call {ReminderDateTime}')");
+  device.run("UPDATE Event SET ReminderDateTime = '2026-01-05 07:15:00'");
+  const { events } = await request(engine, "DPXEVENTDELIVERY.GET_EVENT_DATA");
+  device.run("UPDATE Event SET ReminderDateTime = ''");
+  device.run("DELETE FROM MobileDeviceSettings WHERE setting_id = 'IPAD006_SET005'");
+  expect([REPAIR, TRAINING].map((id) => events.find(({ Id }) => Id === id))).toMatchObject([
+    { StartDateTime: expect.stringContaining("08:00:00"), ReminderDateTime: "2026-01-05 08:15:00" },
+    { StartDateTime: expect.stringContaining("00:00:00"), ReminderDateTime: "2026-01-05 08:15:00" },
+  ]);
+});
+
 it("names customers also when another event is for something that has no name", async () => {
   const { device } = technician;
   device.run("ALTER TABLE ZAVAZ__Site__c RENAME COLUMN Name TO Number");

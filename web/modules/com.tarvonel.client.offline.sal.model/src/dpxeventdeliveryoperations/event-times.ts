@@ -10,20 +10,28 @@ const DAY = 24 * 60;
 
 const TIMES = ["ActivityDateTime", "StartDateTime", "EndDateTime", "CreatedDate", "LastModifiedDate", "SystemModstamp"];
 
-/** The event with its times on the user's clock; whole days are the same everywhere. */
-export function withUserTimes<Row extends StoredEvent>(event: Row): Row & Times {
-  return { ...event, ...(event.IsAllDayEvent === "true" ? wholeDays(event) : userTimes(event)) };
+/** The event with its times on the user's clock, also those in `otherFields`; whole days are the same everywhere. */
+export function withUserTimes<Row extends StoredEvent>(event: Row, otherFields: readonly string[] = []): Row & Times {
+  const others = otherFields.filter((field) => !ownFields().includes(field));
+  const own = event.IsAllDayEvent === "true" ? wholeDays(event) : userTimes(event);
+  return { ...event, ...onUserClock(event, others), ...own };
+}
+
+function ownFields(): string[] {
+  return TIMES.flatMap((field) => [field, packageName(`${field}__c`)]); // the office's subjects use both
 }
 
 function userTimes(event: StoredEvent): Times {
-  const names = TIMES.flatMap((field) => [field, packageName(`${field}__c`)]); // the office's subjects use both
-  const stored = names.filter((field) => field in event);
-  const converted = stored.map((field) => [field, DatetimeUtil.convertToTimezone(String(event[field] ?? ""))]);
   return {
-    ...(Object.fromEntries(converted) as Times),
+    ...(onUserClock(event, ownFields()) as Times),
     ServerStart: String(event["StartDateTime"]),
     ServerEnd: String(event["EndDateTime"]),
   };
+}
+
+function onUserClock(event: StoredEvent, fields: readonly string[]): Record<string, string> {
+  const stored = fields.filter((field) => field in event);
+  return Object.fromEntries(stored.map((field) => [field, DatetimeUtil.convertToTimezone(String(event[field] ?? ""))]));
 }
 
 /** An event of the CRM begins on its first and ends on its last day, both at midnight. One of the package has a length. */

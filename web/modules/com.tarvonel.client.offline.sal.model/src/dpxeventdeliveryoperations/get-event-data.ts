@@ -31,20 +31,16 @@ export class GetEventData extends Operation<"DPXEVENTDELIVERY.GET_EVENT_DATA"> {
 
     const accountIds = relatedIds.flatMap((id) => related.get(id)?.account || []);
     const types = Object.entries({ ...sfEventFieldAndFieldType, ...klorEventFieldAndFieldType });
-    const mentionedIds = idsIn(
-      events,
-      types.filter(([, type]) => type === "reference").map(([field]) => field),
-    );
+    const mentioned = (wanted: string) => types.filter(([, type]) => type === wanted).map(([field]) => field);
+    const mentionedIds = idsIn(events, mentioned("reference"));
     const names = await readNames([...new Set([...relatedIds, ...accountIds, ...mentionedIds])]);
 
-    const rows = events.map((event) =>
-      withUserTimes({
-        ...event,
-        ...relatedColumns(event, related.get(event.WhatId), names),
-        ...priorityOf(related.get(event.WhatId), settings.colors),
-        isRecordInConflict: conflicts.get(event.WhatId) ?? null,
-      }),
-    );
+    const rows = events.map((event) => ({
+      ...withUserTimes(event, mentioned("datetime")),
+      ...relatedColumns(event, related.get(event.WhatId), names),
+      ...priorityOf(related.get(event.WhatId), settings.colors),
+      isRecordInConflict: conflicts.get(event.WhatId) ?? null,
+    }));
     return {
       events: rows.filter(({ StartDateTime, EndDateTime }) => StartDateTime && EndDateTime),
       users,
