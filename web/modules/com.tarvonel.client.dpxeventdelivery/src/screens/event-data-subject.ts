@@ -22,7 +22,8 @@ export function buildSubject(
         return value;
     }
   };
-  return (template ?? "").replace(PLACE, (_, field?: string) =>
+  const subject = (template ?? "").replace(PLACE, (_, field?: string) =>
     field === undefined ? "\n" : String(shownValue(field) ?? ""),
   );
+  return subject.trim(); // where all its fields are empty, the event shows its usual words
 }

@@ -87,4 +87,6 @@ it("writes the subject that the org has set for events of its kind", () => {
   const row = { Subject: "Cut $& \\new", WhatId: "a0W1", WhoId: "0031" };
   expect(show(row, data)[0]!.techSubject).toBe("Cut $& \\new: WO-1 \n2026-01-05 08:00 ()");
   expect(show({ ...row, EventType: "ZAVAZ__KLOR_Event__c" }, data)[0]!.techSubject).toBe("");
+  const ofEmptyFields = { ...data.settings, sfEventSubjectSetting: "{Location}\\n{WhoId}" };
+  expect(show(row, { ...data, settings: ofEmptyFields })[0]!.techSubject).toBe("");
 });
