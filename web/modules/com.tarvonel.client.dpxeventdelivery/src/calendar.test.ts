@@ -103,6 +103,22 @@ it("tells every time that the office's subjects name by the user's clock, also o
   ]);
 });
 
+it.each([
+  ["2026-01-07 00:00:00", "2026-01-07 00:00:00"],
+  ["2026-01-05 00:00:00", "2026-01-06 00:00:00"],
+  ["", "2026-01-06 00:00:00"],
+])("shows whole days of the package without their day and length: until %j", async (end, shownEnd) => {
+  const Id = "a0E000000000099EAA";
+  const columns = "Id, ZAVAZ__IsAllDayEvent__c, ZAVAZ__StartDateTime__c, ZAVAZ__EndDateTime__c";
+  technician.device.run(
+    `INSERT INTO ${PACKAGE_EVENT} (${columns}) VALUES ('${Id}', 'true', '2026-01-05 00:00:00', '${end}')`,
+  );
+  const { events } = await request(engine, "DPXEVENTDELIVERY.GET_EVENT_DATA");
+  technician.device.run(`DELETE FROM ${PACKAGE_EVENT} WHERE Id = '${Id}'`);
+  const days = { StartDateTime: "2026-01-05 00:00:00", EndDateTime: shownEnd };
+  expect(events.find((event) => event.Id === Id)).toMatchObject(days);
+});
+
 it("names customers also when another event is for something that has no name", async () => {
   const { device } = technician;
   device.run("ALTER TABLE ZAVAZ__Site__c RENAME COLUMN Name TO Number");

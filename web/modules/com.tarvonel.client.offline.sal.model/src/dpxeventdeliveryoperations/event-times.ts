@@ -43,9 +43,12 @@ function wholeDays(event: StoredEvent): Times {
       EndDateTime: DatetimeUtil.manipulateDatetime(String(EndDateTime ?? ""), "days", 1),
     };
   }
-  const start = ActivityDate ? `${ActivityDate} 00:00:00` : "";
-  const end = DatetimeUtil.manipulateDatetime(start, "minutes", Number(DurationInMinutes) || 0);
-  return { StartDateTime: start, EndDateTime: end };
+  // the office may hide its day and its length, which only repeat the beginning and the end
+  const [from, until] = [StartDateTime, EndDateTime].map((time) => String(time ?? "")) as [string, string];
+  const day = ActivityDate || from.split(" ")[0];
+  const minutes = Number(DurationInMinutes) || DatetimeUtil.getDurationBetween(from, until).asMinutes() || DAY;
+  const start = day ? `${day} 00:00:00` : "";
+  return { StartDateTime: start, EndDateTime: DatetimeUtil.manipulateDatetime(start, "minutes", minutes) };
 }
 
 /** Whether the office alone sets when events are: no sync would tell it the technician's times. */
