@@ -56,8 +56,9 @@ export function criterion(path: string, field: Field, operator: string, operand:
       return `NOT (${lookFor(operand, "contains", [{ path, field }]) ?? `${path} = null`})`;
     case "in":
     case "notin": {
-      const values = operand.split(",").map((each) => literalOf(field, each.trim()));
-      return `${path} ${operator === "in" ? "IN" : "NOT IN"} (${values.join(", ")})`;
+      const values = operand.split(/[,;]/).map((each) => literalOf(field, each.trim()));
+      const [among, notAmong] = field.type === "multipicklist" ? ["INCLUDES", "EXCLUDES"] : ["IN", "NOT IN"];
+      return `${path} ${operator === "in" ? among : notAmong} (${values.join(", ")})`;
     }
     default:
       return `${path} ${{ eq: "=", ne: "!=", gt: ">", ge: ">=", lt: "<", le: "<=" }[operator] ?? "="} ${value}`;

@@ -1,6 +1,9 @@
 import { expect, it } from "vitest";
 import { Crm } from "#org/crm/crm";
+import { findObject } from "#org/crm/objects";
+import { runQuery } from "#org/query/query";
 import type { Entry } from "#org/service/envelope";
+import { criterion as conditionFor } from "#org/service/query-text";
 import type { Call } from "#org/service/sync-event";
 import { createState } from "#org/state";
 import { search } from "./search.ts";
@@ -38,6 +41,19 @@ it.each([
   ["CreatedDate", "DATETIME", "gt", "now", []],
 ])("finds what a device would find: %s %s %s %s", async (field, type, operator, operand, expected) => {
   expect(await find(field, type, operator, operand)).toEqual(expected);
+});
+
+it("finds one choice among several that were made", () => {
+  const machines = findObject("ZAVAZ__Installed_Product__c")!;
+  const options = machines.field("ZAVAZ__Options__c")!;
+  const found = (operator: string) => {
+    const condition = conditionFor(options.name, options, operator, "Cooling, Remote access");
+    return runQuery(crm, `SELECT Id FROM ${machines.name} WHERE ${condition}`).records.map(
+      (each) => each[options.name],
+    );
+  };
+  expect(found("in")).toEqual(["Heating;Cooling"]);
+  expect(found("notin")).not.toContain("Heating;Cooling");
 });
 
 it("joins criteria by their numbers, of which some may be left out", async () => {
