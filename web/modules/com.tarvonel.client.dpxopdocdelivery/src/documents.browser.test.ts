@@ -168,6 +168,19 @@ it("is finished once everybody has signed who must, and only once", async () => 
   expect(engine.__signaturesPending.isPending()).toBe(false);
 });
 
+it("takes one of several answers, also from a customer who changes their mind", async () => {
+  const { engine, root } = await openDocument({
+    template: `<input type="radio" name="content" id="yes"><label for="yes">Yes</label>
+      <input type="radio" name="content" id="no"><label for="no">No</label><img name="body">`,
+  });
+  root.querySelector<HTMLElement>("#no")!.click();
+  root.querySelector<HTMLElement>("#yes + label")!.click();
+  engine.handleFinalizeButtonClick();
+  const finished = new DOMParser().parseFromString(device.finished[0]!.htmlContent, "text/html");
+  expect([...finished.querySelectorAll("[checked]")].map(({ id }) => id)).toEqual(["yes"]);
+  expect(root.querySelector("img")!.name).toBe(""); // it would stand for the document's own body
+});
+
 it("sends a draft when its pictures have come, and lets people go on signing", async () => {
   const client = KLOR.getClient();
   client.addApplicationParameter("allow-draft", true);

@@ -18,9 +18,9 @@ const ELEMENTS = words(
 const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,svg,
   template,textarea,title,video,xmp`;
 const ATTRIBUTES = words(
-  `abbr align alt bgcolor border cellpadding cellspacing checked class color colspan dir disabled face headers height
-  hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span start
-  summary title type valign value vspace width`,
+  `abbr align alt bgcolor border cellpadding cellspacing checked class color colspan dir disabled face for headers
+  height hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span
+  start summary title type valign value vspace width`,
 );
 /** A tag or an entity. "flow<min", "R&D", "<Enter>" and "<jan@farm.example>" are none. */
 const MARKUP = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/][^<>]*)?>|&#?\\w+;`, "i");
@@ -127,6 +127,7 @@ function cleanAttributes(element: Element): void {
 function isSafe({ localName }: Element, name: string, value: string): boolean {
   if (name === "onclick") return SIGNATURE_TAP.test(value);
   if (name === "src") return localName === "img" && OWN_PICTURE.test(value);
+  if (name === "name") return localName === "input"; // answers of one name exclude each other
   if (name === "href") return value.startsWith("#") || WEB_LINK.test(value);
   return ATTRIBUTES.has(name) || /^(aria|data)-/.test(name);
 }
