@@ -109,6 +109,15 @@ it("isn't as wide as a link in a note", async () => {
   expect(root.querySelector("style")!.childElementCount).toBe(0);
 });
 
+it("puts a table's total behind its lines, wherever the template writes it", async () => {
+  const { root } = await openDocument({
+    template: `<table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Name}}">Part</th></tr></thead>
+      <tfoot><tr><td>Total</td></tr></tfoot></table>`,
+    aliases: { LINES: { records: [{ Name: "Seal" }] } },
+  });
+  expect([...root.querySelectorAll("tr")].map(({ textContent }) => textContent)).toEqual(["Part", "Seal", "Total"]);
+});
+
 it("understands what a word processor leaves in a template", async () => {
   const { root } = await openDocument({
     template: `<style><!-- p { color: red } --></style><p>{{$D.WO.<!-- checked -->Name}} {{$D.<o:p></o:p>WO.Name}}</p>`,

@@ -34,6 +34,7 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
     }
     this.assignContext(item.jsee, alias, records);
     (table.tBodies[0] ?? table.createTBody()).prepend(rows);
+    if (table.tFoot) table.append(table.tFoot); // from before the lines it is printed on every page, as if it were their total
     return true;
   }
 
