@@ -22,8 +22,8 @@ const ATTRIBUTES = words(
   height hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span
   start summary title type valign value vspace width`,
 );
-/** A tag or an entity. "flow<min", "R&D", "<Enter>" and "<jan@farm.example>" are none. */
-const MARKUP = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/][^<>]*)?>|&#?\\w+;`, "i");
+/** A tag or an entity. "flow<min", "R&D", "<Enter>", "<jan@farm.example>" and "p<p min ->" are none. */
+const MARKUP = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>|&#?\\w+;`, "i");
 /** The character that Unicode has for it. */
 const LINE_END = "\u2028";
 /** Another one that nobody types. */
