@@ -144,6 +144,16 @@ it("sorts also by what the template doesn't show of related records", async () =
   expect(people!.Records.map(({ AccountId }) => AccountId)).toEqual([account, "001000000000001AAA"]);
 });
 
+it("sorts whole numbers by their size, although they are stored as texts", async () => {
+  device.run(`ALTER TABLE ${LINE} ADD COLUMN Minutes VARCHAR`);
+  device.run(`INSERT INTO ${LINE} (Id, ZAVAZ__Service_Order__c, Minutes)
+    VALUES ('a0L000000000001AAA', '${FIRST}', 240), ('a0L000000000002AAA', '${FIRST}', 90)`);
+  const lstSortingRec = [{ fieldAPIName: "Minutes", sortingOrder: "ASC", dataType: "INTEGER" }];
+  const component = { advanced_options: JSON.stringify({ lstSortingRec }) };
+  describe({ alias: "LABOUR", object_name: LINE, header_ref_fld: "ZAVAZ__Service_Order__c" }, [], component);
+  expect((await read())[0]!.Records.map(({ Minutes }) => Minutes)).toEqual(["90", "240"]);
+});
+
 it("takes the latest of a template's files, and says so when there is none", async () => {
   const file = (name: string, last_modified_date: string) => {
     const file_path = `{DownloadDirectory}/${name}`;

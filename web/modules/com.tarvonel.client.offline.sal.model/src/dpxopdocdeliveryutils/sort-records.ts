@@ -1,3 +1,4 @@
+import { NUMBER_TYPES } from "#lib/utils";
 import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
 import { compareNames } from "../utils/alphabetical-order.ts";
 import { numberedLast } from "../utils/records/numbered-last.ts";
@@ -31,13 +32,15 @@ export function relatedField({ queryField, queryfield = queryField, dataType }: 
 }
 
 function valueFor(criterion: SortCriterion, record: DocumentRecord): unknown {
-  const { fieldAPIName, queryField, queryfield = queryField } = criterion;
+  const { fieldAPIName, queryField, queryfield = queryField, dataType } = criterion;
   const [relation, field] = relatedField(criterion) ?? [];
   const own = fieldAPIName ?? queryfield ?? "";
   const value = relation
     ? (record[relation] as Partial<DocumentRecord> | undefined)?.[field!]
     : numberedLast(own, record[own]);
-  return typeof value === "string" ? value.toLowerCase() : (value ?? undefined);
+  if (typeof value !== "string") return value ?? undefined;
+  if (!NUMBER_TYPES.includes(dataType?.toLowerCase() ?? "")) return value.toLowerCase();
+  return value === "" ? undefined : Number(value); // whole numbers and empty ones are stored as texts
 }
 
 function compare(a: unknown, b: unknown, isAscending: boolean): number {
