@@ -154,6 +154,15 @@ it("sorts whole numbers by their size, although they are stored as texts", async
   expect((await read())[0]!.Records.map(({ Minutes }) => Minutes)).toEqual(["90", "240"]);
 });
 
+it("knows the number of a case that stays on the server", async () => {
+  const id = "500000000000001AAA";
+  device.run(`ALTER TABLE ${ORDER} ADD COLUMN Case__c VARCHAR DEFAULT '${id}'`);
+  device.fill("SFRecordName", [{ Id: id, Name: "00001031" }]);
+  const number = { FN: "Case__c", TYP: "reference", RLN: "Case", ROBJ: "Case", RFN: "CaseNumber" };
+  describe({ alias: "WO", object_name: ORDER, header_ref_fld: "Id" }, [number]);
+  expect((await read())[0]!.Records).toMatchObject([{ Case: { CaseNumber: "00001031" } }]);
+});
+
 it("takes the latest of a template's files, and says so when there is none", async () => {
   const file = (name: string, last_modified_date: string) => {
     const file_path = `{DownloadDirectory}/${name}`;

@@ -1,6 +1,6 @@
 import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
 import { getFromRecordNameTable } from "../utils/data/record-names.ts";
-import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import type { Reference } from "./alias-plan.ts";
@@ -45,8 +45,9 @@ async function readRecords(table: string, Id: string[], columns: string[]): Prom
   const query = selectFrom<string>(table, { Id });
   const rows = isTableInDatabase(table) ? await execQuery<DocumentRecord>({ query }) : [];
   const found = new Set(rows.map((row) => row.Id));
-  const missing = columns.includes("Name") ? Id.filter((id) => !found.has(id)) : [];
-  const names = await getFromRecordNameTable(missing);
+  const nameField = getNameField(table);
+  const missing = columns.includes(nameField) ? Id.filter((id) => !found.has(id)) : [];
+  const names = (await getFromRecordNameTable(missing)).map(({ Id, Name }) => ({ Id, [nameField]: Name }));
   return [...rows, ...names].map((row) => only({ ...row }, columns));
 }
 
