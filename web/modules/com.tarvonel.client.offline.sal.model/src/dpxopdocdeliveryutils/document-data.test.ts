@@ -10,6 +10,7 @@ import {
 import type { Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
 import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
+import { addOpenRecordRemoteId, forgetRemoteIds } from "../utils/sync-data/open-records.ts";
 
 const [ORDER, LINE] = ["ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"] as const;
 const [FIRST, SECOND] = ["a0W000000000001AAA", "a0W000000000002AAA"];
@@ -32,7 +33,10 @@ beforeEach(async () => {
   ]);
   device.fill("SFRecordName", [{ Id: "001000000000002AAA", Name: "Not here" }]);
 });
-afterEach(() => device.stop());
+afterEach(() => {
+  forgetRemoteIds();
+  device.stop();
+});
 
 function describe(
   detail: Partial<Row<"SFDocTemplateDetail">>,
@@ -152,6 +156,18 @@ it("sorts whole numbers by their size, although they are stored as texts", async
   const component = { advanced_options: JSON.stringify({ lstSortingRec }) };
   describe({ alias: "LABOUR", object_name: LINE, header_ref_fld: "ZAVAZ__Service_Order__c" }, [], component);
   expect((await read())[0]!.Records.map(({ Minutes }) => Minutes)).toEqual(["90", "240"]);
+});
+
+it.each([
+  ["the order", "001000000000009AAA", "001_local_1"],
+  ["the customer", "001_local_1", "001000000000009AAA"],
+])("names a new customer while a sync has given its id only to %s", async (_, named, Id) => {
+  addOpenRecordRemoteId("001_local_1", "001000000000009AAA");
+  device.fill("Account", [{ Id, Name: "Newcomer" }]);
+  device.run(`UPDATE ${ORDER} SET ZAVAZ__Company__c = '${named}'`);
+  const company = { FN: "ZAVAZ__Company__c", TYP: "reference", RLN: "Company", ROBJ: "Account", RFN: "Name" };
+  describe({ alias: "WO", object_name: ORDER, header_ref_fld: "Id" }, [company]);
+  expect((await read())[0]!.Records).toMatchObject([{ Company: { Name: "Newcomer" } }]);
 });
 
 it("knows the number of a case that stays on the server", async () => {

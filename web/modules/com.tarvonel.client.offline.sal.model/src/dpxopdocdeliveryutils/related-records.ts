@@ -3,6 +3,7 @@ import { getFromRecordNameTable } from "../utils/data/record-names.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
+import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { Reference } from "./alias-plan.ts";
 
 type Related = Partial<DocumentRecord>;
@@ -15,8 +16,8 @@ export async function attachRelated(records: readonly Related[], references: rea
   const found = await readRelated(records, references);
   for (const { field, member } of references) {
     // two fields may refer to one record, and each show something else of what that refers to
-    const own = new Map([...found].map(([id, record]) => [id, { ...record }]));
-    for (const record of records) record[member] = own.get(record[field]) ?? {};
+    const own = new Map(found.map((record) => [currentIdOf(record.Id), { ...record }]));
+    for (const record of records) record[member] = own.get(currentIdOf(record[field] as string)) ?? {};
   }
   for (const { member, references: further } of references) {
     const related = new Set(records.map((record) => record[member] as Related));
@@ -24,27 +25,23 @@ export async function attachRelated(records: readonly Related[], references: rea
   }
 }
 
-/** By id. */
-async function readRelated(
-  records: readonly Related[],
-  references: readonly Reference[],
-): Promise<Map<unknown, Related>> {
+async function readRelated(records: readonly Related[], references: readonly Reference[]): Promise<DocumentRecord[]> {
   const tables = [...new Set(references.map(({ table }) => table))];
   const found = tables.map((table) => {
     const own = references.filter((reference) => reference.table === table);
     const ids = new Set(own.flatMap(({ field }) => records.map((record) => record[field])).filter(Boolean));
     return readRecords(table, [...ids] as string[], [...new Set(own.flatMap(({ columns }) => columns))]);
   });
-  return new Map((await Promise.all(found)).flat().map((record) => [record.Id, record]));
+  return (await Promise.all(found)).flat();
 }
 
 /** Of a record that isn't on the device the name may be known all the same, as pages show it. */
 async function readRecords(table: string, Id: string[], columns: string[]): Promise<DocumentRecord[]> {
   if (Id.length === 0) return [];
   // names of fields that the technician may not see are no columns here
-  const query = selectFrom<string>(table, { Id });
+  const query = selectFrom<string>(table, { Id: Id.flatMap(allIdsOf) });
   const rows = isTableInDatabase(table) ? await execQuery<DocumentRecord>({ query }) : [];
-  const found = new Set(rows.map((row) => row.Id));
+  const found = new Set(rows.flatMap((row) => allIdsOf(row.Id)));
   const nameField = getNameField(table);
   const missing = columns.includes(nameField) ? Id.filter((id) => !found.has(id)) : [];
   const names = (await getFromRecordNameTable(missing)).map(({ Id, Name }) => ({ Id, [nameField]: Name }));
