@@ -980,3 +980,34 @@ it("leaves a time empty that was cleared in a new order before the power went, a
   again.engine.draft.forget();
   again.cancel();
 });
+
+const COPYING = ["WO_REORDER", "WO_FOLLOWUP"];
+
+/** Opens a page that makes expenses out of the parts of an order, and adds them up. */
+function openCopying(process: string): Promise<OpenPage> {
+  const { device } = technician;
+  const copyAs = (type: string) =>
+    device.run(`UPDATE SFObjectMappingComponent SET mapping_value = '${type}'
+      WHERE object_mapping_id = 'MAP_LINE_COPY' AND target_field_name = 'ZAVAZ__Line_Type__c'`);
+  copyAs("Expenses");
+  device.run(`INSERT INTO SFProcessBusinessRule (target_manager, business_rule, process_node_object, sequence)
+    SELECT process_id, business_rule, replace(process_node_object, 'WO_EDIT', '${process}'), sequence
+    FROM SFProcess, SFProcessBusinessRule WHERE process_unique_id = '${process}' AND business_rule LIKE 'FU_%'
+      AND process_node_object LIKE 'C_WO_EDIT%'`);
+  device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  onTestFinished(() => configure([]));
+  return technician.open(process, WORK_ORDER);
+}
+
+it.each(COPYING)(
+  "sends the sum of copied lines as %s has shown it, whatever kind of lines they are now",
+  async (process) => {
+    const page = await openCopying(process);
+    page.grid("Parts").edit(0, { [QUANTITY]: 2, ZAVAZ__Actual_Price2__c: 1000 });
+    const { data } = await save(page);
+    expect(data["ZAVAZ__Estimated_Total__c"]).toBeGreaterThanOrEqual(2000);
+    expect(await technician.sync()).toBe(true);
+    const query = `SELECT ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${currentIdOf(data.Id)}'`;
+    expect(data).toMatchObject((await technician.askOrg(query))[0]!);
+  },
+);

@@ -70,7 +70,9 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!state.error) {
       save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice
       save.deliveryEngine.tellOfLostTexts(lost);
-      const values = save.deliveryEngine.getPageMetaData()?.getComputedValues();
+      // nobody can compute anew what was added up over copied lines: only this page knows which they are
+      const isCopying = save.metadata.response.dpxProcessType.startsWith("SOURCE TO TARGET");
+      const values = isCopying ? undefined : save.deliveryEngine.getPageMetaData()?.getComputedValues();
       // the sync that needs it comes after it in any case
       void noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values });
       await this.#runEvent("After Save", save);
