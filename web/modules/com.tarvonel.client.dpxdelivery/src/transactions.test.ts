@@ -1011,3 +1011,26 @@ it.each(COPYING)(
     expect(data).toMatchObject((await technician.askOrg(query))[0]!);
   },
 );
+
+it.each(COPYING)("goes on with the lines that %s has made, and not with their sources", async (process) => {
+  const idsIn = (page: OpenPage) =>
+    page
+      .grid("Parts")
+      .lines.map(({ Id }) => currentIdOf(Id))
+      .sort();
+  const page = await openCopying(process);
+  const { syncInsertRecords } = (await page.save(CONFIRMED)) as SaveState;
+  expect(await technician.sync()).toBe(true);
+  const made = syncInsertRecords.flatMap(({ Id, parentId }) => (parentId ? currentIdOf(Id) : [])).sort();
+  expect(made).not.toEqual([]);
+  await page.engine.processPageData();
+  expect(idsIn(page)).toEqual(made);
+
+  page.grid("Parts").edit(0, { [QUANTITY]: 5 });
+  writeDraft(page);
+  await technician.restart();
+  const again = await technician.open(process, WORK_ORDER);
+  expect(idsIn(again)).toEqual(made);
+  again.engine.draft.forget();
+  again.cancel();
+});

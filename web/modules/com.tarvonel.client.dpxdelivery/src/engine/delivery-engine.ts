@@ -198,7 +198,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#page = page;
     this.#isClosed = false;
     this.#earlierInput = page.isDisplayOnly ? undefined : input;
-    if (this.#earlierInput?.savedId) this.additionalInfo.savedId = this.#earlierInput.savedId;
+    const { savedId, savedLines } = this.#earlierInput ?? {};
+    if (savedId) Object.assign(this.additionalInfo, { savedId, savedLines });
     this.#objectNameMap = objectNamesOf(layout);
     this.#lookupDisplayFieldMap = layout.lookupDisplayFieldMap;
     await page.initialize();
@@ -318,7 +319,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   #readPageData(page: DPXPageMetaModel, refreshData = false): PromiseLike<DPXDeliveryData> {
     const type = page.getProcessType();
     const isChecklist = type === "CHECKLIST";
-    const { savedId } = this.additionalInfo;
+    const { savedId, savedLines } = this.additionalInfo;
     return request(this, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
       recordId: isChecklist ? this.#sourceRecordId : this.recordId,
       targetId: savedId ?? (isChecklist ? this.additionalInfo.targetId : undefined),
@@ -327,6 +328,7 @@ export class DeliveryEngineImpl extends TellingEngine {
       // the process has filled the record before, and somebody may have corrected it
       refreshData: refreshData || Boolean(savedId ?? this.#earlierInput),
       editedLines: this.#earlierInput && editedLinesIn(this.#earlierInput),
+      savedLines,
       objectNameMap: this.#objectNameMap,
       lookupDisplayFieldMap: this.#lookupDisplayFieldMap,
       layout: page.getRawPageMetaData(),
@@ -521,6 +523,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   appDataHasBeenUpdated({ engine, changedData = [] }: DataChange): void {
     if (engine === this) {
       this.additionalInfo.savedId = this.recordId;
+      this.additionalInfo.savedLines = lineIdsIn(this.getTargetData()?.getData());
       return void this.#page?.getDataModel().noteSaved();
     }
     const page = this.#page;
@@ -644,6 +647,11 @@ export class DeliveryEngineImpl extends TellingEngine {
 function objectNamesOf({ page }: PageLayoutDocument): Record<string, string> {
   const sections = page.details.map(({ DetailLayout }) => [DetailLayout.Id, objectNameIn(DetailLayout)]);
   return Object.fromEntries([["header", packageField(page.header.headerLayout, "Object_Name__c")], ...sections]);
+}
+
+function lineIdsIn(data?: DPXDeliveryData): Record<string, string[]> {
+  const sections = Object.entries(data?.getRawValues().details ?? {});
+  return Object.fromEntries(sections.map(([alias, { lines }]) => [alias, lines.flatMap(({ Id }) => Id ?? [])]));
 }
 
 function isFailure(error: unknown): boolean {

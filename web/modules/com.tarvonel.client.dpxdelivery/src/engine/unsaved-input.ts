@@ -32,8 +32,9 @@ export const PAGE_INPUT = "PAGE_INPUT.";
 /** What was changed on a page since its last save, in a form that outlives the page. */
 export interface UnsavedInput {
   writtenAt: string;
-  /** The record that the page had made in an earlier save. */
+  /** The record that the page had made in an earlier save, and its lines by section. */
   savedId?: string;
+  savedLines?: Record<string, string[]>;
   header: ChangedRecord;
   /** By section. */
   lines: Record<string, ChangedRecord[]>;
@@ -63,9 +64,11 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
     });
     return [alias, changed.filter(({ before }) => !before || Object.keys(before).length > 1)] as const;
   });
+  const { savedId, savedLines } = page.getDeliveryEngine().additionalInfo;
   return {
     writtenAt: DatetimeUtil.getCurrentDatetimeGMT(),
-    savedId: page.getDeliveryEngine().additionalInfo.savedId,
+    savedId,
+    savedLines,
     header: changesOf(open ? header : { ...header, ...elsewhere }, computed),
     lines: Object.fromEntries(lines),
     parentFields: Object.fromEntries(

@@ -4,7 +4,13 @@ import { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
 import { logger, textOf } from "./logger.ts";
-import { addLinesFromSource, continueChecklist, createFromSource, createRecord } from "./page-data/new-records.ts";
+import {
+  addLinesFromSource,
+  continueChecklist,
+  continueFromSource,
+  createFromSource,
+  createRecord,
+} from "./page-data/new-records.ts";
 import type { PageRecords, PageRequest } from "./page-data/page-records.ts";
 import { editRecord, showRecord } from "./page-data/stored-records.ts";
 import { pageFrame } from "./page-frame.ts";
@@ -24,7 +30,12 @@ const ways: Partial<Record<ProcessType, (request: PageRequest) => Promise<PageRe
   CHECKLIST: (request) => (request.question.targetId ? continueChecklist(request) : createFromSource(request)),
 };
 
-const MAKES_RECORDS: ProcessType[] = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"];
+/** How those that make records come to them again, once they are saved. */
+const waysBack: typeof ways = {
+  "STANDALONE CREATE": showRecord,
+  "SOURCE TO TARGET ALL": continueFromSource,
+  "SOURCE TO TARGET CHILD": continueFromSource,
+};
 
 /** Their records are not edited, or nobody else can have them yet. */
 const KEEPS_NOTHING_OPEN: ProcessType[] = ["VIEW RECORD", "STANDALONE CREATE", "SOURCE TO TARGET ALL"];
@@ -38,8 +49,8 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
     const { processId, requesterId } = question;
     const { process, components, stringMap } = await getTransaction(processId);
     const type = requesterId === SYNC ? "VIEW RECORD" : (process.process_type as ProcessType);
-    const isMade = Boolean(question.targetId) && MAKES_RECORDS.includes(type);
-    const way = isMade ? showRecord : ways[type];
+    const isMade = Boolean(question.targetId) && type in waysBack;
+    const way = (isMade ? waysBack : ways)[type];
     if (!way) throw new Error(`Processes of the type ${type} have no page`);
 
     const { header, sections } = await way({ question, process, components });

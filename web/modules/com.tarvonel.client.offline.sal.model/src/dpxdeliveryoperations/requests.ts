@@ -21,6 +21,8 @@ export interface LaunchDetails {
   targetId?: string;
   /** The page's record since its save. Reading the page again doesn't make another one. */
   savedId?: string;
+  /** The ids of the lines that the page had then, by section. */
+  savedLines?: Record<string, string[]>;
   status?: string;
   /** The process of a new checklist. */
   sfProcessId?: string;
@@ -42,6 +44,8 @@ export interface PageDataQuestion {
   refreshData?: boolean;
   /** The ids of lines, by section, that are there even if they no longer meet its condition: somebody is changing them. */
   editedLines?: Record<string, string[]>;
+  /** The ids of the lines, by section, that a page which makes them out of others has saved. */
+  savedLines?: Record<string, string[]>;
   qualify?: boolean;
   lookupDisplayFieldMap?: LookupDisplayFields;
   layout?: PageLayoutDocument;

@@ -4,11 +4,12 @@ import { executeObjectMapping } from "../../utils/data/object-mapping.ts";
 import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
+import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import type { ProcessComponent } from "../process-components.ts";
 import { sortingOf } from "./line-order.ts";
 import { LineReader, qualifying } from "./line-reader.ts";
 import { type LineSection, type PageRecords, type PageRequest, sectionsOf } from "./page-records.ts";
-import { completeHeader, nameOwner, readHeader } from "./stored-records.ts";
+import { completeHeader, nameOwner, readHeader, showRecord } from "./stored-records.ts";
 
 export async function createRecord(request: PageRequest): Promise<PageRecords> {
   const header = await newHeader(request);
@@ -32,6 +33,24 @@ export async function addLinesFromSource(request: PageRequest): Promise<PageReco
   const header = await readHeader(request, targetId);
   if (!refreshData) await completeHeader(request, header);
   return { header, sections: await linesFromSource(request, header, header) };
+}
+
+/**
+ * Such pages go on with the lines that they have saved: the conditions of their sections choose sources, and need not hold for
+ * what has become of these. A new record also shows what others have added to it since.
+ */
+export async function continueFromSource(request: PageRequest): Promise<PageRecords> {
+  const { question, process } = request;
+  const idsIn = (alias: string) => [question.savedLines, question.editedLines].flatMap((lines) => lines?.[alias] ?? []);
+  const own = Object.fromEntries(sectionsOf(request).map(({ layout_id }) => [layout_id, idsIn(layout_id)]));
+  const { header, sections } = await showRecord({ ...request, question: { ...question, editedLines: own } });
+  const isAmong = (ids: string[], { Id }: OfflineRecord) => allIdsOf(String(Id)).some((id) => ids.includes(id));
+  const all = Object.values(own).flat();
+  const isAdded = (line: OfflineRecord) => process.process_type === "SOURCE TO TARGET ALL" && !isAmong(all, line);
+  for (const section of sections) {
+    section.lines = section.lines.filter((line) => isAmong(own[section.component.layout_id]!, line) || isAdded(line));
+  }
+  return { header, sections };
 }
 
 /** A checklist that was begun before takes the present values of the record for which it is answered. */
