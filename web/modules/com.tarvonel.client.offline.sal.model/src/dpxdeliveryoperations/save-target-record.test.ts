@@ -469,6 +469,14 @@ describe("what a new order changes in the records that it is made from", () => {
     expect([order("Latitude"), order("City")]).toEqual([6, "Bergen"]);
   });
 
+  it("tells the source of a line which order has been made of it", async () => {
+    const [source_field_name, target_field_name] = ["ZAVAZ__Billing_Information__c", "ZAVAZ__Service_Order__c"];
+    update("FOLLOW", "LINES", { source_field_name, target_field_name });
+    const { data } = await save(newPage(KNOWN, [["hose", FIRST]]), { processId: "FOLLOW" });
+    const told = device.read(`SELECT ${source_field_name} AS Id FROM ${LINE} WHERE Id = '${FIRST}'`);
+    expect(told).toEqual([{ Id: data.Id }]);
+  });
+
   it("goes into the same order where that is saved too", async () => {
     update("AGAIN", "LINES", { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" });
     const page = await openPage();

@@ -98,7 +98,10 @@ async function sourcesOf(save: Save, requests: readonly WriteRequest[]): Promise
   if (!process) return []; // the office has taken it away while its page was open
   const header = save.data.getRawValues();
   const sourceId = sourceIdOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
-  const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
+  // new lines learn whose they are only as they are written
+  const lines = save.metadata.response.stringMap.flatMap(({ key: alias, value: parentColumn }) =>
+    (header.details?.[alias]?.lines ?? []).map((line) => ({ ...line, [parentColumn]: header.Id })),
+  );
   const descendants = lines.map((record) => ({ record, sourceId: sourceIdOf(record) }));
   return changeSources(
     process.process_id,
