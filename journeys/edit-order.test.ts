@@ -261,6 +261,34 @@ it("makes one new order out of an old one, however often Save is tapped, and add
   await button("Parts (10)").waitFor();
 });
 
+it("opens a linked action on the copied line that was tapped, also where the save has sorted it elsewhere", async () => {
+  await page.evaluate(async () => {
+    const field = "ZAVAZ__Actual_Quantity2__c";
+    const sorting = { lstSortingRec: [{ queryField: field, fieldAPIName: field, sortingOrder: "DESC" }] };
+    const queryArray = [
+      `UPDATE SFProcessComponent SET advanced_options = '${JSON.stringify(sorting)}' WHERE Id = 'C_WO_FOLLOWUP_PARTS'`,
+      `INSERT INTO SFLinkedProcess (source_header, source_detail, target_header)
+        SELECT process_id, Id, target_header FROM SFProcessComponent, SFLinkedProcess WHERE Id = 'C_WO_FOLLOWUP_PARTS'`,
+      "DELETE FROM ClientCache WHERE key LIKE '%GetPageLayout_%'",
+    ];
+    await com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray });
+  });
+  await edit(1, "Follow-up order");
+  await expect.poll(() => field("City").inputValue()).toBe("Kiel");
+  const last = page.locator(".dpx-lines [role=row]", { hasText: "Seal Kit" }).filter({ visible: true }).last();
+  await last.tap();
+  await field("Actual Quantity").fill("99");
+  await button("Done").tap();
+  await last.getByRole("button", { name: "Actions" }).tap();
+  await button("Edit line").tap();
+  await button("OK").tap();
+  await button("Follow-up order").waitFor();
+  await expect.poll(() => field("Actual Quantity").inputValue()).toBe("99.00");
+  await button("Save").tap();
+  await field("City").waitFor();
+  await leave();
+});
+
 it("has room for every button of an office that has many", async () => {
   await reachManyButtons(device);
   await leave();

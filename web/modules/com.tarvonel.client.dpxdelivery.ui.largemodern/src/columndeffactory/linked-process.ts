@@ -22,6 +22,7 @@ export async function startLinkedProcess(section: DetailSection, line: Model, pr
     inPlaceNavigation: true,
     recordId: line.get("Id") as string,
     processId: process.processId,
+    layoutId: section.getSectionModel().layoutId,
     store,
     recordIndex,
   });

@@ -30,6 +30,8 @@ export interface SaveParameters {
   inPlaceNavigation?: boolean;
   recordId?: string;
   processId?: string;
+  /** The section of the line, its rows, and where it stands among them. */
+  layoutId?: string;
   store?: KLORStore;
   recordIndex?: number;
   /** A checklist is put away without being checked. */

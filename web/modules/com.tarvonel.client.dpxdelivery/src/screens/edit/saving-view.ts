@@ -10,11 +10,12 @@ import type {
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { PageSave } from "../../commands/save-target-record.ts";
 import { platform } from "../../engine/platform.ts";
-import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
+import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } from "../../engine.ts";
 import type { SaveParameters } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import { type IssueIndicator, type Issues, readMarkup } from "./issue-indicator.ts";
+import { linesOf } from "./remove-line.ts";
 import { forgetUnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
@@ -199,7 +200,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     if (!this.#isSaved(state)) return;
     await this.#tellOthers(state);
     this.deliveryEngine.closeProcess();
-    if (parameters.inPlaceNavigation) await this.#openLinkedProcess(parameters);
+    if (parameters.inPlaceNavigation) this.#openLinkedProcess(parameters);
     else await this.__doneCheckNavigationStack();
   }
 
@@ -283,10 +284,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** Opens a process for one of the saved lines in the place of this page. */
-  async #openLinkedProcess({ recordId, processId, store, recordIndex = -1 }: SaveParameters): Promise<void> {
-    // a line that was saved for the first time has an id now: its row gets it with the page's data
-    if (!recordId) await this.deliveryEngine.processPageData();
-    const lineId = recordId ?? (store?.getAt(recordIndex)?.data["Id"] as string | undefined);
+  #openLinkedProcess({ recordId, processId, layoutId = "", store, recordIndex = -1 }: SaveParameters): void {
+    // a copied line has got its id with the save, and its row doesn't know it
+    const row: ShownLine = store?.getAt(recordIndex)?.data ?? {};
+    const lineId = recordId ?? linesOf(this.deliveryEngine, layoutId).find((line) => isSameLine(row, line))?.Id;
     this.#makeRoom();
     this.deliveryEngine.handleInplaceForwardNavigation({ recordId: lineId, processId });
   }
