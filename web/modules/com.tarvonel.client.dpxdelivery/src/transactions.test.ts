@@ -432,14 +432,9 @@ it("fills an order by its process once, and not again when the technician comes 
   expect(page.valueOf("ZAVAZ__City__c")).toBe("On site");
   page.type("ZAVAZ__City__c", "Done");
   await page.save(CONFIRMED);
-  const showing = async (move: () => void) => {
-    const isShown = page.hears("DATA_LOADED");
-    move();
-    await isShown;
-  };
   const recordId = page.grid("Parts").lines[0]!.Id;
-  await showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
-  await showing(() => page.engine.handleInplaceBackwardNavigation());
+  await page.showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
+  await page.showing(() => page.engine.handleInplaceBackwardNavigation());
   expect(page.valueOf("ZAVAZ__City__c")).toBe("Done");
   page.cancel();
 
@@ -905,7 +900,7 @@ it.each([
 const QUANTITY = "ZAVAZ__Actual_Quantity2__c";
 
 /** Opens an order while the demonstration's snippet of this name does something else with the order and its parts. */
-async function openWithSnippet(name: string, code: string, order: string): Promise<OpenPage> {
+async function openWithSnippet(name: string, code: string, order: string, process = "WO_EDIT"): Promise<OpenPage> {
   const text = `var order = context.headerRecord.records[0], parts = context.detailRecords[0]; ${code}; $RETURN(context);`;
   const where = `WHERE Name = '${name}'`;
   const [before] = technician.device.read<{ text: string }>(`SELECT ZAVAZ__Data__c AS text FROM ${SNIPPET} ${where}`);
@@ -913,7 +908,7 @@ async function openWithSnippet(name: string, code: string, order: string): Promi
     technician.device.run(`UPDATE ${SNIPPET} SET ZAVAZ__Data__c = ${sqlLiteral(text)} ${where}`);
   write(text);
   onTestFinished(() => void write(before!.text));
-  return technician.open("WO_EDIT", order);
+  return technician.open(process, order);
 }
 
 const storedParts = (order: string) =>
@@ -1033,4 +1028,25 @@ it.each(COPYING)("goes on with the lines that %s has made, and not with their so
   expect(idsIn(again)).toEqual(made);
   again.engine.draft.forget();
   again.cancel();
+});
+
+it("lets a snippet prepare a new order once, and not again when the technician comes back from one of its lines", async () => {
+  const events = "'$.header.pageEvents'";
+  technician.device.run(`UPDATE SFPageLayout SET page_data = json_set(page_data, ${events},
+    (SELECT json(json_extract(page_data, ${events})) FROM SFPageLayout WHERE page_layout_id = 'PL_WO_EDIT'))
+    WHERE page_layout_id = 'PL_WO_FOLLOWUP'`);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  onTestFinished(() => configure([]));
+  const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site"); parts.records.push({})`;
+  const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA", "WO_FOLLOWUP");
+  expect(page.valueOf("ZAVAZ__City__c")).toBe("On site");
+  const { lines } = page.grid("Parts");
+  page.type("ZAVAZ__City__c", "Corrected");
+  await page.save(CONFIRMED);
+  await page.showing(() =>
+    page.engine.handleInplaceForwardNavigation({ recordId: lines.at(-1)!.Id, processId: "LINE_EDIT" }),
+  );
+  await page.showing(() => page.engine.handleInplaceBackwardNavigation());
+  expect([page.valueOf("ZAVAZ__City__c"), page.grid("Parts").lines.length]).toEqual(["Corrected", lines.length]);
+  page.cancel();
 });

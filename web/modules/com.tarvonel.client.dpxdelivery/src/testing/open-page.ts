@@ -54,8 +54,20 @@ export class OpenPage {
       }),
     );
     await Promise.race([shown, failed]);
-    while (this.#isBlocked) await this.hears("DPXDELIVERY.CHANGE_APP_STATE");
+    await this.#isFree();
     return this;
+  }
+
+  /** Answers when the page to which a move leads is shown. */
+  async showing(move: () => void): Promise<void> {
+    const shown = this.hears("DATA_LOADED");
+    move();
+    await shown;
+    await this.#isFree();
+  }
+
+  async #isFree(): Promise<void> {
+    while (this.#isBlocked) await this.hears("DPXDELIVERY.CHANGE_APP_STATE");
   }
 
   close(): void {
