@@ -1050,3 +1050,13 @@ it("lets a snippet prepare a new order once, and not again when the technician c
   expect([page.valueOf("ZAVAZ__City__c"), page.grid("Parts").lines.length]).toEqual(["Corrected", lines.length]);
   page.cancel();
 });
+
+it("copies what a lookup refers to by its name into a text that the page shows, and by its id into any other", async () => {
+  for (const target_field_name of ["ZAVAZ__Street__c", "ZAVAZ__Visit_Note__c"]) {
+    const row = { object_mapping_id: "MAP_WO_FOLLOW", target_field_name, source_field_name: "ZAVAZ__Company__c" };
+    technician.device.run(insertInto("SFObjectMappingComponent", row));
+  }
+  onTestFinished(() => configure([]));
+  const { data } = await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
+  expect(data).toMatchObject({ ZAVAZ__Street__c: "Northfield Dairy", ZAVAZ__Visit_Note__c: "001000000000001AAA" });
+});

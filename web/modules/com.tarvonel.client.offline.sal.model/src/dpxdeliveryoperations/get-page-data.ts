@@ -4,6 +4,7 @@ import { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
 import { logger, textOf } from "./logger.ts";
+import { nameCopiedReferences } from "./page-data/copied-references.ts";
 import {
   addLinesFromSource,
   continueChecklist,
@@ -54,6 +55,7 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
     if (!way) throw new Error(`Processes of the type ${type} have no page`);
 
     const { header, sections } = await way({ question, process, components });
+    if (question.layout) nameCopiedReferences({ header, sections }, question.layout.page);
     const records = [header, ...sections.flatMap(({ lines }) => lines)];
     for (const record of records) takeCurrentIds(record);
     if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, isMade ? "STANDALONE EDIT" : type, records);
