@@ -286,6 +286,26 @@ it("opens a linked action on the copied line that was tapped, also where the sav
   await expect.poll(() => field("Actual Quantity").inputValue()).toBe("99.00");
   await button("Save").tap();
   await field("City").waitFor();
+});
+
+it("opens another process for the copy of a line, and not for the line that it was copied from", async () => {
+  await page.evaluate(async () => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    await execQuery({
+      query: `INSERT INTO SFLinkedProcess (source_header, source_detail, target_header)
+        SELECT process_id, Id, target_header FROM SFProcessComponent, SFLinkedProcess WHERE Id = 'C_WO_REORDER_PARTS' LIMIT 1`,
+    });
+    await execQuery({ query: "DELETE FROM ClientCache WHERE key LIKE '%GetPageLayout_%'" });
+  });
+  await edit(1, "Order parts again");
+  await page.locator("[role=row]").getByRole("button", { name: "Actions" }).filter({ visible: true }).first().tap();
+  await button("Edit line").tap();
+  await button("OK").tap();
+  await expect.poll(() => field("Product").inputValue()).not.toBe("");
+  expect(await field("Name").inputValue()).toBe(""); // only the org gives lines their numbers
+  await button("Order parts again").tap();
+  await button("Discard Changes").tap();
+  await button("Parts (10)").waitFor(); // the copies, without their sources
   await leave();
 });
 

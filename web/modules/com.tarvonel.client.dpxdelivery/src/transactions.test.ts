@@ -950,6 +950,18 @@ it("deletes a line that a snippet names as deleted, in all sections, and none th
   await configure([]);
 });
 
+it("keeps corrections of what a snippet has done when the page opened, when the technician comes back from a line", async () => {
+  const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site")`;
+  const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");
+  page.type("ZAVAZ__City__c", "Corrected there");
+  await page.save(CONFIRMED);
+  const recordId = page.grid("Parts").lines[0]!.Id;
+  await page.showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
+  await page.showing(() => page.engine.handleInplaceBackwardNavigation());
+  expect(page.valueOf("ZAVAZ__City__c")).toBe("Corrected there");
+  page.cancel();
+});
+
 it("keeps corrections of what a snippet has done when the page opened, and adds its line once, when the power goes", async () => {
   const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site"); parts.records.push({})`;
   const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");

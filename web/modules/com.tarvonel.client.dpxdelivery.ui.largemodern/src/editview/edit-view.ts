@@ -1,19 +1,21 @@
 import type { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Navigation, ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import {
-  type ChosenRecord,
-  type DPXPageDetail,
-  type DPXPageMetaModel,
-  type DPXPageModel,
-  MAKING,
-  type Pair,
+import type {
+  ChosenRecord,
+  DPXPageDetail,
+  DPXPageMetaModel,
+  DPXPageModel,
+  Pair,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { EditPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { define, type Item } from "#toolkit/toolkit";
+
+/** Processes that make records: a save that stays on the page would make them again. */
+const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"];
 
 /** A record is edited in sections beside a list of them. Pages for other kinds of work derive from it. */
 export class EditView<Settings extends ViewSettings = ViewSettings> extends EditPage<Settings> {

@@ -46,9 +46,6 @@ export type ViewProcess = Process & { isCurrentView?: boolean };
 /** Pages whose record is on the device already. */
 const CHANGING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD"];
 
-/** Pages that make records. */
-export const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"];
-
 /** Pages that another page must not edit at the same time. */
 const EDITING = [...CHANGING, "CHECKLIST"];
 
@@ -364,9 +361,8 @@ export class DeliveryEngineImpl extends TellingEngine {
       this.#tellOfLostNumbers(lost.numbers);
     }
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
-    // what it has done has come back with the input, or with what the page has made, and somebody may have corrected it
-    const isMade = MAKING.includes(page.getProcessType()) && this.additionalInfo.savedId;
-    if (!input && !isMade) void this.#runOnLoadEvent(page);
+    // what it has done has been saved or has come back with the input, and somebody may have corrected it
+    if (!input && !this.additionalInfo.savedId) void this.#runOnLoadEvent(page);
     this.updateConflictState();
     this.triggerViewLoadedEvent(true);
   }
