@@ -13,4 +13,5 @@ import "./upload/get-delete-events.ts";
 import "./upload/get-inserts.ts";
 import "./upload/get-update-download-criteria.ts";
 import "./upload/get-update-events.ts";
+import "./upload/untold-changes.ts";
 import "./upload/web-service-steps.ts";

@@ -21,6 +21,7 @@ const INSTALLED_BASE: readonly StepGroup[] = [
 const dataSync = (prices: string): StepGroup[] => [
   ["SyncInitServer", "PopulateIgnoreList"],
   ["InsertExternalLocalRecords"],
+  ["SyncFetchUntoldChanges"],
   ...UPLOAD,
   ["SyncFetchUpdatedRecords"],
   ["SyncGetAdvDownloadCriteriaIncremental"],

@@ -341,6 +341,22 @@ it("says so, too, when that is saved in the very moment in which the sync takes 
   expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update" }]);
 });
 
+it.each([
+  { sent: "changed fields", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
+  { sent: "whole records", field: "ZAVAZ__Visit_Note__c", there: { city: "Bergen", note: "Oslo" }, asked: 0 },
+])("overwrites nothing in an order of which the server tells no more: $sent", async ({ sent, field, there, asked }) => {
+  const Id = "a0W000000000014EAA";
+  device.set("IPAD018_SET016", String(sent === "changed fields"));
+  const COLLEAGUE = "005000000000003AAA";
+  await (await Office.open(org)).change(ORDER, { Id, OwnerId: COLLEAGUE, ZAVAZ__City__c: "Bergen" });
+  await wait(1100); // the server counts seconds
+  await device.sync();
+  await device.save(ORDER, { Id, [field]: "Oslo" });
+  await device.sync(structuredClone(RUNS.ONECALLSYNC!.slice(0, RUNS.ONECALLSYNC!.indexOf(UPLOAD.at(-1)!) + 1)));
+  expect(await ordersAtOrg(`Id = '${Id}' AND OwnerId = '${COLLEAGUE}'`)).toMatchObject([there]);
+  expect(conflicts()).toHaveLength(asked);
+});
+
 it("sends only what was typed of a record that a purge has removed while it was open", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
   const other = await WorkingDevice.start(org, "phone");

@@ -1,0 +1,47 @@
+import { KLOR } from "#lib/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { toStoredTime } from "../sqlschema.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
+import { SyncEvent } from "../syncevent.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
+
+/**
+ * The server objects to an edit only where others have changed the record since the last sync: it takes for granted that the
+ * device has heard of everything before. But it tells nothing of a record that was fetched on demand, or has gone to a
+ * colleague. What was missed comes before edits go up, so that the technician is asked where they would overwrite it.
+ */
+export class SyncFetchUntoldChanges extends SyncEvent {
+  protected override async perform(): Promise<void> {
+    const edits = ["ClientSyncLog", "ClientSuccSyncLog"].map(
+      (log) => `SELECT Id FROM ${log} WHERE operation = 'update'`,
+    );
+    const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
+    const ids = (await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
+    for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
+      const object = await this._describeObjectByKeyPrefix(prefix);
+      if (!object) continue;
+      const values: string[] = [];
+      for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
+        values.push(...(await this.#untoldAmong(object.name, batch)));
+      }
+      await this._commonSyncObjectRecords([{ value: object.name, values }], "update.incremental");
+    }
+  }
+
+  /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
+  async #untoldAmong(objectName: string, ids: string[]): Promise<string[]> {
+    const question = `SELECT Id, LastModifiedDate FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
+    const answer = await queryServer<{ Id: string; LastModifiedDate: string }>(question).catch(() => undefined);
+    if (!answer?.records) return ids;
+    const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
+    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids);
+    const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
+    return answer.records.flatMap(({ Id, LastModifiedDate }) => {
+      const time = String(toStoredTime(LastModifiedDate));
+      return time < lastSync && time !== known.get(Id) ? Id : [];
+    });
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUntoldChanges", SyncFetchUntoldChanges);
