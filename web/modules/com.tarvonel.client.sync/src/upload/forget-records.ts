@@ -18,8 +18,12 @@ const idsToSend = (column: "Id" | "parent_id") =>
 /** Ids of records of which something goes to the server. */
 export const TO_SEND = idsToSend("Id");
 
-/** These, and the ids of those that they belong to. A report that has just been finished is noted when files go up. */
-const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}`;
+/**
+ * These, and the ids of those that they belong to. A report that has just been finished is noted when files go up. What the
+ * technician is being asked about stays, also when its new lines have gone up meanwhile.
+ */
+const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
+  UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
 
 const DELETED = "Somebody has deleted this record. Your changes can only be kept once the office has restored it.";
 

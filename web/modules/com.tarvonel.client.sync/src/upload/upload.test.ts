@@ -293,6 +293,19 @@ describe("a record that somebody deletes while the technician changes it", () =>
   });
 });
 
+describe("an order that somebody deletes while the technician only adds a line", () => {
+  beforeEach(async () => {
+    await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Work_Description__c: "Bring oil" }, KNOWN);
+    await sendFromOffice("PUT_DELETE", { value: KNOWN });
+    await device.sync();
+  });
+
+  it("stays with that line until they have heard of it", () => {
+    expect(conflicts()).toMatchObject([{ Id: KNOWN, error_type: "conflict" }]);
+    expect(device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Work_Description__c = 'Bring oil'`)).toHaveLength(1);
+  });
+});
+
 it("takes away the lines of an order that somebody has deleted, except where something waits for upload", async () => {
   const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
   const Id = "a0L000000000001EAA";
