@@ -89,11 +89,11 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     this._setState("HELD_BEFORE", held);
   }
 
-  /** What the technician insists on: the fields that they have changed, and no others. */
+  /** What the technician insists on: the fields that they have changed, and no others. They may have changed only its lines. */
   async #changesOf(ids: string[]): Promise<SyncRecords> {
     const query = `SELECT * FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
     const logged = await this._initSQLServiceRequest<LogRow>({ query });
-    const rows = ids.map((Id) => logged.find((row) => row.Id === Id) ?? { Id });
+    const rows = ids.map((Id) => logged.find((row) => row.Id === Id) ?? { Id, new_values: JSON.stringify({ Id }) });
     return this._getSyncRecordResults(rows, "update", true);
   }
 

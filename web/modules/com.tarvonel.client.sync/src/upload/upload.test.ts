@@ -304,6 +304,19 @@ describe("an order that somebody deletes while the technician only adds a line",
     expect(conflicts()).toMatchObject([{ Id: KNOWN, error_type: "conflict" }]);
     expect(device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Work_Description__c = 'Bring oil'`)).toHaveLength(1);
   });
+
+  it("keeps what the office has made of it since they restored it", async () => {
+    const { find } = Crm.prototype;
+    const restored = vi.spyOn(Crm.prototype, "find").mockImplementation(function (this: Crm, id) {
+      return { ...find.call(this, id, { withDeleted: true })!, IsDeleted: false };
+    });
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+    restored.mockRestore();
+    decide("CLIENT_OVERRIDE");
+    await device.sync();
+    const orders = [await ordersAtOrg(`Id = '${KNOWN}'`), ordersHere(`Id = '${KNOWN}'`), conflicts()];
+    expect(orders).toMatchObject([[{ city: "Bergen" }], [{ city: "Bergen" }], []]);
+  });
 });
 
 it("takes away the lines of an order that somebody has deleted, except where something waits for upload", async () => {
