@@ -245,6 +245,17 @@ it("brings what was measured when the office switches the installed base on", as
   expect(column(`SELECT Id FROM ${ATTRIBUTES}`)).toHaveLength(1);
 });
 
+it.each<[string, (Id: string) => PromiseLike<unknown>]>([
+  ["on demand", (Id) => device.manager.downloadOnDemand(Id)],
+  ["with a data sync", async (Id) => (await Office.open(org)).change("ZAVAZ__Installed_Product__c", { Id })],
+])("brings what was measured long ago at a machine that comes %s", async (_, bring) => {
+  const MEASURED = "ZAVAZ__SM_IB_Attributes_Template_Instance__c";
+  for (const table of [MEASURED, "ClientDataOnDemand"]) device.run(`DELETE FROM ${table}`);
+  await bring("a0I000000000004EAA");
+  await sync("ONECALLSYNC");
+  expect(column(`SELECT Id FROM ${MEASURED}`)).toHaveLength(1);
+});
+
 it("forgets attributes of products that are gone, and templates that nobody else uses", async () => {
   for (const table of [ATTRIBUTES, TEMPLATES]) device.run(`DELETE FROM ${table}`);
   const product = column("SELECT Id FROM Product2 LIMIT 1")[0];

@@ -1,7 +1,8 @@
 import { isTrue, KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
-import type { DownloadAction } from "../syncevent/record-downloads.ts";
+import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
 const TOP_LEVEL = "GRV_LOCAL_TOP_LEVEL_IBS";
@@ -85,6 +86,40 @@ export class GrvIBAttributeDataInitialIncremental extends GrvIBAttributeDataInit
   protected override readonly actionMode = "update.incremental";
 }
 
+/**
+ * Asked for changes, the server says nothing of what was measured at a machine before it came to the device. Of the machines
+ * that this run has brought, or that were fetched on demand, everything is listed, and what is missing is downloaded.
+ */
+export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
+  protected override readonly actionMode = "insert.incremental";
+
+  protected override async perform(): Promise<void> {
+    const known = this._getState(TOP_LEVEL) as string[] | undefined;
+    if (!known?.length) return;
+    const [table, top] = ["Installed_Product", "Top_Level"].map((name) => sqlName(KLOR.getCustomObjectName(name)));
+    const fetched = sqlLiteral(JSON.stringify(this._getState("TX_FETCH_RECORD_IDS") ?? {}));
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT DISTINCT coalesce(nullif(${top}, ''), Id) AS Id FROM ${table}
+        WHERE Id IN (SELECT key FROM json_each(${fetched}) UNION SELECT Id FROM ClientDataOnDemand)`,
+      isVital: true,
+    });
+    this._setState(
+      TOP_LEVEL,
+      rows.map(({ Id }) => Id),
+    );
+    if (rows.length > 0) await super.perform();
+  }
+
+  override async _performTXFetch(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
+    const missing: ObjectRequest[] = [];
+    for (const { value, values } of lists) {
+      const here = new Set((await this._getRecordsByIds<{ Id: string }>(value, values, "Id")).map(({ Id }) => Id));
+      missing.push({ value, values: values.filter((id) => !here.has(id)) });
+    }
+    await super._performTXFetch(missing, action);
+  }
+}
+
 const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("GrvTechnicalAttributesInitial", GrvTechnicalAttributesInitial);
 api.Class("GrvProductAttributeDataInitial", GrvProductAttributeDataInitial);
@@ -92,3 +127,4 @@ api.Class("GrvProductAttributeDataIncremental", GrvProductAttributeDataIncrement
 api.Class("SyncGrvGetLocalTopLevelIbs", SyncGrvGetLocalTopLevelIbs);
 api.Class("GrvIBAttributeDataInitial", GrvIBAttributeDataInitial);
 api.Class("GrvIBAttributeDataInitialIncremental", GrvIBAttributeDataInitialIncremental);
+api.Class("GrvIBAttributeDataOfNewIbs", GrvIBAttributeDataOfNewIbs);

@@ -34,6 +34,7 @@ const dataSync = (prices: string): StepGroup[] => [
   ["GrvDeletedGearlensData"],
   ["SyncGrvGetLocalTopLevelIbs"],
   ["GrvProductAttributeDataIncremental", "GrvIBAttributeDataInitialIncremental"],
+  ["GrvIBAttributeDataOfNewIbs"],
 ];
 
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */
