@@ -89,9 +89,7 @@ async function bring(step: SyncEvent, { tables, seenAgain }: News, found: readon
   for (const { value, values } of found) {
     if (tables.includes(value) || !step._isTableInDatabase(value)) continue;
     // the server may choose others through the new ones, such as an order through its appointment
-    const rows = seenAgain.includes(value) ? [] : await step._getRecordsByIds<{ Id: string }>(value, values, "Id");
-    const known = new Set(rows.map(({ Id }) => Id));
-    missed.push({ value, values: values.filter((id) => !known.has(id)) });
+    missed.push(seenAgain.includes(value) ? { value, values } : await step._missingHere({ value, values }));
   }
   await fetchNextTime(step, missed);
 }

@@ -98,6 +98,12 @@ export class StepRecordDownloads extends StepSyncTimes {
     return stored;
   }
 
+  /** Those of the records that the device doesn't have. */
+  async _missingHere({ value, values }: ObjectRequest): Promise<ObjectRequest> {
+    const here = new Set((await this._getRecordsByIds<{ Id: string }>(value, values, "Id")).map(({ Id }) => Id));
+    return { value, values: values.filter((id) => !here.has(id)) };
+  }
+
   /** One request. Answers what the server says. */
   async _commonSyncObjectRecordBatch(this: SyncEvent, objectName: string, ids: string[]): Promise<ServiceData> {
     const valueMap = [{ key: "TX_OBJECT", value: objectName, values: ids }];

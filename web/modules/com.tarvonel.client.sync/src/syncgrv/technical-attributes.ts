@@ -111,11 +111,7 @@ export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
   }
 
   override async _performTXFetch(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
-    const missing: ObjectRequest[] = [];
-    for (const { value, values } of lists) {
-      const here = new Set((await this._getRecordsByIds<{ Id: string }>(value, values, "Id")).map(({ Id }) => Id));
-      missing.push({ value, values: values.filter((id) => !here.has(id)) });
-    }
+    const missing = await Promise.all(lists.map((list) => this._missingHere(list)));
     await super._performTXFetch(missing, action);
   }
 }

@@ -3,10 +3,11 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
 import { SyncGetEvents } from "../steps/get-events.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import type { Responder } from "./sync-data-event.ts";
 
-/** Fetches what has changed on the server, and deletes appointments that it no longer lists. */
+/** Fetches what has changed on the server, and keeps the appointments to those that it lists. */
 export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
     await this.responseHandler(
@@ -21,19 +22,29 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
 
   async responseHandler(content: unknown): Promise<void> {
     const changes = joinParts(content as ServiceData);
-    await this.#purgeExtraEvents(changes);
+    const calendars = this.#calendarsIn(changes);
+    for (const calendar of calendars) await this.#purgeExtraEvents(calendar);
     await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "update.incremental");
+    // when the office lets devices look further ahead, appointments come into the list without having changed
+    const missing = await Promise.all(calendars.map((calendar) => this._missingHere(calendar)));
+    await this._commonSyncObjectRecords(missing, "update.incremental");
   }
 
-  async #purgeExtraEvents(changes: ServiceData): Promise<void> {
-    for (const objectName of ["Event", KLOR.getCustomObjectName("KLOR_Event")]) {
-      const { REC_IDS } = (changes[objectName] ?? {}) as { REC_IDS?: string };
+  /** All appointments that the technician shall have, of both kinds. */
+  #calendarsIn(changes: ServiceData): ObjectRequest[] {
+    return ["Event", KLOR.getCustomObjectName("KLOR_Event")].flatMap((value) => {
+      const { REC_IDS } = (changes[value] ?? {}) as { REC_IDS?: string };
       const listed = KLOR.toObject<{ Id: string }[]>(REC_IDS);
-      if (!Array.isArray(listed) || !this._isTableInDatabase(objectName)) continue;
-      const query = `DELETE FROM ${sqlName(objectName)}
-        WHERE Id NOT IN (${sqlLiteral(listed.map(({ Id }) => Id))}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
-      await this._initSQLServiceRequest({ query });
-    }
+      return Array.isArray(listed) && this._isTableInDatabase(value)
+        ? { value, values: listed.map(({ Id }) => Id) }
+        : [];
+    });
+  }
+
+  async #purgeExtraEvents({ value, values }: ObjectRequest): Promise<void> {
+    const query = `DELETE FROM ${sqlName(value)}
+      WHERE Id NOT IN (${sqlLiteral(values)}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
+    await this._initSQLServiceRequest({ query });
   }
 }
 

@@ -367,6 +367,13 @@ it("says so, too, when that is saved in the very moment in which the sync takes 
   expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update" }]);
 });
 
+it("brings an appointment that the server lists and the device lacks, though it hasn't changed", async () => {
+  const where = "WHERE Subject = 'Line rebuild'";
+  device.device.run(`DELETE FROM Event ${where}`); // as if it had been too far ahead
+  await device.sync();
+  expect(device.read(`SELECT Id FROM Event ${where}`)).toHaveLength(1);
+});
+
 it.each([
   { sent: "changed fields", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
   { sent: "whole records", field: "ZAVAZ__Visit_Note__c", there: { city: "Bergen", note: "Oslo" }, asked: 0 },
