@@ -31,7 +31,7 @@ async function follow(application: Application, status: SyncStatus): Promise<voi
     const recordIds = Object.values(state.updated).flat();
     withFallback(ask("ASTERWELL.EXECUTE_API", { method: "CLEARLOCKS", recordIds }), () => undefined);
   }
-  if (conflicts.length > 0) root.showSyncConflicts();
+  if (conflicts.length > 0) await root.conflict!.showAfterWork();
 }
 
 /** The other application hears the ids of its records, and why others have none. */

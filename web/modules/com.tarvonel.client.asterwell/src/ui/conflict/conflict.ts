@@ -15,10 +15,22 @@ type Next = "retry" | "hold" | { recordId: string };
 /** Lets the technician decide about what the org has refused, or has changed meanwhile. */
 export class Conflict {
   #isShown = false;
+  /** A sync has left conflicts, and nobody has looked at them since. */
+  #isDue = false;
+
+  /** A sync ends at any time: the window takes no keys from a field, and its links lead nobody away from an open dialog. */
+  async showAfterWork(): Promise<void> {
+    if (this.#isShown) return;
+    this.#isDue = true;
+    const isTyping = () => document.activeElement?.matches(":read-write") ?? false;
+    await application().getRootContainer().home.tree.workEnds(isTyping);
+    if (this.#isDue) await this.show();
+  }
 
   /** Once: a sync may ask for it while the technician has it before his eyes. */
   async show(): Promise<void> {
     if (this.#isShown) return;
+    this.#isDue = false;
     this.#isShown = true;
     try {
       await this.#decide();

@@ -151,7 +151,7 @@ export class IBTree extends Container<ScreenOptions> {
     if (action === "SYNC" || !recordIds) return;
     const isFromBeside = !application().isAppEmbedded() && !message.focused;
     this.#latestMessage = message;
-    if (isFromBeside) await this.#workEnds();
+    if (isFromBeside) await this.workEnds();
     if (message !== this.#latestMessage) return;
     const root = application().getRootContainer();
     application().emptyPendingMessage();
@@ -172,9 +172,9 @@ export class IBTree extends Container<ScreenOptions> {
   }
 
   /** What an action makes, and what is answered or chosen in a popup, is meant for the record that is shown. */
-  async #workEnds(): Promise<void> {
+  async workEnds(isOtherwiseBusy = () => false): Promise<void> {
     const isAtWork = () => this.#runningActions > 0 || document.querySelector(".x-floating") !== null;
-    while (isAtWork()) await new Promise((pass) => setTimeout(pass, 100));
+    while (isAtWork() || isOtherwiseBusy()) await new Promise((pass) => setTimeout(pass, 100));
   }
 
   /** A work order's machines may be another customer's. */
