@@ -2,6 +2,7 @@ import { Event, EventDispatcher } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { RequestCanceled, type RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { changeAtLaptop } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import type { DisplayTag } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   NeverFilled,
@@ -18,6 +19,7 @@ import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.m
 import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readStoredDescribe } from "./describes.ts";
+import { readTakingBack } from "./discarded-edits.ts";
 import { download, finish } from "./downloads.ts";
 import { UNSENT_IDS } from "./own-tables.ts";
 import { ConfigSyncProvider } from "./providers/configuration.ts";
@@ -121,7 +123,10 @@ export class Service extends EventDispatcher implements SyncService {
         return { before: await readStoredDescribe(objectName), now: sync.describe(objectName) };
       });
     }
-    await finish(sync, [...first, ...(sync.type === "config" ? [] : await download(sync))]);
+    const providers = [...first, ...(sync.type === "config" ? [] : await download(sync))];
+    const takingBack = sync.type === "reset" ? await readTakingBack() : [];
+    await finish(sync, providers);
+    await changeAtLaptop(takingBack);
     if (first.length === 0) return;
     resetAllJSCaches();
     await refillMetadataCaches(this);

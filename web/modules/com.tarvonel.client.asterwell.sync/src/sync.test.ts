@@ -4,6 +4,8 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { type Org, startOrg } from "#org/org";
 import { ExplorerDevice } from "./testing/explorer-device.ts";
 
@@ -291,6 +293,23 @@ it("leaves unsent work within its machine when a first sync brings another one",
   rename(part!.Id, "Typed here");
   await device.sync({ type: "initial", IBs: [OTHER] });
   expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1001", "FM-20 No. 1003", "Typed here"]);
+});
+
+it("takes back in the other application what a reset discards", async () => {
+  for (const Name of ["Typed", "Typed here"]) {
+    const values = { Id: MACHINE, Name };
+    await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values }]);
+  }
+  await device.comeToRest();
+  device.answers["CHECKEXTERNAL"] = '[{"Installed":"true"}]';
+  const requests = vi.spyOn(Facade, "createDataAccessAPIRequest");
+  const execute = vi.fn(async (_: DataAccess) => ({ data: "" }));
+  requests.mockReturnValue({ execute } as never);
+  await device.sync({ type: "reset", IBs: [OTHER] });
+  requests.mockRestore();
+  expect(execute.mock.calls).toMatchObject([
+    [{ method: "UPDATE", fields: [{ name: "Name", value: "FM-20 No. 1001" }], criteria: [{ value: MACHINE }] }],
+  ]);
 });
 
 describe("a purge", () => {

@@ -1,0 +1,18 @@
+import { withFallback } from "#lib/utils";
+import { updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { type LoggedRecord, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
+import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+
+/**
+ * What takes all unsent edits back in the application beside this explorer. It has got each of them, and the org has no change
+ * to tell it of. A reset also has to help where they can't be read.
+ */
+export async function readTakingBack(): Promise<DataAccess[]> {
+  const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(
+    (log) => `SELECT Id, ObjectName, Fields FROM ${log} WHERE Operation = 'update' AND Fields NOT IN ('', '{}')`,
+  );
+  const edited = await withFallback(readOrRetry<LoggedRecord>({ query: logs.join(" UNION ALL ") }), () => []);
+  return edited.map(({ Id, ObjectName, Fields }) => updateOf(ObjectName, { ...(readFields(Fields!) as Values), Id }));
+}
