@@ -18,6 +18,7 @@ import { UNSENT_IDS } from "../own-tables.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
+import { readMoves, rejoinParts } from "../upload/given-up-moves.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -48,8 +49,11 @@ export class IncrementalSyncProvider extends SyncProvider {
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
     sync.IBs = [...new Set([...before, ...(await topmostMachines())])];
     const providers = await download(sync, () => this.#restore());
+    const moves = await readMoves(sync.givenUp);
     await finish(sync, providers);
+    for (const move of moves) await rejoinParts(move);
     await this.#showRestored();
+    if (moves.length > 0) await sendChanges(sync, await readLastSync());
     await this.#noteUpdated();
   }
 

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { GetSyncConflicts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/sync-conflicts";
+import { UpdateIBHierarchy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/update-ib-hierarchy";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
@@ -215,6 +216,22 @@ it("brings all that a record refers to when the technician prefers the org's ver
   await device.sync({ type: "incremental" });
   const above = `SELECT above.Name FROM ${PLACE} AS part JOIN ${PLACE} AS above ON above.Id = part.ZAVAZ__Parent__c`;
   expect(device.read(`${above} WHERE part.Id = '${hall}'`)).toEqual([{ Name: "Yard" }]);
+});
+
+it.each([
+  ["the machine", FILLER, FILLER, "a0S000000000002EAA"],
+  ["one of its parts", "a0I000000000002EAA", "a0I000000000004EAA", "a0S000000000001EAA"],
+])("keeps a moved machine and its parts together when %s is given up", async (_, Id, top, site) => {
+  await device.sync({ type: "ib", IBs: ["a0I000000000004EAA"] });
+  const record = { Id: FILLER, Parent: "a0I000000000004EAA", Site: "a0S000000000001EAA" };
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record });
+  await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  await device.sync({ type: "incremental" });
+  const together = `ZAVAZ__Top_Level__c = '${top}' AND ZAVAZ__Site__c = '${site}' AND Id != '${FILLER}'`;
+  expect(await atOrg(MACHINE, together)).toMatchObject([{ Name: "Dosing Pump No. 2001" }, { Name: "Seal Kit" }]);
+  expect([waiting(), conflicts()]).toEqual([[], []]);
 });
 
 it("removes a record that the technician gives up, and the org has no more", async () => {

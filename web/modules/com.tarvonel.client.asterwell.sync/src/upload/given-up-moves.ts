@@ -1,0 +1,52 @@
+/**
+ * A machine moves with all its parts, and the org takes or refuses each of them alone. Where one is given up, the others have
+ * moved without it. Nobody who fetches a machine would get the parts that name another topmost one.
+ */
+import { packageName } from "#lib/utils";
+import { withParts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/moved-machines";
+import { readRows } from "#modules/com.tarvonel.client.asterwell.offline.model/src/read-rows";
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+
+interface Move {
+  Id: string;
+  /** The changed fields, each with what stood there before. */
+  before: FieldValues;
+}
+
+const PLACE = ["Site__c", "Sub_Location__c"];
+const ABOVE = ["Parent__c", "Top_Level__c"];
+
+/** The machines among these records that wait with another place, or below another machine. */
+export async function readMoves(recordIds: readonly string[]): Promise<Move[]> {
+  if (recordIds.length === 0) return [];
+  return (await readEntries(recordIds))
+    .filter(({ ObjectName }) => ObjectName === objectOf("IB"))
+    .map(({ Id, Fields }) => ({ Id, before: readFields(Fields || "{}") }))
+    .filter((move) => changedAmong([...PLACE, ...ABOVE], move).length > 0);
+}
+
+/** With the org's version in place. Parts come back with their machine; a part that only went along goes along again. */
+export async function rejoinParts(move: Move): Promise<void> {
+  const { Id, before } = move;
+  const [objectName, parent] = [objectOf("IB"), packageName("Parent__c")];
+  const read = async (Id: Values[string]) => (await readRows(selectFrom<string>(objectName, { Id })))[0] as Values;
+  const machine = await read(Id);
+  if (!machine) return;
+  const leader = !(parent in before) && machine[parent] ? await read(machine[parent]) : undefined;
+  const place = changedAmong(PLACE, move).map((name) => {
+    const isLeftByOthers = (machine[name] ?? "") === (before[name] ?? "");
+    return [name, (leader && isLeftByOthers ? leader : machine)[name] ?? ""];
+  });
+  const above = changedAmong(ABOVE, move).length > 0 && { [parent]: machine[parent] ?? "" };
+  const values = { ...Object.fromEntries(place), ...above, Id };
+  await SyncData.writeRecords(await withParts({ objectName, operation: "update", values }));
+}
+
+function changedAmong(fields: string[], { before }: Move): string[] {
+  return fields.map(packageName).filter((name) => name in before);
+}
