@@ -1,5 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { allIsFetched } from "./all-due.ts";
 import { createAnew, createIfMissing, emptyTables, NAMES, UNSENT } from "./own-tables.ts";
@@ -53,9 +54,10 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
 function ownTables({ isInitial, keepsUnsent }: SyncRun): string[] {
   if (!isInitial) return [];
   const personal = [...UNSENT, ...NAMES];
+  const forgetDrafts = `DELETE FROM ClientCache WHERE Key LIKE '${DRAFT}%'`;
   return [
     ...[...emptyTables(), "ClientCache"].map(createIfMissing),
-    ...(keepsUnsent ? personal.map(createIfMissing) : [...personal.flatMap(createAnew), forgetAttempt]),
+    ...(keepsUnsent ? personal.map(createIfMissing) : [...personal.flatMap(createAnew), forgetAttempt, forgetDrafts]),
   ];
 }
 

@@ -83,6 +83,12 @@ it.each(["before", "after"])("keeps an edit that the rules hold back %s its reco
   expect(await readHeldEdit({ Id: ids[machine]! })).toEqual({ ZAVAZ__Site__c: ids[place] });
 });
 
+it("forgets an edit that the rules hold back when the device is filled anew: it may be a colleague's", async () => {
+  await holdEdit(FILLER, { Name: ["", "New pump"] });
+  await device.sync({ type: "reset", IBs: [FILLER] });
+  expect(await readHeldEdit({ Id: FILLER })).toEqual({});
+});
+
 it.each([
   { kind: "answer lost", forgetsLocalIds: false },
   { kind: "nothing to say", forgetsLocalIds: false },
