@@ -147,8 +147,8 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Start Purge").tap();
   await button("Retry").tap();
   await button("Cancel").tap(); // before it has found a connection, or when it asks again
-  container.switches.noNetwork = false;
   await page.locator("#purgeSyncStatus", { hasText: /Canceled|No Connectivity/ }).waitFor();
+  container.switches.noNetwork = false;
 
   // whoever goes on to something else while the server is slow isn't interrupted there
   const isQuestion = (request: Request) => Boolean(request.postData()?.includes("SYNC_CONFIG_LMD"));
