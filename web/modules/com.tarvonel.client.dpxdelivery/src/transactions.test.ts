@@ -11,7 +11,7 @@ import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import type { PageSave } from "./commands/save-target-record.ts";
 import { type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
-import { removeLine } from "./screens/edit/remove-line.ts";
+import { linesOf, removeLine } from "./screens/edit/remove-line.ts";
 import { tellOfClosedPages } from "./screens/edit/unsaved-work.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
@@ -95,15 +95,15 @@ it("takes a technician's work to the org, exactly as it was done", async () => {
     ZAVAZ__City__c: "Plön",
     ZAVAZ__Order_Status__c: "Open",
   });
-  const linesOf = async (where: string) =>
+  const quantitiesOf = async (where: string) =>
     (await technician.askOrg(`SELECT Name, ZAVAZ__Actual_Quantity2__c FROM ${LINE} WHERE ${where} ORDER BY Name`)).map(
       (line) => line["ZAVAZ__Actual_Quantity2__c"],
     );
   const parts = "ZAVAZ__Line_Type__c = 'Parts' AND ZAVAZ__Service_Order__c";
-  expect(await linesOf(`${parts} = '${WORK_ORDER}'`)).toEqual([7, 1, 4]);
-  expect(await linesOf(`${parts} = 'a0W000000000003EAA'`)).toEqual([1, 1]);
+  expect(await quantitiesOf(`${parts} = '${WORK_ORDER}'`)).toEqual([7, 1, 4]);
+  expect(await quantitiesOf(`${parts} = 'a0W000000000003EAA'`)).toEqual([1, 1]);
   const { Id: followUpId } = (await one("Id", madeFrom))!;
-  expect((await linesOf(`${parts} = '${followUpId}'`)).sort()).toEqual([1, 4, 7]);
+  expect((await quantitiesOf(`${parts} = '${followUpId}'`)).sort()).toEqual([1, 4, 7]);
 });
 
 it("sends a line whose product has more to say than the line has room for", async () => {
@@ -1071,4 +1071,57 @@ it("copies what a lookup refers to by its name into a text that the page shows, 
   onTestFinished(() => configure([]));
   const { data } = await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
   expect(data).toMatchObject({ ZAVAZ__Street__c: "Northfield Dairy", ZAVAZ__Visit_Note__c: "001000000000001AAA" });
+});
+
+const comingBack: Record<string, (page: OpenPage, process: string) => Promise<OpenPage>> = {
+  "one of its lines": async (page) => {
+    const recordId = linesOf(page.engine, page.grid("Parts").section.layoutId)[0]!.Id;
+    await page.showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
+    await page.showing(() => page.engine.handleInplaceBackwardNavigation());
+    return page;
+  },
+  "a power cut": async (page, process) => {
+    writeDraft(page);
+    await technician.restart();
+    return technician.open(process, WORK_ORDER);
+  },
+};
+
+it.each([
+  ["WO_FOLLOWUP", "one of its lines", LINE, QUANTITY],
+  ["WO_FOLLOWUP", "a power cut", LINE, QUANTITY],
+  ["WO_REORDER", "one of its lines", LINE, QUANTITY],
+  ["WO_REORDER", "one of its lines", ORDER, "ZAVAZ__Visit_Count__c"],
+])("gives sources what is corrected in %s after %s, and nothing twice: %s", async (process, away, table, field) => {
+  const { device } = technician;
+  const node = `C_${process}_PARTS`;
+  const row = { target_process_node: node, configuration_type: "Source Update", action: "Increase" } as const;
+  device.run(insertInto("SFSourceUpdate", { ...row, source_field_name: field, target_field_name: QUANTITY }));
+  if (table === ORDER) {
+    // the order is the source of its new line, and the page saves it too
+    device.run(`UPDATE SFProcessComponent SET object_name = '${ORDER}' WHERE component_type = 'SOURCECHILD'`);
+    device.run(`INSERT INTO SFProcessComponent (Id, process_id, component_type, object_name)
+      SELECT 'C_SOURCE', process_id, 'SOURCE', object_name FROM SFProcessComponent WHERE Id = 'C_${process}'`);
+    device.run(`UPDATE SFProcessComponent SET expression_id = '' WHERE Id = '${node}'`);
+  }
+  let page = await openCopying(process);
+  const sourceId = page.grid("Parts").lines[0]!["sourceRecordId"];
+  const read = (column: string, from: string, id: unknown) =>
+    device.read<{ value: number }>(`SELECT ${column} AS value FROM ${from} WHERE Id = '${id}'`)[0]!.value;
+  const visits = () => read("ZAVAZ__Visit_Count__c", ORDER, WORK_ORDER);
+  const before = Number(read(field, table, sourceId));
+  page.grid("Parts").edit(0, { [QUANTITY]: 200 });
+  await page.save(CONFIRMED);
+  const counted = visits();
+  expect(await technician.sync()).toBe(true);
+  page = await comingBack[away]!(page, process);
+
+  const place = page.grid("Parts").lines.findIndex((line) => Number(line[QUANTITY]) === 200);
+  for (const quantity of [50, 30]) {
+    page.grid("Parts").edit(place, { [QUANTITY]: quantity });
+    await page.save(CONFIRMED);
+    expect(Number(read(field, table, sourceId))).toBe(before + quantity);
+  }
+  if (table === LINE) expect(visits()).toBe(counted);
+  page.cancel();
 });

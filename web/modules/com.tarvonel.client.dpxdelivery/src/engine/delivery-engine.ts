@@ -9,6 +9,10 @@ import type {
   LookupDisplayFields,
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import {
+  originsOf,
+  resumeOrigins,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/origins";
 import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/take-news";
 import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -198,8 +202,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#page = page;
     this.#isClosed = false;
     this.#earlierInput = page.isDisplayOnly ? undefined : input;
-    const { savedId, savedLines } = this.#earlierInput ?? {};
-    if (savedId) Object.assign(this.additionalInfo, { savedId, savedLines });
+    const { savedId, savedLines, origins } = this.#earlierInput ?? {};
+    if (savedId) Object.assign(this.additionalInfo, { savedId, savedLines, origins });
     this.#objectNameMap = objectNamesOf(layout);
     this.#lookupDisplayFieldMap = layout.lookupDisplayFieldMap;
     await page.initialize();
@@ -348,6 +352,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
     const input = this.#earlierInput;
     this.#earlierInput = undefined;
+    resumeOrigins(data, this.additionalInfo.origins);
     const lost = input && resumeInput(data, input, page);
     this.recordId = data.getRawValues().Id;
     this.record = undefined;
@@ -522,8 +527,10 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   appDataHasBeenUpdated({ engine, changedData = [] }: DataChange): void {
     if (engine === this) {
+      const data = this.getTargetData()?.getData();
       this.additionalInfo.savedId = this.recordId;
-      this.additionalInfo.savedLines = lineIdsIn(this.getTargetData()?.getData());
+      this.additionalInfo.savedLines = lineIdsIn(data);
+      this.additionalInfo.origins = data && originsOf(data);
       return void this.#page?.getDataModel().noteSaved();
     }
     const page = this.#page;

@@ -2,6 +2,10 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { NUMBER_TYPES } from "#lib/utils";
 import { type DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
+import {
+  type Origin,
+  originsOf,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/origins";
 import type {
   DeletedLine,
   DPXDeliveryData,
@@ -32,9 +36,10 @@ export const PAGE_INPUT = "PAGE_INPUT.";
 /** What was changed on a page since its last save, in a form that outlives the page. */
 export interface UnsavedInput {
   writtenAt: string;
-  /** The record that the page had made in an earlier save, and its lines by section. */
+  /** The record that the page had made in an earlier save, its lines by section, and what they are made from. */
   savedId?: string;
   savedLines?: Record<string, string[]>;
+  origins?: Origin[];
   header: ChangedRecord;
   /** By section. */
   lines: Record<string, ChangedRecord[]>;
@@ -69,6 +74,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
     writtenAt: DatetimeUtil.getCurrentDatetimeGMT(),
     savedId,
     savedLines,
+    origins: originsOf(data),
     header: changesOf(open ? header : { ...header, ...elsewhere }, computed),
     lines: Object.fromEntries(lines),
     parentFields: Object.fromEntries(

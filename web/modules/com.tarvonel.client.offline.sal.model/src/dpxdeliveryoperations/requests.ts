@@ -9,6 +9,7 @@ import type { Row } from "../tables.ts";
 import type { Process } from "../utils/meta-data/processes.ts";
 import type { UserInfo } from "../utils.ts";
 import type { LookupAnswer, LookupQuestion } from "./lookup.ts";
+import type { Origin } from "./origins.ts";
 import type { EventRecord, LookupDisplayFields, PageLayoutDocument } from "./page-layout.ts";
 import type { SaveState } from "./save-state.ts";
 import type { RecordType, TransactionDescribe } from "./transaction-describe.ts";
@@ -23,6 +24,8 @@ export interface LaunchDetails {
   savedId?: string;
   /** The ids of the lines that the page had then, by section. */
   savedLines?: Record<string, string[]>;
+  /** What those records are made from. */
+  origins?: Origin[];
   status?: string;
   /** The process of a new checklist. */
   sfProcessId?: string;

@@ -13,20 +13,18 @@ import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
 import { logger } from "./logger.ts";
+import { noteOrigins, originIn, originsOf, originsWhenRead } from "./origins.ts";
 import { takeTimes } from "./page-data/event-times.ts";
 import type { EventRecord } from "./page-layout.ts";
 import { type PageRecords, recordsOf } from "./page-records.ts";
 import { namesOfReferences } from "./reference-names.ts";
 import { failureText } from "./save-failures.ts";
 import type { SaveState } from "./save-state.ts";
-import { type ChangedSource, changeSource, changeSources, type Given } from "./source-object-update.ts";
+import { type ChangedSource, changeSource, changeSources } from "./source-object-update.ts";
 
 type Save = Ask<"DPXDELIVERY.SAVE_TARGETRECORD">;
 
 const HIDDEN = "You may no longer see this, so your change can't be stored";
-
-/** What the saves of a page have changed in its sources. */
-const givenToSources = new WeakMap<DPXDeliveryData, Given>();
 
 /** Writes what was changed on a page into the local database, and notes it for the next data sync. */
 export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD"> {
@@ -40,7 +38,8 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     // whatever concerns the whole save fails here, before anything is written
     const records = await recordsOf(data, metadata);
     const requests = [records.header, ...records.lines.map(({ request }) => request)];
-    const sources = await sourcesOf(save, requests);
+    const changed = await sourcesOf(save, requests);
+    const sources = changed.filter(({ request }) => !requests.includes(request));
 
     const actions = getWebServiceActions(metadata.page.header?.pageEvents);
     const outcome = await writeTogether({
@@ -58,7 +57,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     const { header } = records;
     if (!outcome.failures.has(header)) takeTimes(data, header.data, header.type);
     forgetRemoved(data, records, outcome);
-    rememberSources(data, sources, outcome);
+    rememberSources(data, changed, outcome);
     for (const change of outcome.updateRecords) {
       const source = sources.find(({ request }) => request.data.Id === change.Id);
       if (source) await noteCountsOf(source.request.data, change);
@@ -97,18 +96,18 @@ async function sourcesOf(save: Save, requests: readonly WriteRequest[]): Promise
   const [process] = await getProcess({ processId: save.additionalInfo.processId });
   if (!process) return []; // the office has taken it away while its page was open
   const header = save.data.getRawValues();
-  const sourceId = sourceIdOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
+  const latest = originsOf(save.data);
+  const sourceOf = (record: TransactionRecord) => sourceIdOf(record) ?? originIn(latest, record)?.sourceId;
+  const sourceId = sourceOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
   // new lines learn whose they are only as they are written
   const lines = save.metadata.response.stringMap.flatMap(({ key: alias, value: parentColumn }) =>
     (header.details?.[alias]?.lines ?? []).map((line) => ({ ...line, [parentColumn]: header.Id })),
   );
-  const descendants = lines.map((record) => ({ record, sourceId: sourceIdOf(record) }));
-  return changeSources(
-    process.process_id,
-    [{ record: header, sourceId, isHeader: true }, ...descendants],
-    requests,
-    givenToSources.get(save.data) ?? new Map(),
-  );
+  const descendants = lines.map((record) => ({ record, sourceId: sourceOf(record) }));
+  return changeSources(process.process_id, [{ record: header, sourceId, isHeader: true }, ...descendants], requests, {
+    latest,
+    whenRead: originsWhenRead(save.data),
+  });
 }
 
 /** Code snippets may have made a pair of it. */
@@ -118,8 +117,8 @@ function sourceIdOf({ sourceRecordId, sourceRecordID }: TransactionRecord): stri
 }
 
 function rememberSources(data: DPXDeliveryData, sources: readonly ChangedSource[], { failures }: BundleOutcome): void {
-  const given = sources.filter(({ request }) => !failures.has(request)).flatMap((source) => [...source.given]);
-  givenToSources.set(data, new Map([...(givenToSources.get(data) ?? []), ...given]));
+  const origins = sources.filter(({ request }) => !failures.has(request)).flatMap((source) => source.origins);
+  noteOrigins(data, origins);
 }
 
 /** Lines that are gone need not be removed by the next save. */

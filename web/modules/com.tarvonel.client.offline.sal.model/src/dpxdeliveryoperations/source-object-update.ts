@@ -14,6 +14,7 @@ import { FieldSet } from "../utils/records/field-set.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { type Origin, originIn } from "./origins.ts";
 
 /** A record of the page, with the id of the one that it is made from. */
 export interface Descendant {
@@ -22,12 +23,10 @@ export interface Descendant {
   isHeader?: boolean;
 }
 
-/** What the records of a page have given their sources, by record and line of the configuration. */
-export type Given = Map<string, unknown>;
-
 export interface ChangedSource {
   request: WriteRequest;
-  given: Given;
+  /** Of the records that are made from it. */
+  origins: Origin[];
 }
 
 const OPPOSITES: Partial<Record<SourceUpdate["action"], SourceUpdate["action"]>> = {
@@ -38,13 +37,13 @@ const OPPOSITES: Partial<Record<SourceUpdate["action"], SourceUpdate["action"]>>
 /**
  * Changes the sources of records as the process wants it, and answers what is to be written of them. Each change comes once,
  * however often the technician saves, and again only if it copies another value. Where the save writes such a record itself,
- * the change goes into that request.
+ * the change goes into that request, which knows of nothing that was given since the page has read it.
  */
 export async function changeSources(
   salesforceProcessId: string,
   descendants: readonly Descendant[],
   saved: readonly WriteRequest[],
-  earlier: Readonly<Given>,
+  earlier: { latest: Origin[]; whenRead: Origin[] },
 ): Promise<ChangedSource[]> {
   const all = await readSourceUpdates(salesforceProcessId);
   const updates = all.filter(({ configuration_type }) => configuration_type === "Source Update");
@@ -53,7 +52,7 @@ export async function changeSources(
   const own = saved.filter(({ data }) => ids.has(currentIdOf(data.Id) ?? ""));
   for (const request of own) request.data = new OfflineRecord(request.data, request.type) as RecordData;
   const others = await readSources([...ids].filter((id) => !own.some(({ data }) => currentIdOf(data.Id) === id)));
-  const sources = [...own, ...others].map((request) => ({ request, given: new Map() }));
+  const sources = [...own, ...others].map((request): ChangedSource => ({ request, origins: [] }));
   await Promise.all(
     sources.map(({ request }) => new Promise<void>((go) => recordIn(request.data).onReady(() => go()))),
   );
@@ -68,25 +67,28 @@ export async function changeSources(
     getFieldValue(record, field) === undefined &&
     !fieldSets.get(record.attributes?.type ?? "")?.getConfiguredField(field);
 
+  const heirs = descendants.flatMap(({ record, sourceId, isHeader = false }) => {
+    const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
+    if (!source || !sourceId) return [];
+    const given = { ...originIn(own.includes(source.request) ? earlier.whenRead : earlier.latest, record)?.given };
+    source.origins.push({ Id: record.Id!, sourceId, given });
+    return { record, isHeader, given, changed: recordIn(source.request.data) };
+  });
   for (const [place, update] of updates.entries()) {
-    for (const { record, sourceId, isHeader = false } of descendants) {
-      const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
-      if (!source || isHeader !== (update.component_type === "TARGET")) continue;
-      const key = `${allIdsOf(record.Id!).at(-1)} ${place}`; // a sync may have given the record another id
+    for (const { record, isHeader, given, changed } of heirs) {
+      if (isHeader !== (update.component_type === "TARGET")) continue;
       const { action, target_field_name: copied } = update;
       if (copied && isHidden(record, copied)) continue; // nobody here knows what it holds
-      const value = copied ? storedPart(getFieldValue(record, copied)) : undefined;
-      const isGiven = others.includes(source.request) && earlier.has(key);
-      if (isGiven && earlier.get(key) === value) continue;
-      const changed = recordIn(source.request.data);
+      const value = copied ? String(storedPart(getFieldValue(record, copied)) ?? "") : "";
+      if (given[place] === value) continue;
       const takingBack = OPPOSITES[action];
-      if (isGiven && takingBack)
-        changeSource({ [copied]: earlier.get(key) }, changed, { ...update, action: takingBack });
+      if (place in given && takingBack)
+        changeSource({ [copied]: given[place] }, changed, { ...update, action: takingBack });
       changeSource(record, changed, update);
-      source.given.set(key, value);
+      given[place] = value;
     }
   }
-  return sources.filter(({ request }) => others.includes(request));
+  return sources;
 }
 
 /** Applies one line of the configuration, in memory. Without a record to copy from only fixed values count. */
