@@ -80,7 +80,7 @@ export async function takeAway(step: SyncEvent, objectName: string, ids: string[
 /** Lines of work orders can't be without them, whether the server says so or not. */
 export async function linesOf(step: SyncEvent, orderIds: readonly string[]): Promise<string[]> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  if (orderIds.length === 0 || !step._isTableInDatabase(lines)) return [];
+  if (orderIds.length === 0 || !(await step._getColumns(lines))?.[orders]) return [];
   const query = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${sqlLiteral(orderIds)})`;
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }
@@ -118,9 +118,9 @@ export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promi
 }
 
 async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
-  const checklists = KLOR.getCustomObjectName("Checklist");
-  if (!step._isTableInDatabase(checklists)) return [];
-  const isTheirs = `${sqlName(KLOR.getCustomObjectName("What_Id"))} IN (${sqlLiteral(ids)})`;
+  const [checklists, whatId] = ["Checklist", "What_Id"].map(KLOR.getCustomObjectName) as [string, string];
+  if (!(await step._getColumns(checklists))?.[whatId]) return []; // the office may hide whose they are
+  const isTheirs = `${sqlName(whatId)} IN (${sqlLiteral(ids)})`;
   const query = `SELECT Id FROM ${sqlName(checklists)} WHERE ${isTheirs} AND ${IS_LOCAL}`;
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }

@@ -36,8 +36,8 @@ export interface InsertedRecord {
 interface Device {
   /** The ids of the device that stand among logged values, and in what was written and not saved yet. */
   mentioned: ReadonlySet<string>;
-  /** An org without checklists has no table for them. */
-  tables: ReadonlySet<string>;
+  /** The places of ids that it has: an org may be without checklists, or hide whose they are. */
+  places: readonly { name: string; field: string }[];
   /** Their keys. */
   drafts: readonly string[];
 }
@@ -45,7 +45,11 @@ interface Device {
 type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
 
 export async function lookAtDevice(read: Read): Promise<Device> {
-  const tables = await read<{ name: string }>({ query: "SELECT name FROM sqlite_master" });
+  const wanted = placesOfIds().map((place) => `(${sqlLiteral(place)})`);
+  const places = await read<Device["places"][number]>({
+    query: `SELECT column1 AS name, column2 AS field FROM (VALUES ${wanted})
+      WHERE field IN (SELECT name FROM pragma_table_info(column1))`,
+  });
   const logged = "coalesce(old_values, '') || coalesce(new_values, '')";
   const values = ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
@@ -56,7 +60,7 @@ export async function lookAtDevice(read: Read): Promise<Device> {
   return {
     drafts: drafts.map(({ key }) => key),
     mentioned: new Set([...rows, ...drafts].flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
-    tables: new Set(tables.map(({ name }) => name)),
+    places,
   };
 }
 
@@ -111,9 +115,8 @@ const BATCH = 200;
 /** Everything goes in one transaction. Where the power goes before, the next start does it: see interrupted-renaming.ts. */
 export function renamingStatements(
   inserted: readonly InsertedRecord[],
-  { mentioned, tables, drafts }: Device,
+  { mentioned, places, drafts }: Device,
 ): string[] {
-  const places = placesOfIds().filter(([table]) => tables.has(table));
   const remains = inserted.filter(({ isGone }) => !isGone);
   return [
     // what was changed after the creation may be news to the server
@@ -126,7 +129,7 @@ export function renamingStatements(
       return [
         deleteFrom("ClientSyncLog", { Id, operation: "insert" }),
         deleteFrom("ClientSyncConflict", { Id }),
-        ...places.map(([table, column]) => replaceIds(table, column, batch)),
+        ...places.map(({ name, field }) => replaceIds(name, field, batch)),
       ];
     }),
     ...[...new Set(remains.map(({ object }) => object))].flatMap((object) => {

@@ -579,6 +579,23 @@ it.each([
   expect(hasSucceeded).toBe(false);
 });
 
+it.each([
+  ["ZAVAZ__Checklist__c", "ZAVAZ__What_Id__c"],
+  [LINE, ORDER],
+])("goes on where the office has never shown to whom a %s belongs", async (object, hidden) => {
+  device.stop();
+  device = await WorkingDevice.start(org, "phone", [object]);
+  device.device.run(`ALTER TABLE ${object} DROP COLUMN ${hidden}`);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+  await (await Office.open(org)).delete(ORDER, KNOWN);
+  await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Vardø" });
+  expect(await device.sync()).toBe(true);
+  decide("SERVER_OVERRIDE");
+  expect(await device.sync()).toBe(true);
+  const isNew = "ZAVAZ__City__c = 'Vardø'";
+  expect([ordersHere(isNew), unsent()]).toEqual([await ordersAtOrg(isNew), []]);
+});
+
 it("sends all others where the org's own code stumbles over one record, and blames none when it stumbles anyway", async () => {
   device.set("IPAD018_SET016", "true");
   const [poisoned, changed] = ["a0W000000000002EAA", "a0W000000000003EAA"];
