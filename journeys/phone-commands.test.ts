@@ -1,6 +1,7 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ScriptedOrg } from "#container/testing/scripted-org";
+import type { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Device, openOrg } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
@@ -167,6 +168,16 @@ it("keeps files where they belong, whole and as short as they are", async () => 
   expect(await run("COPYFILE", { FilePath: FileName, TargetFileName: "../../outside.txt" })).toMatchObject({
     Status: false,
   });
+});
+
+it("reads from a file the text that was written into it", async () => {
+  const text = await phone.page.evaluate(() => {
+    const name = "com.tarvonel.client.offline.sal.model.nativeservice.File";
+    const file = KLOR.create<File>(name, "{UploadDirectory}/place.txt");
+    file.write("Größe in Łódź");
+    return new Promise((resolve) => file.read((_, text) => resolve(text)));
+  });
+  expect(text).toBe("Größe in Łódź");
 });
 
 it("tells whether there is a connection, and why there is no position", async () => {

@@ -62,8 +62,9 @@ export class File extends BaseObject {
     return outcome.promise();
   }
 
+  /** As UTF-8, in which `read` and `append` take the file, too. */
   write(data: string, callback?: FileCallback): Outcome<boolean> {
-    return this.#ask({ operation: "WRITE", file: this.#path, data }, callback);
+    return this.#ask({ operation: "WRITE", file: this.#path, data, isQuillsheet: true }, callback);
   }
 
   append(data: string, callback?: FileCallback): Outcome<boolean> {
