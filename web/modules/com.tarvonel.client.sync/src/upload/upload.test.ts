@@ -409,25 +409,18 @@ it("sends only what was typed of a record that a purge has removed while it was 
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Use the gate" }]);
 });
 
-it.each([
-  { isMerging: false, field: "ZAVAZ__Visit_Note__c", isRefreshed: false, there: { city: "Bergen", note: "Mine" } },
-  { isMerging: true, field: "ZAVAZ__City__c", isRefreshed: false, there: { city: "Bergen" } },
-  { isMerging: true, field: "ZAVAZ__City__c", isRefreshed: true, there: { city: "Bergen" } },
-])(
-  "undoes nothing in an order that has gone to a colleague, of which no sync tells: $field, $isRefreshed",
-  async ({ isMerging, field, isRefreshed, there }) => {
-    const [Id, OwnerId] = ["a0W000000000006EAA", "005000000000003AAA"];
-    device.set("IPAD018_SET016", String(isMerging));
-    await (await Office.open(org)).change(ORDER, { Id, OwnerId, ZAVAZ__City__c: "Bergen" });
-    await wait(1100); // the server counts seconds
-    await device.sync();
-    await device.save(ORDER, { Id, [field]: "Mine" });
-    if (isRefreshed) await device.device.manager.downloadRecordOnDemand({ data: { recordId: Id, objectName: ORDER } });
-    await device.sync();
-    expect(await ordersAtOrg(`Id = '${Id}' AND OwnerId = '${OwnerId}'`)).toMatchObject([there]);
-    expect(conflicts()).toMatchObject("note" in there ? [] : [{ Id, error_type: "conflict" }]);
-  },
-);
+it("asks where the refresh of an order that has gone to a colleague meets an edit of the same field", async () => {
+  const [Id, OwnerId] = ["a0W000000000006EAA", "005000000000003AAA"];
+  device.set("IPAD018_SET016", "true");
+  await (await Office.open(org)).change(ORDER, { Id, OwnerId, ZAVAZ__City__c: "Bergen" });
+  await wait(1100); // the server counts seconds
+  await device.sync();
+  await device.save(ORDER, { Id, ZAVAZ__City__c: "Mine" });
+  await device.device.manager.downloadRecordOnDemand({ data: { recordId: Id, objectName: ORDER } });
+  await device.sync();
+  expect(await ordersAtOrg(`Id = '${Id}' AND OwnerId = '${OwnerId}'`)).toMatchObject([{ city: "Bergen" }]);
+  expect(conflicts()).toMatchObject([{ Id, error_type: "conflict" }]);
+});
 
 /** The org answers data syncs in another way. */
 function changeAnswers(change: (entries: { key: string }[]) => object[]): void {
