@@ -6,6 +6,9 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 
+/** So many fit into the address of a query. */
+const IDS_PER_QUERY = 400;
+
 /**
  * The server objects to an edit only where others have changed the record since the last sync: it takes for granted that the
  * device has heard of everything before. But it tells nothing of a record that was fetched on demand, or has gone to a
@@ -21,10 +24,9 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = await this._describeObjectByKeyPrefix(prefix);
       if (!object) continue;
-      const values: string[] = [];
-      for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
-        values.push(...(await this.#untoldAmong(object.name, batch)));
-      }
+      const own = ids.filter((id) => id.startsWith(prefix));
+      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(object.name, batch));
+      const values = (await Promise.all(answers)).flat();
       await this._commonSyncObjectRecords([{ value: object.name, values }], "update.incremental");
     }
   }
@@ -35,7 +37,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const answer = await queryServer<{ Id: string; LastModifiedDate: string }>(question).catch(() => undefined);
     if (!answer?.records) return ids;
     const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
-    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids);
+    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, "Id, LastModifiedDate");
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     return answer.records.flatMap(({ Id, LastModifiedDate }) => {
       const time = String(toStoredTime(LastModifiedDate));
