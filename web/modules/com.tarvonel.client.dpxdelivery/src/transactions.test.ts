@@ -432,9 +432,7 @@ it("fills an order by its process once, and not again when the technician comes 
   expect(page.valueOf("ZAVAZ__City__c")).toBe("On site");
   page.type("ZAVAZ__City__c", "Done");
   await page.save(CONFIRMED);
-  const recordId = page.grid("Parts").lines[0]!.Id;
-  await page.showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
-  await page.showing(() => page.engine.handleInplaceBackwardNavigation());
+  await page.visitLine(page.grid("Parts").lines[0]!.Id);
   expect(page.valueOf("ZAVAZ__City__c")).toBe("Done");
   page.cancel();
 
@@ -955,9 +953,7 @@ it("keeps corrections of what a snippet has done when the page opened, when the 
   const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");
   page.type("ZAVAZ__City__c", "Corrected there");
   await page.save(CONFIRMED);
-  const recordId = page.grid("Parts").lines[0]!.Id;
-  await page.showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
-  await page.showing(() => page.engine.handleInplaceBackwardNavigation());
+  await page.visitLine(page.grid("Parts").lines[0]!.Id);
   expect(page.valueOf("ZAVAZ__City__c")).toBe("Corrected there");
   page.cancel();
 });
@@ -1055,10 +1051,7 @@ it("lets a snippet prepare a new order once, and not again when the technician c
   const { lines } = page.grid("Parts");
   page.type("ZAVAZ__City__c", "Corrected");
   await page.save(CONFIRMED);
-  await page.showing(() =>
-    page.engine.handleInplaceForwardNavigation({ recordId: lines.at(-1)!.Id, processId: "LINE_EDIT" }),
-  );
-  await page.showing(() => page.engine.handleInplaceBackwardNavigation());
+  await page.visitLine(lines.at(-1)!.Id);
   expect([page.valueOf("ZAVAZ__City__c"), page.grid("Parts").lines.length]).toEqual(["Corrected", lines.length]);
   page.cancel();
 });
@@ -1075,9 +1068,7 @@ it("copies what a lookup refers to by its name into a text that the page shows, 
 
 const comingBack: Record<string, (page: OpenPage, process: string) => Promise<OpenPage>> = {
   "one of its lines": async (page) => {
-    const recordId = linesOf(page.engine, page.grid("Parts").section.layoutId)[0]!.Id;
-    await page.showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
-    await page.showing(() => page.engine.handleInplaceBackwardNavigation());
+    await page.visitLine(linesOf(page.engine, page.grid("Parts").section.layoutId)[0]!.Id);
     return page;
   },
   "a power cut": async (page, process) => {

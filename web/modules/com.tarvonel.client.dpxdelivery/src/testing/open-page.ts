@@ -58,8 +58,14 @@ export class OpenPage {
     return this;
   }
 
+  /** Goes to a line's own page, and comes back. */
+  async visitLine(recordId: string | undefined): Promise<void> {
+    await this.#showing(() => this.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
+    await this.#showing(() => this.engine.handleInplaceBackwardNavigation());
+  }
+
   /** Answers when the page to which a move leads is shown. */
-  async showing(move: () => void): Promise<void> {
+  async #showing(move: () => void): Promise<void> {
     const shown = this.hears("DATA_LOADED");
     move();
     await shown;
