@@ -43,9 +43,9 @@ it("reports a laptop's syncs, keeps what nobody takes, and sends it once as soon
 
   await laptop.stop(); // for a day
   org.switches.mishaps.length = 0;
+  org.switches.usageLogging = "always"; // before the start, which may begin a sync by itself
   await laptop.start();
   await laptop.isOpen();
-  org.switches.usageLogging = "always";
   await laptop.sync();
   await expect.poll(waiting).toEqual([]);
   await laptop.sync();
