@@ -3,6 +3,7 @@ import type { StepGroup, SyncType } from "../api.ts";
 /** What a data sync sends, and then asks. A second pass repeats just these. */
 export const UPLOAD: readonly StepGroup[] = [
   ["SuccessiveUpdates"],
+  ["SyncFetchUntoldChanges"], // only now is everything in the log that will go up
   ["SyncPutDelete"],
   ["SyncPutInsert"],
   ["SyncPutUpdate"],
@@ -21,7 +22,6 @@ const INSTALLED_BASE: readonly StepGroup[] = [
 const dataSync = (prices: string): StepGroup[] => [
   ["SyncInitServer", "PopulateIgnoreList"],
   ["InsertExternalLocalRecords"],
-  ["SyncFetchUntoldChanges"],
   ...UPLOAD,
   ["SyncFetchUpdatedRecords"],
   ["SyncGetAdvDownloadCriteriaIncremental"],

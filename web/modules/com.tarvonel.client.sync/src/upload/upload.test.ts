@@ -64,9 +64,16 @@ function decide(decision: string): void {
 
 /** The upload is on its way, and its answer not yet here. */
 async function duringSync(work: () => Promise<unknown>): Promise<void> {
+  const { technician } = device.device;
+  const { post } = technician;
+  const isOnItsWay = new Deferred();
+  technician.post = (path, body, headers) => {
+    if (String(body).includes('"ONE_CALL_SYNC"')) isOnItsWay.resolve();
+    return post<never>(path, body, headers);
+  };
   org.switches.delay = 150;
   const sync = device.sync();
-  await wait(100);
+  await isOnItsWay;
   await work();
   org.switches.delay = 0;
   await sync;
@@ -377,14 +384,18 @@ it("brings an appointment that the server lists and the device lacks, though it 
 it.each([
   { sent: "changed fields", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
   { sent: "whole records", field: "ZAVAZ__Visit_Note__c", there: { city: "Bergen", note: "Oslo" }, asked: 0 },
-])("overwrites nothing in an order of which the server tells no more: $sent", async ({ sent, field, there, asked }) => {
+  { sent: "changed fields", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1, isLate: true },
+])("overwrites nothing in an order of which the server tells no more: $sent, $isLate", async (example) => {
+  const { sent, field, there, asked, isLate } = example;
   const Id = "a0W000000000014EAA";
   device.set("IPAD018_SET016", String(sent === "changed fields"));
   const COLLEAGUE = "005000000000003AAA";
   await (await Office.open(org)).change(ORDER, { Id, OwnerId: COLLEAGUE, ZAVAZ__City__c: "Bergen" });
   await wait(1100); // the server counts seconds
   await device.sync();
-  await device.save(ORDER, { Id, [field]: "Oslo" });
+  const save = () => device.save(ORDER, { Id, [field]: "Oslo" });
+  if (isLate) vi.spyOn(SyncData, "logInterruptedWrites").mockImplementationOnce(() => save() as never);
+  else await save();
   await device.sync(structuredClone(RUNS.ONECALLSYNC!.slice(0, RUNS.ONECALLSYNC!.indexOf(UPLOAD.at(-1)!) + 1)));
   expect(await ordersAtOrg(`Id = '${Id}' AND OwnerId = '${COLLEAGUE}'`)).toMatchObject([there]);
   expect(conflicts()).toHaveLength(asked);
