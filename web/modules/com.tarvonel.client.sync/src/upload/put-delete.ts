@@ -52,21 +52,26 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
   }
 
   /**
-   * Who has deleted a record knows nothing of what somebody else has done with it since the last sync: then they decide. Answers
-   * what has to wait for that.
+   * Who has deleted a record knows nothing of what somebody else has done with it since it came to the device: then they decide.
+   * Answers what has to wait for that.
    */
   async #askWhereChanged(): Promise<Set<string>> {
     const [user, time] = [this._getUserId(), (await this._getLastSyncTime("UPDATE")) ?? ""];
-    const isNews = ({ LastModifiedById, LastModifiedDate }: SyncRecord) =>
-      user && LastModifiedById !== user && String(toStoredTime(LastModifiedDate)) >= time;
+    const seen = new Map<string, unknown>();
+    const isNews = ({ Id, LastModifiedById, LastModifiedDate }: SyncRecord) => {
+      const [now, known] = [String(toStoredTime(LastModifiedDate)), seen.get(String(Id))];
+      return user && LastModifiedById !== user && (known ? now !== known : now >= time);
+    };
     const text = translate("TODO", "Somebody has changed this record, which you have deleted");
     const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
     const known = await this._getSyncConflicts("delete");
     // who has deleted a record in dispute hasn't been asked about that yet
     const asked = new Set(KLOR.toObject<string[]>((await this._getCache(ASKED)) || "[]"));
     const isAsked = (row?: SyncConflict) => row && !(isUndecided(row) && !asked.has(row.Id));
-    const query = "SELECT Id FROM ClientSyncLog WHERE operation = 'delete'";
-    const deleted = await this._initSQLServiceRequest<{ Id: string }>({ query });
+    const query = "SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'";
+    const deleted = await this._initSQLServiceRequest<{ Id: string; old_values: string }>({ query });
+    for (const { Id, old_values } of deleted)
+      seen.set(Id, KLOR.toObject<SyncRecord>(old_values || "{}")["LastModifiedDate"]);
     const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && !isAsked(known[id]));
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = await this._describeObjectByKeyPrefix(prefix);

@@ -590,7 +590,21 @@ it.each([
 });
 
 it.each([
-  "SELECT Id FROM ClientSyncLog WHERE operation = 'delete'",
+  { theirs: "before the last sync, which didn't tell of it", isTold: false, asked: 1 },
+  { theirs: "while the last sync ran, which has brought it", isTold: true, asked: 0 },
+])("asks before a deletion about what somebody else has changed $theirs: $asked", async ({ isTold, asked }) => {
+  const Id = "a0L000000000001EAA";
+  const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+  await (await Office.open(org)).change(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" });
+  if (isTold) await sync();
+  else device.device.run("UPDATE ClientCache SET value = datetime(value, '+1 day') WHERE key LIKE 'LAST_SYNC_TIME%'");
+  await device.delete(Id);
+  await sync();
+  expect(conflicts()).toHaveLength(asked);
+});
+
+it.each([
+  "SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'",
   "INSERT INTO `ClientSyncConflict`",
   "SELECT * FROM ClientSyncConflict WHERE operation = 'delete'",
 ])("deletes nothing that somebody else has changed where the device fails at %s", async (refused) => {

@@ -36,6 +36,8 @@ export function planDeletion({ Id, parentId }: DeleteRequest): Plan {
   const change = { Id: id, parentId, objectName: table };
   return {
     write: { ...change, operation: "delete" },
-    finish: ({ intents, logged }) => ({ isInsert: false, change: { ...change, intents, logged } }),
+    finish: ({ intents, logged, before: oldValues }) => {
+      return { isInsert: false, change: { ...change, oldValues, intents, logged } };
+    },
   };
 }

@@ -56,7 +56,8 @@ async function findChange(
   recordId: string,
   notes: Intent[],
 ): Promise<{ operation: Intent["operation"]; values?: Pick<Change, "oldValues" | "newValues"> } | undefined> {
-  if (notes.at(-1)!.operation === "delete") return { operation: "delete" };
+  const last = notes.at(-1)!;
+  if (last.operation === "delete") return { operation: "delete", values: { oldValues: rowOf(last.before || "{}") } };
   const query = selectFrom(notes[0]!.object_name, { Id: allIdsOf(recordId) });
   const [row] = await execQuery<StoredRow>({ query });
   if (!row) return undefined;

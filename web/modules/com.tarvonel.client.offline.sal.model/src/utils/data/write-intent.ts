@@ -126,7 +126,18 @@ function statementsFor(write: PlannedWrite): string[] {
     ];
   }
   const references = deleteFrom("SyncDependentLog", { parent_record_id: Id });
-  return [deleteFrom<string>(objectName, ids), references, insertInto("ClientWriteIntent", note)];
+  return [noteOfDeleted(note, ids.Id), deleteFrom<string>(objectName, ids), references];
+}
+
+/**
+ * With the date of the version that the technician has seen. Where the table has no such column, the name means the empty one
+ * outside.
+ */
+function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): string {
+  const date = `SELECT LastModifiedDate FROM ${sqlName(object_name)} WHERE Id IN (${sqlLiteral(ids)}) LIMIT 1`;
+  return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
+    SELECT ${sqlLiteral([Id, object_name, operation, parent_id ?? ""])}, json_object('LastModifiedDate', (${date}))
+    FROM (SELECT NULL AS LastModifiedDate)`;
 }
 
 /** Selects a `NotedRow` for each write. The latest note brings along what the logs hold. */

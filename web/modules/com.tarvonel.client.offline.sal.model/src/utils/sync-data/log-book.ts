@@ -55,10 +55,13 @@ export class LogBook {
     else this.#write({ change, operation, modifiedAt: this.now, storedIds: [] });
   }
 
-  /** The server may know a record that has no id of it here: the answer can have got lost. */
+  /**
+   * The server may know a record that has no id of it here: the answer can have got lost. Of the old values a deletion only
+   * has the date of the version that was deleted.
+   */
   delete(change: Change, isKnown = !isLocalId(change.Id)): void {
     const operation = isKnown ? "delete" : undefined;
-    const bare = { ...change, oldValues: null, newValues: null };
+    const bare = { ...change, newValues: null };
     this.#write({ change: bare, operation, modifiedAt: this.now, storedIds: [] });
   }
 
@@ -122,7 +125,7 @@ function merge({ change: earlier, operation }: Entry, { oldValues, newValues }: 
   if (isWholeRecord) return earlier;
   return {
     ...earlier,
-    oldValues: joined(oldValues, earlier.oldValues),
+    oldValues: joined(oldValues, operation === "delete" ? null : earlier.oldValues),
     newValues: joined(earlier.newValues, newValues),
   };
 }
