@@ -10,6 +10,7 @@ import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { disputedIn } from "../syncevent/server-changes.ts";
+import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
 import { keepLaterEdits } from "./later-edits.ts";
@@ -108,10 +109,12 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     for (const { value, values } of requests) fetchIds[value] = [...(fetchIds[value] ?? []), ...values];
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
     const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
+    const planned = await readPlannedEvents(this, requests);
     const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this, inserted);
+    await tellOfEmptiedEvents(this, planned, received);
   }
 
   #filledValues(localId: string): string {

@@ -8,6 +8,7 @@ import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { Crm } from "#org/crm/crm";
+import { findObject } from "#org/crm/objects";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
@@ -992,6 +993,34 @@ describe("a new record", () => {
     );
     expect(here).toEqual(body.records.map(({ attributes: _, ...line }) => line));
   });
+
+  it.each([
+    { filled: "nobody", told: [{ message: expect.stringMatching(/: What, Subject$/) }] },
+    { filled: "the office's own code", told: [] },
+  ])(
+    "that is an appointment says what it has lost in read-only fields that $filled fills",
+    async ({ filled, told }) => {
+      const closed = ["Subject", "WhatId"].map((name) => findObject("Event")!.field(name)!);
+      const allow = (isOpen: boolean) => {
+        for (const field of closed) Object.assign(field, { createable: isOpen, updateable: isOpen });
+      };
+      const { insert } = Crm.prototype;
+      const inserting = vi.spyOn(Crm.prototype, "insert").mockImplementation(function (this: Crm, object, given) {
+        allow(filled !== "nobody");
+        const values = { Subject: "Visit", WhatId: KNOWN };
+        return insert.call(this, object, { ...given, ...(object === "Event" && values) });
+      });
+      const times = { StartDateTime: "2026-01-05 08:00:00", EndDateTime: "2026-01-05 09:00:00" };
+      await device.save("Event", { Subject: "Visit", WhatId: KNOWN, ...times });
+      await device.sync();
+      const conflicts = device.read("SELECT error_message AS message FROM ClientSyncConflict");
+      decide("CLIENT_OVERRIDE");
+      await device.sync();
+      inserting.mockRestore();
+      allow(true);
+      expect([conflicts, unsent()]).toEqual([told, []]);
+    },
+  );
 
   it("that the server refuses waits for the technician, who may give it up", async () => {
     const Id = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });

@@ -1,0 +1,48 @@
+import { packageName } from "#lib/utils";
+import {
+  fieldOf,
+  packageEvent,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { SyncRecord } from "../syncevent/described-records.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { SyncEvent } from "../syncevent.ts";
+import { translate } from "../syncutils/translate.ts";
+
+const EMPTIED = "The office doesn't take these fields of a new appointment from you, and has left them empty:";
+
+/** New appointments as the technician has planned them, by their object, before they become what the server has made of them. */
+export async function readPlannedEvents(step: SyncEvent, inserted: readonly ObjectRequest[]) {
+  const events = inserted.filter(({ value }) => ["Event", packageEvent()].includes(value));
+  const planned = events.map(async ({ value, values }) => {
+    return { objectName: value, rows: await step._getRecordsByIds<SyncRecord>(value, values) };
+  });
+  return Promise.all(planned);
+}
+
+/**
+ * Whose an appointment is, for what and under which subject may be read-only for technicians. Often the office's own code fills
+ * it in. Otherwise the appointment soon leaves the calendar, or says nothing there: the technician hears of it before.
+ */
+export async function tellOfEmptiedEvents(
+  step: SyncEvent,
+  planned: Awaited<ReturnType<typeof readPlannedEvents>>,
+  received: readonly SyncRecord[],
+): Promise<void> {
+  for (const { objectName, rows } of planned) {
+    const subject = objectName === "Event" ? "Subject" : "Name";
+    const names = [packageName("Technician__c"), fieldOf(objectName, "WhatId"), subject];
+    for (const row of rows) {
+      const record = received.find(({ Id }) => Id === row["Id"]);
+      const lost = record ? names.filter((name) => row[name] && !record[name]) : [];
+      if (lost.length === 0) continue;
+      const Id = String(row["Id"]);
+      const newValues = { Id, ...Object.fromEntries(lost.map((name) => [name, row[name]])) };
+      await SyncData.writeSyncRecords({ updateRecords: [{ Id, newValues }], isSuccessive: false, isReplay: true });
+      const fields = (await step._describeObjectByName(objectName))?.fields ?? [];
+      const labels = lost.map((name) => fields.find((field) => field.name === name)?.label ?? name);
+      const error_message = `${translate("TODO", EMPTIED)} ${labels.join(", ")}`;
+      await step._insertUpdateSyncConflict({ Id, operation: "update", error_type: "error", error_message });
+    }
+  }
+}
