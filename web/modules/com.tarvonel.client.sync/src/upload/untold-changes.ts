@@ -12,7 +12,8 @@ const IDS_PER_QUERY = 400;
 /**
  * The server objects to an edit only where others have changed the record since the last sync: it takes for granted that the
  * device has heard of everything before. But it tells nothing of a record that was fetched on demand, or has gone to a
- * colleague. What was missed comes before edits go up, so that the technician is asked where they would overwrite it.
+ * colleague. And where the org's own code changes an order as its new lines arrive, the server takes the order's last change
+ * for the technician's. What was missed comes before edits go up, so that the technician is asked where they would overwrite it.
  */
 export class SyncFetchUntoldChanges extends SyncEvent {
   protected override async perform(): Promise<void> {
@@ -21,18 +22,21 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     );
     const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = (await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
+    const headers = "SELECT parent_id AS Id FROM ClientSyncLog WHERE parent_id <> ''";
+    const withLines = await this._initSQLServiceRequest<{ Id: string }>({ query: headers, isVital: true });
+    const headerIds = new Set(withLines.map(({ Id }) => Id));
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = await this._describeObjectByKeyPrefix(prefix);
       if (!object) continue;
       const own = ids.filter((id) => id.startsWith(prefix));
-      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(object.name, batch));
+      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(object.name, batch, headerIds));
       const values = (await Promise.all(answers)).flat();
       await this._commonSyncObjectRecords([{ value: object.name, values }], "update.incremental");
     }
   }
 
   /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
-  async #untoldAmong(objectName: string, ids: string[]): Promise<string[]> {
+  async #untoldAmong(objectName: string, ids: string[], headerIds: ReadonlySet<string>): Promise<string[]> {
     const question = `SELECT Id, LastModifiedDate FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<{ Id: string; LastModifiedDate: string }>(question).catch(() => undefined);
     if (!answer?.records) return ids;
@@ -41,7 +45,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     return answer.records.flatMap(({ Id, LastModifiedDate }) => {
       const time = String(toStoredTime(LastModifiedDate));
-      return time < lastSync && time !== known.get(Id) ? Id : [];
+      return (time < lastSync || headerIds.has(Id)) && time !== known.get(Id) ? Id : [];
     });
   }
 }

@@ -402,6 +402,26 @@ it.each([
   expect(conflicts()).toHaveLength(asked);
 });
 
+it.each([
+  { sent: "changed fields", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
+  { sent: "whole records", field: "ZAVAZ__Visit_Note__c", there: { city: "Bergen", note: "Oslo" }, asked: 0 },
+])("overwrites nothing in an order that the org's own code has changed for a new line: $sent", async (example) => {
+  const { sent, field, there, asked } = example;
+  device.set("IPAD018_SET016", String(sent === "changed fields"));
+  const { insert } = Crm.prototype;
+  const inserting = vi.spyOn(Crm.prototype, "insert").mockImplementation(function (this: Crm, object, given) {
+    if (object === LINE) this.update(KNOWN, { ZAVAZ__Street__c: "Storgata 1" });
+    return insert.call(this, object, given);
+  });
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+  await device.save(ORDER, { Id: KNOWN, [field]: "Oslo" });
+  await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
+  await device.sync();
+  inserting.mockRestore();
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([there]);
+  expect(conflicts()).toHaveLength(asked);
+});
+
 it("sends only what was typed of a record that a purge has removed while it was open", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
   const other = await WorkingDevice.start(org, "phone");
