@@ -1,6 +1,7 @@
 /**
- * Steps that bring the records of objects that the technician may see from now on: data syncs only bring what changes. They ask
- * as the first sync does, and take nothing else that the device has.
+ * Steps that bring what the office chooses for the technician from now on: objects that they may see, criteria that take in
+ * more, appointments further ahead. Data syncs only bring what changes. They ask as the first sync does, and take nothing that
+ * the device has.
  */
 import { KLOR } from "#lib/utils";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -17,8 +18,7 @@ import { HIDDEN } from "./local-data.ts";
 export class SyncGetNewObjects extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
     const news = await findNews(this);
-    if (!news) return;
-    await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING); // prices may be worked out from them, too
+    if (hasObjects(news)) await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING); // prices may be worked out from them, too
     await askForDeletions(this, news.seenAgain); // the server tells nobody of what they may not see
     const found: ObjectRequest[] = [];
     await this._syncGetDownloadCriteria({
@@ -32,7 +32,6 @@ export class SyncGetNewObjects extends SyncGetDownloadCriteria {
 export class SyncGetNewEvents extends SyncGetEvents {
   protected override async perform(): Promise<void> {
     const news = await findNews(this);
-    if (!news) return;
     await bring(this, news, this._resultToObjectReqs(await this._syncGetEvents({ eventName: "EVENT_SYNC" })));
   }
 }
@@ -40,7 +39,6 @@ export class SyncGetNewEvents extends SyncGetEvents {
 export class SyncGetNewObjectsByAdvCriteria extends SyncGetAdvDownloadCriteria {
   protected override async perform(): Promise<void> {
     const news = await findNews(this);
-    if (!news) return;
     const found: ObjectRequest[] = [];
     await this._syncGetAdvDownloadCriteria({
       insertHandler: async (requests) => found.push(...requests),
@@ -54,7 +52,7 @@ export class SyncGetNewChecklists extends SyncGetChecklistData {
   protected override async perform(): Promise<void> {
     const news = await findNews(this);
     const checklists = KLOR.getCustomObjectName("Checklist");
-    if (news && [...news.tables, ...news.seenAgain].includes(checklists)) {
+    if ([...news.tables, ...news.seenAgain].includes(checklists)) {
       await bring(this, news, [await this._syncGetChecklistData()]);
     }
   }
@@ -67,10 +65,13 @@ interface News {
   seenAgain: string[];
 }
 
-async function findNews(step: SyncEvent): Promise<News | undefined> {
+async function findNews(step: SyncEvent): Promise<News> {
   const tables = Object.keys(step._tempTableCreated()).filter((table) => !step._isTableInDatabase(table));
-  const seenAgain = await objectsSeenAgain(step);
-  return tables.length + seenAgain.length > 0 ? { tables, seenAgain } : undefined;
+  return { tables, seenAgain: await objectsSeenAgain(step) };
+}
+
+function hasObjects({ tables, seenAgain }: News): boolean {
+  return tables.length + seenAgain.length > 0;
 }
 
 async function objectsSeenAgain(step: SyncEvent): Promise<string[]> {

@@ -349,6 +349,15 @@ it.each([
   },
 );
 
+it("brings unchanged records that the office's criteria take in from now on", async () => {
+  const records = () => device.read("SELECT Id FROM Contact UNION SELECT Id FROM Event ORDER BY Id");
+  const before = records();
+  for (const object of ["Contact", "Event"]) device.run(`DELETE FROM ${object}`); // as if they had not been chosen so far
+  await run("CONFIG");
+  await run("ONECALLSYNC");
+  expect(records()).toEqual(before);
+});
+
 it.each([
   ["does without an object that the technician may no longer see", false],
   ["sends what waits for upload of an object that they may no longer see", true],
