@@ -353,6 +353,10 @@ it("brings unchanged records that the office's criteria take in from now on", as
   const records = () => device.read("SELECT Id FROM Contact UNION SELECT Id FROM Event ORDER BY Id");
   const before = records();
   for (const object of ["Contact", "Event"]) device.run(`DELETE FROM ${object}`); // as if they had not been chosen so far
+  org.switches.mishaps = [{ kind: "broken", on: "EVENT_SYNC" }]; // which is no reason to do without the new configuration
+  await run("CONFIG");
+  org.switches.mishaps = [];
+  expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
   await run("CONFIG");
   await run("ONECALLSYNC");
   expect(records()).toEqual(before);
