@@ -292,7 +292,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "ASTERWELL.GET_FD_PRODUCTS": { answer: Values[] | undefined };
 
     "ASTERWELL.GET_SYNC_CONFLICTS": { answer: SyncConflict[] };
-    "ASTERWELL.UPDATE_SYNC_CONFLICTS": { ask: { records: Pick<SyncConflict, "Id" | "Action">[] } };
+    "ASTERWELL.UPDATE_SYNC_CONFLICTS": { ask: { records: Pick<SyncConflict, "Id" | "Type" | "Action">[] } };
     "ASTERWELL.SEND_EXTERNAL_MSG": { ask: { appName: string; message: object } };
     "ASTERWELL.EXECUTE_API": { ask: { method: string; recordIds: string[] } };
     "ASTERWELL.GET_APP_FOCUS": object;

@@ -33,11 +33,16 @@ export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> 
 
 type Update = "ASTERWELL.UPDATE_SYNC_CONFLICTS";
 
-/** Stores what the technician has decided. The next sync carries it out. */
+/**
+ * Stores what the technician has decided. The next sync carries it out. One that has ended meanwhile may have found something
+ * else to ask about a record.
+ */
 export class UpdateSyncConflicts extends Operation<Update> {
   protected override async perform({ records }: Ask<Update>): Promise<undefined> {
     if (records.length > 0)
-      await runAsOne(records.map(({ Id, Action }) => update<string>("ClientSyncConflict", { Action }, { Id })));
+      await runAsOne(
+        records.map(({ Id, Type, Action }) => update<string>("ClientSyncConflict", { Action }, { Id, Type })),
+      );
     return undefined;
   }
 }

@@ -2,7 +2,10 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
-import { GetSyncConflicts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/sync-conflicts";
+import {
+  GetSyncConflicts,
+  UpdateSyncConflicts,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/sync-conflicts";
 import { UpdateIBHierarchy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/update-ib-hierarchy";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
@@ -385,6 +388,21 @@ it("asks about others' changes of a record that a first sync has left alone", as
   await device.sync({ type: "incremental" });
   expect([...conflicts(), ...waiting()]).toEqual([]);
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "Name")).toMatchObject([{ Name: "Typed here" }]);
+});
+
+it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  org.switches.mishaps.push({ kind: "trigger fails", on: "Typed here", times: 1 });
+  await device.sync({ type: "incremental" });
+  const records = await ask(GetSyncConflicts, undefined);
+  expect(records).toMatchObject([{ Type: "error", Action: "CLIENT_OVERRIDE" }]);
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
+  await wait(2100); // the org dates to the second
+  await device.sync({ type: "incremental" });
+  await ask(UpdateSyncConflicts, { records });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Type: "conflict", Action: "" }]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed there" }]);
 });
 
 it("follows a part that others have put into a machine that isn't here", async () => {

@@ -65,9 +65,9 @@ it("keeps what the technician decides about each record", async () => {
   expect(handleIncrementalSync).toHaveBeenCalled();
   expect(saved).toHaveBeenCalledWith({
     records: [
-      { Id: "a0I1", Action: "" },
-      { Id: "a0S1", Action: "CLIENT_DELETE" },
-      { Id: "a0S2", Action: "CLIENT_OVERRIDE" },
+      { Id: "a0I1", Type: "conflict", Action: "" },
+      { Id: "a0S1", Type: "error", Action: "CLIENT_DELETE" },
+      { Id: "a0S2", Type: "error", Action: "CLIENT_OVERRIDE" },
     ],
   });
 

@@ -80,9 +80,9 @@ export class Conflict {
   }
 }
 
-function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Action"> {
-  const { Id, Action } = conflictOf(record);
-  return { Id, Action };
+function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Type" | "Action"> {
+  const { Id, Type, Action } = conflictOf(record);
+  return { Id, Type, Action };
 }
 
 function conflictOf(record: Model): SyncConflict {
