@@ -18,7 +18,7 @@ import { UNSENT_IDS } from "../own-tables.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
-import { readMoves, rejoinParts } from "../upload/given-up-moves.ts";
+import { forgetMoves, type Move, noting, readMoves, rejoinParts } from "../upload/given-up-moves.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -29,6 +29,8 @@ export class IncrementalSyncProvider extends SyncProvider {
     beforerun: "Syncing",
     success: "Success: Incremental data sync finished successfully",
   };
+
+  #givenUp: Move[] = [];
 
   protected async perform(): Promise<void> {
     const { sync } = this;
@@ -49,12 +51,19 @@ export class IncrementalSyncProvider extends SyncProvider {
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
     sync.IBs = [...new Set([...before, ...(await topmostMachines())])];
     const providers = await download(sync, () => this.#restore());
-    const moves = await readMoves(sync.givenUp);
-    await finish(sync, providers);
-    for (const move of moves) await rejoinParts(move);
+    this.#givenUp = await readMoves(sync.givenUp);
+    await finish(sync, [...providers, this]);
+    for (const move of this.#givenUp) await rejoinParts(move);
     await this.#showRestored();
-    if (moves.length > 0) await sendChanges(sync, await readLastSync());
+    if (this.#givenUp.length > 0) {
+      await execQuery({ query: forgetMoves });
+      await sendChanges(sync, await readLastSync());
+    }
     await this.#noteUpdated();
+  }
+
+  override cleanup(): string[] {
+    return this.#givenUp.length > 0 ? [noting(this.#givenUp)] : [];
   }
 
   /** The application beside this explorer has got the technician's version, and has left out the org's. */

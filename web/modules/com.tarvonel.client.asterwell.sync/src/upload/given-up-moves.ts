@@ -7,12 +7,13 @@ import { withParts } from "#modules/com.tarvonel.client.asterwell.offline.model/
 import { readRows } from "#modules/com.tarvonel.client.asterwell.offline.model/src/read-rows";
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
-interface Move {
+export interface Move {
   Id: string;
   /** The changed fields, each with what stood there before. */
   before: FieldValues;
@@ -21,14 +22,25 @@ interface Move {
 const PLACE = ["Site__c", "Sub_Location__c"];
 const ABOVE = ["Parent__c", "Top_Level__c"];
 
-/** The machines among these records that wait with another place, or below another machine. */
+const GIVEN_UP_MOVES = "GivenUpMoves";
+
+/** The machines among these records that wait with another place, or below another machine; and those of a run that broke off. */
 export async function readMoves(recordIds: readonly string[]): Promise<Move[]> {
-  if (recordIds.length === 0) return [];
-  return (await readEntries(recordIds))
+  const left: Move[] = JSON.parse((await readCached(GIVEN_UP_MOVES)) ?? "[]");
+  const given = recordIds.length > 0 ? await readEntries(recordIds) : [];
+  const moves = given
     .filter(({ ObjectName }) => ObjectName === objectOf("IB"))
     .map(({ Id, Fields }) => ({ Id, before: readFields(Fields || "{}") }))
     .filter((move) => changedAmong([...PLACE, ...ABOVE], move).length > 0);
+  return [...left, ...moves];
 }
+
+/** Written down with the org's version: the power may go before the parts have followed it. */
+export function noting(moves: readonly Move[]): string {
+  return caching(GIVEN_UP_MOVES, JSON.stringify(moves));
+}
+
+export const forgetMoves = deleteFrom<string>("ClientCache", { Key: GIVEN_UP_MOVES });
 
 /** With the org's version in place. Parts come back with their machine; a part that only went along goes along again. */
 export async function rejoinParts(move: Move): Promise<void> {

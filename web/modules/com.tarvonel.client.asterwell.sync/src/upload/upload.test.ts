@@ -230,13 +230,21 @@ it("brings all that a record refers to when the technician prefers the org's ver
 it.each([
   ["the machine", FILLER, FILLER, "a0S000000000002EAA"],
   ["one of its parts", "a0I000000000002EAA", "a0I000000000004EAA", "a0S000000000001EAA"],
-])("keeps a moved machine and its parts together when %s is given up", async (_, Id, top, site) => {
+  ["the machine, and the power goes right then,", FILLER, FILLER, "a0S000000000002EAA"],
+])("keeps a moved machine and its parts together when %s is given up", async (what, Id, top, site) => {
   await device.sync({ type: "ib", IBs: ["a0I000000000004EAA"] });
   const record = { Id: FILLER, Parent: "a0I000000000004EAA", Site: "a0S000000000001EAA" };
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record });
   await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
   await device.sync({ type: "incremental" });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  if (what.includes("power")) {
+    const cut = vi.spyOn(SyncData, "writeRecords").mockImplementation(async ({ length }) => {
+      if (length > 0) throw new Error("The power is gone");
+    });
+    await device.sync({ type: "incremental" });
+    cut.mockRestore();
+  }
   await device.sync({ type: "incremental" });
   const together = `ZAVAZ__Top_Level__c = '${top}' AND ZAVAZ__Site__c = '${site}' AND Id != '${FILLER}'`;
   expect(await atOrg(MACHINE, together)).toMatchObject([{ Name: "Dosing Pump No. 2001" }, { Name: "Seal Kit" }]);
