@@ -5,10 +5,11 @@ import { FilledDevice } from "./filled-device.ts";
 const CONFLICT = `INSERT INTO ClientSyncConflict (Id, ObjectName, Type, Message, Action)
   VALUES ('a0I000000000006EAA', 'ZAVAZ__Installed_Product__c', 'conflict', 'Changed by others', '')`;
 
-it("shows a sync's conflicts when the technician has left the field, or answered the dialog", async () => {
+it("shows a sync's conflicts and questions when the technician has left the field, or answered the dialog", async () => {
   const filled = await FilledDevice.start("laptop");
   onTestFinished(() => filled.throwAway());
-  const { page } = filled.device;
+  const { org, device } = filled;
+  const { page } = device;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   /** Ends when the conflicts have been read, too. */
   const sync = () =>
@@ -22,7 +23,7 @@ it("shows a sync's conflicts when the technician has left the field, or answered
         await com.tarvonel.client.offline.sal.model.utils.execQuery({ query: "SELECT 1" });
       }
     });
-  await filled.device.openOwnExplorer();
+  await device.openOwnExplorer();
   await page.getByRole("heading", { name: "Northfield Plant" }).waitFor();
   await page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), CONFLICT);
 
@@ -32,6 +33,18 @@ it("shows a sync's conflicts when the technician has left the field, or answered
   expect(await page.getByLabel("Name").inputValue()).toBe("Plant by the river");
   await page.getByLabel("Name").blur();
   await button("Close").click();
+
+  org.switches.mishaps = [{ kind: "cut", on: "FROM Product2" }];
+  await button("Menu").click();
+  await page.getByText("Sync Data").click();
+  await page.getByLabel("Name").fill("Plant by");
+  await expect(button("Continue").waitFor({ timeout: 3000 })).rejects.toThrow();
+  await page.keyboard.type(" the sea");
+  expect(await page.getByLabel("Name").inputValue()).toBe("Plant by the sea");
+  await page.getByLabel("Name").blur();
+  await button("Continue").waitFor();
+  await button("Cancel").click();
+  org.switches.mishaps = [];
 
   // their links lead to other customers, who would get the new machine
   await button("Actions").click();

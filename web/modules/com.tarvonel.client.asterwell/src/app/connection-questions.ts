@@ -18,9 +18,12 @@ const QUESTIONS = {
 export class ConnectionQuestions {
   #waiting: RequestChoice[] = [];
 
+  constructor(private readonly workEnds: () => Promise<void>) {}
+
   async ask(about: keyof typeof QUESTIONS, choice: RequestChoice): Promise<void> {
     this.#waiting.push(choice);
     if (this.#waiting.length > 1) return;
+    await this.workEnds();
     const question = QUESTIONS[about]();
     const message = choice.errorMessage || question.message;
     const isRetry = await confirm({ ...question, message, no: translate("GRLENS001_TAG098") });
