@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { AbstractApplication, type Event, EventDispatcher } from "#lib/api";
+import { AbstractApplication, Event, EventDispatcher } from "#lib/api";
 import { Deferred } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -231,7 +231,6 @@ it("opens what depends on another choice, and offers what goes with that", async
   await expect.poll(() => saved).toEqual([{ Status: "Retired", Condition: "", Options: "" }]);
   await userEvent.click(page.getByRole("combobox", { name: "Options" }));
   await expect.element(page.getByRole("option", { name: "Heating!" })).not.toBeInTheDocument();
-  await userEvent.keyboard("{Escape}");
   stored.set("pump", { ...PUMP, Status: null, Condition: "Good" } as StoredRecord);
   await record.refreshData();
   await choose("Status", "Installed!");
@@ -304,4 +303,17 @@ it("keeps an edit whose rules answer after another record has come", async () =>
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
   await expect.poll(() => saved).toEqual([{ Name: "New pump" }]);
   await expect.element(field("Name")).toHaveValue("Seal");
+});
+
+it("leaves the field to whoever types while the office's new configuration comes, and shows it afterwards", async () => {
+  await userEvent.click(field("Name"));
+  const before = field("Name").element();
+  await userEvent.keyboard("{End} by");
+  record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
+  await new Promise((pass) => setTimeout(pass, 200));
+  await userEvent.keyboard(" the door{Tab}");
+  await expect.poll(() => stored.get("pump")?.["Name"]).toBe("Pump by the door");
+  (document.activeElement as HTMLElement).blur();
+  await expect.poll(() => before.isConnected).toBe(false);
+  await expect.element(field("Name")).toHaveValue("Pump by the door");
 });
