@@ -126,7 +126,9 @@ beforeEach(async () => {
   saved = [];
   held.clear();
   rules = Promise.resolve();
-  const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase() }) as object as IBTree;
+  const workEnds = (isTyping: () => boolean) =>
+    expect.poll(() => isTyping() || document.querySelector(".x-floating") !== null, { timeout: 5000 }).toBe(false);
+  const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase(), workEnds }) as object as IBTree;
   const meta = new EventDispatcher() as Metamodel;
   const information = RecordInformation.create();
   record = RecordPanel.create({ tree, meta, information });
@@ -305,14 +307,20 @@ it("keeps an edit whose rules answer after another record has come", async () =>
   await expect.element(field("Name")).toHaveValue("Seal");
 });
 
-it("leaves the field to whoever types while the office's new configuration comes, and shows it afterwards", async () => {
+it("leaves the page to whoever types or chooses while the office's new configuration comes, and then follows it", async () => {
+  const configure = async () => {
+    record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
+    await new Promise((pass) => setTimeout(pass, 200));
+  };
   await userEvent.click(field("Name"));
   const before = field("Name").element();
   await userEvent.keyboard("{End} by");
-  record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
-  await new Promise((pass) => setTimeout(pass, 200));
-  await userEvent.keyboard(" the door{Tab}");
-  await expect.poll(() => stored.get("pump")?.["Name"]).toBe("Pump by the door");
+  await configure();
+  await userEvent.keyboard(" the door");
+  await userEvent.click(page.getByRole("combobox", { name: "Status" }));
+  await configure();
+  await userEvent.click(page.getByText("Retired!"));
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Name: "Pump by the door", Status: "Retired" });
   (document.activeElement as HTMLElement).blur();
   await expect.poll(() => before.isConnected).toBe(false);
   await expect.element(field("Name")).toHaveValue("Pump by the door");

@@ -41,7 +41,6 @@ export class Record extends Container<RecordOptions> {
   #view?: RecordView;
   #record?: EditedRecord;
   #held?: Held;
-  #rebuildsLater?: ReturnType<typeof setTimeout>;
   /** About records that have left the screen. */
   #questions: Promise<unknown> = Promise.resolve();
 
@@ -215,13 +214,10 @@ export class Record extends Container<RecordOptions> {
     this.information.showName();
   }
 
-  /** The office may show other fields from now on. That doesn't take the field away in which somebody types. */
-  #rebuild(): void {
-    clearTimeout(this.#rebuildsLater);
-    if (this.element.querySelector(":focus:read-write")) {
-      this.#rebuildsLater = setTimeout(() => this.#rebuild(), 100);
-      return;
-    }
+  /** The office may show other fields from now on. That takes no field away in which somebody types or chooses. */
+  async #rebuild(): Promise<void> {
+    await this.tree.workEnds(() => this.element.querySelector(":focus:read-write") !== null);
+    if (this.isDestroyed) return;
     const node = this.#node;
     this.#reset();
     if (node) void this.showNode(node);
@@ -229,7 +225,6 @@ export class Record extends Container<RecordOptions> {
 
   override destroy(): void {
     this.meta.unbind("MODEL.UPDATE", this.#rebuild);
-    clearTimeout(this.#rebuildsLater);
     super.destroy();
   }
 }
