@@ -138,6 +138,11 @@ it("keeps a machine back until it has what its page asks for, wherever else it i
   const number = (Id: string, wanted: string) =>
     ask(SaveRecord, { ...question, record: { Id, [name]: "8" }, requiredFields: { [wanted]: true } });
   await number(pump!.Id, "ZAVAZ__Date_Installed__c");
+  const requiredFields = { ZAVAZ__Wear__c: true };
+  for (const changed of [{ ZAVAZ__Wear__c: 5 }, { ZAVAZ__Wear__c: "" }, { Name: "Waits for a number" }]) {
+    const meta = Object.keys(changed).map((field) => ({ name: field, readOnly: false }));
+    await ask(SaveRecord, { ...question, meta, record: { Id: SEAL, ...changed }, requiredFields });
+  }
   await number(valve!.Id, "SystemModstamp");
   expect(logged()).toEqual([FILLER, valve!.Id]);
 });

@@ -11,7 +11,6 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { disputed } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/record-names";
-import { DATES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import {
   type DescribedField,
   shareDescribe,
@@ -169,8 +168,8 @@ async function plan(edit: Edit, stored: ReadonlyMap<string, StoredRow>): Promise
   const describe = await shareDescribe(objectName);
   const given = isInsert ? describe.fields : describe.fields.filter(({ name }) => name in values);
   const columns = columnValues(values, { ...describe, fields: given }, isInsert);
-  const dates = isInsert ? given.filter(({ type }) => DATES.includes(type!)) : [];
-  for (const { name } of dates) columns[name] ??= ""; // null would mean that nobody knows
+  const fillable = given.filter(({ type }) => type !== "boolean");
+  for (const { name } of fillable) columns[name] ??= ""; // null would mean that nobody knows
   const ids = changeLog().allIdsOf(values.Id);
   const row = ids.map((id) => stored.get(id)).find(Boolean);
   const canComeBack = asRead && !isLocalId(ids[0]!); // without what was read, it would have no name
