@@ -14,6 +14,7 @@ import type { LaunchMessage } from "../launch-message.ts";
 import { Root as Metamodel } from "../metamodel/root.ts";
 import type { Record } from "../ui/record/record.ts";
 import { MachineAttributes } from "../ui/recordDetails/machine-attributes.ts";
+import type { RecordDetails } from "../ui/recordDetails/record-details.ts";
 import { Root } from "../ui/root/root.ts";
 import { Blocks } from "./blocks.ts";
 import { closeTopmost } from "./close-topmost.ts";
@@ -130,6 +131,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   async finish(): Promise<void> {
     (document.activeElement as HTMLElement | null)?.blur();
     await this.#root?.down<Record>("asterwell.record")?.finish();
+    await this.#root?.down<RecordDetails>("asterwell.recordDetails")?.finish();
     await MachineAttributes.savesEnd();
     const end = Date.now() + PATIENCE;
     do await new Promise((pass) => setTimeout(pass, 20));

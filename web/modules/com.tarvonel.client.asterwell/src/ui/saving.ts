@@ -1,4 +1,5 @@
-import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { application } from "./screen.ts";
 
 /** Shows what has been saved. The screen stands still until then; when nothing could be saved, the technician hears of it. */
@@ -29,6 +30,11 @@ export function saveWhileTyping(element: HTMLElement, save: () => void, signal: 
 /** What the technician is told of a record, or of fields in it. */
 export function unsaved(name: string): string {
   return translateWords("{{name}} could not be saved.", { name });
+}
+
+/** Of what was typed into these fields and can't be stored. It ends when the technician has read it. */
+export function tellOfLoss(fields: readonly string[], name: string): Promise<void> {
+  return alert({ title: translate("GRLENS001_TAG057"), message: unsaved(`${name}: ${fields.join(", ")}`) });
 }
 
 /** Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. */

@@ -9,7 +9,7 @@ import type { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { isPlace } from "../ibtree/plant-tree.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
-import { saveOutOfSight, unsaved } from "../saving.ts";
+import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, savesEnd } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
@@ -187,7 +187,7 @@ export class Record extends Container<RecordOptions> {
   }
 
   async #settleLeft(record: EditedRecord, unusable: string[]): Promise<void> {
-    if (unusable.length > 0) await tellOfLoss(unusable, record);
+    if (unusable.length > 0) await tellOfLoss(unusable, record.name);
     await savesEnd(record.id);
     if (record.findings) await this.#askAbout(record); // they were seen for a moment at best
   }
@@ -227,13 +227,6 @@ export class Record extends Container<RecordOptions> {
     this.meta.unbind("MODEL.UPDATE", this.#rebuild);
     super.destroy();
   }
-}
-
-function tellOfLoss(fields: string[], { name }: EditedRecord): Promise<void> {
-  return alert({
-    title: translate("GRLENS001_TAG057"),
-    message: unsaved(`${name}: ${fields.join(", ")}`),
-  });
 }
 
 define("com.tarvonel.client.asterwell.record.Record", "asterwell.record", Record);

@@ -24,8 +24,13 @@ export class AttributeField {
     return value;
   }
 
+  /** Whether no attribute of this kind can hold what was typed. */
+  get isUnusable(): boolean {
+    return this.widget instanceof TextField && this.widget.getIsInvalid();
+  }
+
   get #value(): Attribute["defaultValue"] {
-    if (this.widget instanceof TextField && this.widget.getIsInvalid()) return this.#known;
+    if (this.isUnusable) return this.#known;
     return (this.widget?.getStored() ?? "") as Attribute["defaultValue"];
   }
 }

@@ -3,6 +3,7 @@ import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { viewport } from "#toolkit/toolkit";
@@ -48,6 +49,7 @@ const valuesIn = (payload: string) => {
 
 beforeAll(() => {
   prepareToolkit();
+  nameWidgets();
   KLOR.OrgNamespace = "ZAVAZ";
   AbstractApplication.currentApp = Object.assign(new AbstractApplication(), { showQuickMessage });
   const on = (name: string, take: (request: never, responder: Responder) => void) =>
@@ -188,6 +190,22 @@ it("shows what stands in the place of a number", async () => {
   find.mockReturnValue(stored(payloadOf("", "", "", "4,5")));
   await showDetails().showMachine(filler);
   await expect.element(page.getByLabelText("NUMBER")).toHaveValue("4,5");
+});
+
+it("says what it can't store when another machine is shown, and until then leaves it there", async () => {
+  find.mockReturnValue(stored(payloadOf("", "Oil", false, "4")));
+  const details = showDetails();
+  await details.showMachine(filler);
+  const number = page.getByLabelText("NUMBER");
+  await userEvent.type(number, "-5");
+  await userEvent.tab();
+  find.mockReturnValue(stored(payloadOf("", "Grease", false, "4")));
+  await details.showMachine(filler); // as after a sync
+  await expect.element(page.getByLabelText("Text")).toHaveValue("Oil");
+  await details.showMachine(pump);
+  await expect.element(page.getByText("Filler: NUMBER could not be saved.")).toBeVisible();
+  await expect.element(number).toHaveValue(4);
+  expect(written).toEqual([]);
 });
 
 it("looks again where nothing was measured: the machine may have got a product", async () => {

@@ -3,7 +3,7 @@ import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/tran
 import { Button, Container, define, Label } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";
 import { leaveToNextPage, takeFromLastPage } from "../next-page.ts";
-import { saveOutOfSight, saveWhileTyping, unsaved } from "../saving.ts";
+import { saveOutOfSight, saveWhileTyping, tellOfLoss, unsaved } from "../saving.ts";
 import { application } from "../screen.ts";
 import { type Attribute, longDate, MachineAttributes, type UnsavedAttributes } from "./machine-attributes.ts";
 import { SectionPanel } from "./section-panel.ts";
@@ -54,14 +54,26 @@ export class RecordDetails extends Container {
     const attributes = this.#attributes;
     const isOutdated = await attributes?.areOutdated();
     const isTyping = this.element.querySelector("input:not([type=checkbox]):focus") !== null;
-    return isOutdated === true && attributes === this.#attributes && !isTyping;
+    return isOutdated === true && attributes === this.#attributes && !isTyping && this.#unusable.length === 0;
+  }
+
+  /** Ends when the technician has heard of what can't be stored: the page is about to go. */
+  async finish(): Promise<void> {
+    this.#takeEdits();
+    const { text = "" } = this.#machine ?? {};
+    const unusable = this.#unusable;
+    this.#current = [];
+    if (unusable.length > 0) await tellOfLoss(unusable, text);
+  }
+
+  get #unusable(): string[] {
+    return this.#current.flatMap(({ unusable }) => unusable);
   }
 
   #clear(): void {
-    this.#takeEdits();
+    void this.finish();
     this.#attributes = undefined;
     this.#isEmpty = false;
-    this.#current = [];
     this.removeAll();
   }
 
@@ -122,7 +134,7 @@ export class RecordDetails extends Container {
   }
 
   override destroy(): void {
-    if (!this.isDestroyed) this.#takeEdits();
+    if (!this.isDestroyed) void this.finish();
     super.destroy();
   }
 }

@@ -36,6 +36,11 @@ export class SectionPanel extends Container<SectionPanelOptions> {
     for (const field of this.#fields) this.#take(field);
   }
 
+  /** The labels of attributes whose text can't be stored. */
+  get unusable(): string[] {
+    return this.#fields.filter((field) => field.isUnusable).map(({ attribute }) => attribute.label);
+  }
+
   #take(field: AttributeField): void {
     const value = field.takeEdit();
     if (value !== undefined) this.fire("edit", field.attribute, value);
