@@ -125,6 +125,11 @@ export class IBTree extends Container<ScreenOptions> {
     return this.#reader.fill(machine);
   }
 
+  /** Marks machines whose new parts lack a value. */
+  markIncomplete(): Promise<void> {
+    return this.#reader.findIncomplete();
+  }
+
   /** Finds a record wherever it is, and chooses it. False when the tree can't show it. */
   async selectTreeNode(recordId: string): Promise<boolean> {
     const node = await this.#reader.find(recordId);
@@ -225,6 +230,7 @@ export class IBTree extends Container<ScreenOptions> {
       this.#view.setAriaLabel(this.#head.showAccount(records.accounts, this.#filters));
       this.#head.showFilters(this.#filters);
       for (const id of shownAlone ?? []) await this.#reader.find(id);
+      await this.#reader.findIncomplete();
       if (load !== this.#latestLoad) return;
       if (this.#wanted) await this.#chooseWanted(this.#wanted, load);
       else await this.#keepChoice(isChoiceOpen, isAfterSync);

@@ -120,6 +120,11 @@ export class InstalledBase extends Observable {
     this.#tell();
   }
 
+  /** Incomplete records that aren't here. */
+  get unseen(): string[] {
+    return [...this.#incomplete].filter((id) => !this.find(id));
+  }
+
   isIncomplete({ id }: Pick<IBNode, "id">): boolean {
     return this.#incomplete.has(id);
   }

@@ -25,11 +25,11 @@ beforeAll(() => {
   answer("ASTERWELL.GET_ALL_PARENT_IBS", () => ABOVE_SEAL.map((ids) => ({ ids })));
 });
 
-function openTree(top: string) {
+function openTree(top: string, incomplete: string[] = []) {
   const tree = new InstalledBase();
   const node = nodeOf(machine(top), "IB");
-  tree.replace([node], []);
-  return { node, reader: new TreeReader(tree, { isOpen: () => true, filters: () => [] }) };
+  tree.replace([node], incomplete);
+  return { tree, node, reader: new TreeReader(tree, { isOpen: () => true, filters: () => [] }) };
 }
 
 it("comes to an end where a machine is said to be part of itself", async () => {
@@ -41,4 +41,11 @@ it("comes to an end where a machine is said to be part of itself", async () => {
 it("finds what hangs on machines that are said to be part of each other", async () => {
   const { reader } = openTree("pump");
   expect(await reader.find("seal")).toMatchObject({ parentId: "pump" });
+});
+
+it("marks a machine that nobody has opened when a part of it lacks a value", async () => {
+  const { tree, node, reader } = openTree("pump", ["seal", "gone"]);
+  expect(tree.isMarked(node)).toBe(false);
+  await reader.findIncomplete();
+  expect(tree.isMarked(node)).toBe(true);
 });

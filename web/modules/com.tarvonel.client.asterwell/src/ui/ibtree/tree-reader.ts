@@ -89,4 +89,9 @@ export class TreeReader {
     }
     return this.installedBase.find(recordId);
   }
+
+  /** Incomplete parts are found also in machines that nobody has opened, so that these are marked. */
+  async findIncomplete(): Promise<void> {
+    for (const id of this.installedBase.unseen) await this.find(id);
+  }
 }
