@@ -2,9 +2,9 @@ import { packageName } from "#lib/utils";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { ancestorsOf, familyOf } from "./family.ts";
 import { readTree } from "./hidden-fields.ts";
-import { objectOf } from "./records.ts";
+import { type NodeType, objectOf } from "./records.ts";
 import type { Values } from "./requests.ts";
-import { changeLog, type Edit } from "./utils/sync-data.ts";
+import { changeLog, currentIdOf, type Edit } from "./utils/sync-data.ts";
 
 /** What a machine's parts have in common with it. */
 const PLACE = ["Site__c", "Sub_Location__c"];
@@ -12,7 +12,7 @@ const PLACE = ["Site__c", "Sub_Location__c"];
 /** An edit, with what follows from it for a machine: its parts go where it goes, and all know which one is the topmost. */
 export async function withParts(edit: Edit): Promise<Edit[]> {
   if (edit.objectName !== objectOf("IB")) return [edit];
-  const { Id, ...changed } = edit.values;
+  const { Id, ...changed } = await leavingPart(edit.values);
   const place = Object.entries(changed).filter(([name]) => PLACE.map(packageName).includes(name));
   const [parent, top] = [packageName("Parent__c"), packageName("Top_Level__c")];
   const isElsewhere = parent in changed;
@@ -20,13 +20,27 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
   const topmost = changed[parent] ? await topmostOf(String(changed[parent])) : "";
   const [, ...parts] = await familyOf({ Id, nodeType: "IB" });
   return [
-    { ...edit, values: { ...edit.values, ...(isElsewhere && { [top]: topmost }) } },
+    { ...edit, values: { ...changed, Id, ...(isElsewhere && { [top]: topmost }) } },
     ...parts.map((part) => ({
       objectName: objectOf("IB"),
       operation: "update" as const,
       values: { ...Object.fromEntries(place), ...(isElsewhere && { [top]: topmost || Id }), Id: part.Id },
     })),
   ];
+}
+
+/** In another location, a machine doesn't stand in a part of the one before. */
+async function leavingPart(values: Edit["values"]): Promise<Edit["values"]> {
+  const [site, part] = PLACE.map(packageName) as [string, string];
+  if (!(site in values) || part in values) return values;
+  const isThere = (place: Values[string]) =>
+    currentIdOf(String(place ?? "")) === currentIdOf(String(values[site] ?? ""));
+  const read = async (nodeType: NodeType, id: Values[string]) =>
+    (await readTree<Values>(selectFrom(objectOf(nodeType), { Id: changeLog().allIdsOf(String(id)) })))[0];
+  const machine = await read("IB", values.Id);
+  if (!machine?.[part] || isThere(machine[site])) return values;
+  const location = (await read("SUBLOCATION", machine[part]))?.[packageName("Location__c")];
+  return isThere(location) ? values : { ...values, [part]: "" };
 }
 
 /**

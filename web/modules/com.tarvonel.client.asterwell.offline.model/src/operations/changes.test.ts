@@ -19,6 +19,7 @@ import { GetAllChildIBs } from "./get-all-child-ibs.ts";
 import { GetAllParentIBs } from "./get-all-parent-ibs.ts";
 import { GetMoreIBs } from "./get-more-ibs.ts";
 import { GetTopLevelIBs } from "./get-top-level-ibs.ts";
+import { SaveRecord } from "./save-record.ts";
 import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";
@@ -80,6 +81,28 @@ it("moves a machine with all that hangs on it or not at all, whenever the power 
   ]);
   await device.sync();
   expect(await machinesAtOrg("ZAVAZ__Sub_Location__r.Name = 'Line 2'")).toHaveLength(4);
+});
+
+it("takes a machine out of the part of a location when it gets another location", async () => {
+  const [hall, plant, line] = ["a0S000000000002EAA", "a0S000000000001EAA", "a0B000000000001EAA"];
+  const change = async (values: Record<string, string>) => {
+    const meta = Object.keys(values).map((field) => ({ name: field, readOnly: false }));
+    const record = { Id: FILLER, ...values };
+    await ask(SaveRecord, { objectName: MACHINE, meta, record, dataValidationRules: [], requiredFields: {} });
+    return linksOf([FILLER, PUMP]).map(([, , ...place]) => place);
+  };
+  expect(await change({ [name("Sub_Location")]: line })).toEqual([
+    [hall, line],
+    [hall, line],
+  ]);
+  expect(await change({ [name("Site")]: hall })).toEqual([
+    [hall, line],
+    [hall, line],
+  ]);
+  expect(await change({ [name("Site")]: plant })).toEqual([
+    [plant, ""],
+    [plant, ""],
+  ]);
 });
 
 it("doesn't move a machine to no place when it can't read where the new whole stands", async () => {

@@ -110,9 +110,11 @@ export class Record extends Container<RecordOptions> {
     if (isTyping && !outcome.isSaved) return; // it may be half a word: the rules are heard when the field is left
     this.#tell(record, outcome, isTakenBack);
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
-    const hasMoved = this.tree.installedBase.place(record.id, record.stored);
+    if (record === this.#record) await this.refreshData(); // other fields have followed, such as the topmost machine
+    const shown = this.#record?.id === currentIdOf(record.id) ? this.#record : undefined;
+    const hasMoved = this.tree.installedBase.place(record.id, (shown ?? record).stored);
     if (hasMoved === undefined) await this.tree.readAnew(); // what is added to it goes to that place, too
-    if (hasMoved && record === this.#record) await this.tree.selectTreeNode(record.id); // it stays in sight
+    if (hasMoved && shown) await this.tree.selectTreeNode(record.id); // it stays in sight
   }
 
   async #confirm(record: EditedRecord): Promise<void> {
