@@ -1,8 +1,8 @@
 import { packageName } from "#lib/utils";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { ancestorsOf, familyOf } from "./family.ts";
+import { ancestorsOf, familyOf, type Member } from "./family.ts";
 import { readTree } from "./hidden-fields.ts";
-import { type NodeType, objectOf } from "./records.ts";
+import { type NodeType, objectOf, type StoredRecord } from "./records.ts";
 import type { Values } from "./requests.ts";
 import { changeLog, currentIdOf, type Edit } from "./utils/sync-data.ts";
 
@@ -14,19 +14,34 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
   if (edit.objectName !== objectOf("IB")) return [edit];
   const { Id, ...changed } = await leavingPart(edit.values);
   const place = Object.entries(changed).filter(([name]) => PLACE.map(packageName).includes(name));
-  const [parent, top] = [packageName("Parent__c"), packageName("Top_Level__c")];
+  const [parent, top, owner] = ["Parent__c", "Top_Level__c", "Company__c"].map(packageName) as [string, string, string];
   const isElsewhere = parent in changed;
-  if (place.length === 0 && !isElsewhere) return [edit];
+  if (place.length === 0 && !isElsewhere && !(owner in changed)) return [edit];
   const topmost = changed[parent] ? await topmostOf(String(changed[parent])) : "";
   const [, ...parts] = await familyOf({ Id, nodeType: "IB" });
+  const sold = new Set(owner in changed ? await partsWithOwnerOf(Id, parts) : []);
   return [
     { ...edit, values: { ...changed, Id, ...(isElsewhere && { [top]: topmost }) } },
     ...parts.map((part) => ({
       objectName: objectOf("IB"),
       operation: "update" as const,
-      values: { ...Object.fromEntries(place), ...(isElsewhere && { [top]: topmost || Id }), Id: part.Id },
+      values: {
+        ...Object.fromEntries(place),
+        ...(isElsewhere && { [top]: topmost || Id }),
+        ...(sold.has(part.Id) && { [owner]: changed[owner] }),
+        Id: part.Id,
+      },
     })),
   ];
+}
+
+/** Others are somebody else's, such as rented ones, and stay so. */
+async function partsWithOwnerOf(machineId: string, parts: readonly Member[]): Promise<string[]> {
+  const owner = packageName("Company__c");
+  const Id = [machineId, ...parts.map((part) => part.Id)].flatMap(changeLog().allIdsOf);
+  const rows = await readTree<StoredRecord>(selectFrom(objectOf("IB"), { Id }));
+  const owners = new Map(rows.map((row) => [currentIdOf(row.Id), row[owner] ?? ""]));
+  return parts.map((part) => part.Id).filter((id) => owners.get(id) === owners.get(currentIdOf(machineId)));
 }
 
 /** In another location, a machine doesn't stand in a part of the one before. */

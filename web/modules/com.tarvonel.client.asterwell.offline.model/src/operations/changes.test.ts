@@ -83,12 +83,24 @@ it("moves a machine with all that hangs on it or not at all, whenever the power 
   expect(await machinesAtOrg("ZAVAZ__Sub_Location__r.Name = 'Line 2'")).toHaveLength(4);
 });
 
+/** On its page. */
+async function edit(values: { Id: string } & Record<string, string>): Promise<void> {
+  const meta = Object.keys(values).map((field) => ({ name: field, readOnly: false }));
+  await ask(SaveRecord, { objectName: MACHINE, meta, record: values, dataValidationRules: [], requiredFields: {} });
+}
+
+it("gives a machine to another customer with the parts that were the same one's", async () => {
+  const [clinic, renter] = ["001000000000002AAA", "001000000000003AAA"];
+  await edit({ Id: SEAL, [name("Company")]: renter });
+  await edit({ Id: FILLER, [name("Company")]: clinic });
+  const owners = device.read(`SELECT ${name("Company")} AS owner FROM ${MACHINE} WHERE Id <= '${SEAL}' ORDER BY Id`);
+  expect(owners).toEqual([clinic, clinic, renter].map((owner) => ({ owner })));
+});
+
 it("takes a machine out of the part of a location when it gets another location", async () => {
   const [hall, plant, line] = ["a0S000000000002EAA", "a0S000000000001EAA", "a0B000000000001EAA"];
   const change = async (values: Record<string, string>) => {
-    const meta = Object.keys(values).map((field) => ({ name: field, readOnly: false }));
-    const record = { Id: FILLER, ...values };
-    await ask(SaveRecord, { objectName: MACHINE, meta, record, dataValidationRules: [], requiredFields: {} });
+    await edit({ Id: FILLER, ...values });
     return linksOf([FILLER, PUMP]).map(([, , ...place]) => place);
   };
   expect(await change({ [name("Sub_Location")]: line })).toEqual([
