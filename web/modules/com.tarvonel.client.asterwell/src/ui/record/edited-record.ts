@@ -89,9 +89,12 @@ export class EditedRecord {
       if (outcome.isSaved) return outcome;
       const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
       const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
-      const saveAlone = (values: Values) => this.#save({ ...this.#stored, ...values, Id: this.id }, { allowsKnown });
-      const { errors, warnings } = await saveAlone(edit);
-      if (beforeTyping && errors.length + warnings.length > 0) await saveAlone(beforeTyping);
+      const saveAlone = (values: Values, how: Partial<SaveQuestion>) =>
+        this.#save({ ...this.#stored, ...values, Id: this.id }, how);
+      const { errors, warnings } = await saveAlone(edit, { allowsKnown });
+      // it stood there already, whatever the rules say of it
+      if (beforeTyping && errors.length + warnings.length > 0)
+        await saveAlone(beforeTyping, { dataValidationRules: [] });
       return outcome;
     });
   }
@@ -121,10 +124,7 @@ export class EditedRecord {
     await holdEdit(this.id, Object.fromEntries(edited.map((name) => [name, [this.#stored[name], this.values[name]]])));
   }
 
-  async #save(
-    record: SaveQuestion["record"],
-    how: Pick<SaveQuestion, "isConfirmed" | "allowsKnown"> = {},
-  ): Promise<SaveOutcome> {
+  async #save(record: SaveQuestion["record"], how: Partial<SaveQuestion> = {}): Promise<SaveOutcome> {
     const outcome = await ask("ASTERWELL.SAVE_RECORD", { ...this.info, record, asRead: this.#stored, ...how });
     if (outcome.isSaved) this.#stored = record;
     return outcome;

@@ -92,9 +92,10 @@ function answer(name: string, reply: (request: never) => unknown): void {
 }
 
 /** Names and notes that begin with "Bad" are refused, and those with "New" need a confirmation. */
-async function save({ record: edited, asRead = {}, isConfirmed }: SaveQuestion): Promise<object> {
+async function save({ record: edited, asRead = {}, isConfirmed, dataValidationRules }: SaveQuestion): Promise<object> {
   await rules;
-  const findings = (isBroken: boolean) => (isBroken ? [{ message: "Choose <b>another</b> name" }] : []);
+  const findings = (isBroken: boolean) =>
+    isBroken && dataValidationRules.length > 0 ? [{ message: "Choose <b>another</b> name" }] : [];
   const [errors, warnings] = ["Bad", "New"].map((start) =>
     findings([edited["Name"], edited["Notes"]].some((text) => String(text).startsWith(start))),
   );
@@ -107,7 +108,7 @@ async function save({ record: edited, asRead = {}, isConfirmed }: SaveQuestion):
 
 answer("ASTERWELL.GET_PAGELAYOUT", () => ({
   DescribeResult: DESCRIBE,
-  dataValidationRules: [],
+  dataValidationRules: [{}],
   describeLayoutResult: { recordTypeMappings: [{ name: "Machine", recordTypeId: "machine" }] },
 }));
 answer("ASTERWELL.GET_PAGEDATA", ({ id }: { id: string }) => ({ ...stored.get(id) }));
@@ -273,15 +274,20 @@ it("takes back only what the rules warn of", async () => {
   expect(saved).toEqual([{ Notes: "Three" }]);
 });
 
-it("keeps no beginning of a text that is taken back, though that was saved in a pause", async () => {
-  await userEvent.fill(field("Name"), "Ne");
-  await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
-  await userEvent.keyboard("w pump");
-  await userEvent.tab();
-  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
-  await expect.element(field("Name")).toHaveValue("Pump");
-  expect(stored.get("pump")).toEqual(PUMP);
-});
+it.each(["Pump", "Bad pump"])(
+  "keeps no beginning of a text that is taken back, though that was saved in a pause: %s",
+  async (Name) => {
+    stored.set("pump", { ...PUMP, Name } as StoredRecord);
+    await record.refreshData();
+    await userEvent.fill(field("Name"), "Ne");
+    await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
+    await userEvent.keyboard("w pump");
+    await userEvent.tab();
+    await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+    await expect.element(field("Name")).toHaveValue(Name);
+    expect(stored.get("pump")).toEqual({ ...PUMP, Name });
+  },
+);
 
 it("asks nothing about a record that has been deleted, and keeps nothing of it", async () => {
   await userEvent.fill(field("Name"), "New pump");
