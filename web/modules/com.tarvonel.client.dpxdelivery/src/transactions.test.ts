@@ -1083,7 +1083,7 @@ it.each([
   ["WO_FOLLOWUP", "a power cut", LINE, QUANTITY],
   ["WO_REORDER", "one of its lines", LINE, QUANTITY],
   ["WO_REORDER", "one of its lines", ORDER, "ZAVAZ__Visit_Count__c"],
-])("gives sources what is corrected in %s after %s, and nothing twice: %s", async (process, away, table, field) => {
+])("gives sources what is corrected or removed in %s after %s, and nothing twice: %s", async (process, away, table, field) => {
   const { device } = technician;
   const node = `C_${process}_PARTS`;
   const row = { target_process_node: node, configuration_type: "Source Update", action: "Increase" } as const;
@@ -1112,6 +1112,11 @@ it.each([
     page.grid("Parts").edit(place, { [QUANTITY]: quantity });
     await page.save(CONFIRMED);
     expect(Number(read(field, table, sourceId))).toBe(before + quantity);
+  }
+  await page.grid("Parts").remove(place);
+  for (const _ of ["removed", "nothing new"]) {
+    await page.save(CONFIRMED);
+    expect(Number(read(field, table, sourceId))).toBe(before);
   }
   if (table === LINE) expect(visits()).toBe(counted);
   page.cancel();

@@ -7,6 +7,8 @@ export interface Origin {
   sourceId: string;
   /** What the record has given its source, by line of the configuration. */
   given: Record<number, string>;
+  /** The technician has removed the record again. Its page may still show what a source had from it. */
+  isRemoved?: boolean;
 }
 
 const whenRead = new WeakMap<DPXDeliveryData, Origin[]>();

@@ -103,7 +103,12 @@ async function sourcesOf(save: Save, requests: readonly WriteRequest[]): Promise
   const lines = save.metadata.response.stringMap.flatMap(({ key: alias, value: parentColumn }) =>
     (header.details?.[alias]?.lines ?? []).map((line) => ({ ...line, [parentColumn]: header.Id })),
   );
-  const descendants = lines.map((record) => ({ record, sourceId: sourceOf(record) }));
+  const deleted = save.data.getDeletedRecords().map(({ id }) => currentIdOf(id));
+  const removed = latest.filter(({ Id, isRemoved }) => isRemoved || deleted.includes(currentIdOf(Id)));
+  const descendants = [
+    ...lines.filter((line) => !originIn(removed, line)).map((record) => ({ record, sourceId: sourceOf(record) })),
+    ...removed.map(({ Id, sourceId }) => ({ record: { Id }, sourceId, isRemoved: true })),
+  ];
   return changeSources(process.process_id, [{ record: header, sourceId, isHeader: true }, ...descendants], requests, {
     latest,
     whenRead: originsWhenRead(save.data),

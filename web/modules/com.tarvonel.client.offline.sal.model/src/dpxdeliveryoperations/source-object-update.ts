@@ -21,6 +21,8 @@ export interface Descendant {
   record: TransactionRecord;
   sourceId?: string;
   isHeader?: boolean;
+  /** What it has added to its source goes with it. */
+  isRemoved?: boolean;
 }
 
 export interface ChangedSource {
@@ -67,23 +69,27 @@ export async function changeSources(
     getFieldValue(record, field) === undefined &&
     !fieldSets.get(record.attributes?.type ?? "")?.getConfiguredField(field);
 
-  const heirs = descendants.flatMap(({ record, sourceId, isHeader = false }) => {
+  const heirs = descendants.flatMap(({ record, sourceId, isHeader = false, isRemoved }) => {
     const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
     if (!source || !sourceId) return [];
     const given = { ...originIn(own.includes(source.request) ? earlier.whenRead : earlier.latest, record)?.given };
-    source.origins.push({ Id: record.Id!, sourceId, given });
-    return { record, isHeader, given, changed: recordIn(source.request.data) };
+    source.origins.push({ Id: record.Id!, sourceId, given, isRemoved });
+    return { record, isHeader, isRemoved, given, changed: recordIn(source.request.data) };
   });
   for (const [place, update] of updates.entries()) {
-    for (const { record, isHeader, given, changed } of heirs) {
+    for (const { record, isHeader, isRemoved, given, changed } of heirs) {
       if (isHeader !== (update.component_type === "TARGET")) continue;
       const { action, target_field_name: copied } = update;
-      if (copied && isHidden(record, copied)) continue; // nobody here knows what it holds
+      if (copied && !isRemoved && isHidden(record, copied)) continue; // nobody here knows what it holds
       const value = copied ? String(storedPart(getFieldValue(record, copied)) ?? "") : "";
-      if (given[place] === value) continue;
+      if (given[place] === value && !isRemoved) continue;
       const takingBack = OPPOSITES[action];
       if (place in given && takingBack)
         changeSource({ [copied]: given[place] }, changed, { ...update, action: takingBack });
+      if (isRemoved) {
+        delete given[place];
+        continue;
+      }
       changeSource(record, changed, update);
       given[place] = value;
     }
