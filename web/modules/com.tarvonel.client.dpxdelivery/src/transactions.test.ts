@@ -948,6 +948,22 @@ it("deletes a line that a snippet names as deleted, in all sections, and none th
   await configure([]);
 });
 
+it.each([
+  ["prices", `put(parts.records[0].targetRecordAsKeyValue, "ZAVAZ__Actual_Price2__c", 100)`, 100],
+  ["the sum itself", `put(order.targetRecordAsKeyValue, "ZAVAZ__Estimated_Total__c", 7)`, 7],
+])("saves the sum that follows when a snippet has just changed %s", async (_, code, sum) => {
+  const order = "a0W000000000013EAA";
+  technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, 'On Load', 'Before Save/Update')
+    WHERE page_layout_id = 'PL_WO_EDIT'`);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  onTestFinished(() => configure([]));
+  const { data } = await save(await openWithSnippet("Visit note", code, order));
+  const stored = `SELECT ZAVAZ__Estimated_Total__c AS sum FROM ${ORDER} WHERE Id = '${order}'`;
+  expect([data["ZAVAZ__Estimated_Total__c"], technician.device.read(stored)]).toEqual([sum, [{ sum }]]);
+  expect(await technician.sync()).toBe(true);
+  expect(technician.device.read(stored)).toEqual([{ sum }]);
+});
+
 it("keeps corrections of what a snippet has done when the page opened, when the technician comes back from a line", async () => {
   const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site")`;
   const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");
@@ -1083,7 +1099,7 @@ it.each([
   ["WO_FOLLOWUP", "a power cut", LINE, QUANTITY],
   ["WO_REORDER", "one of its lines", LINE, QUANTITY],
   ["WO_REORDER", "one of its lines", ORDER, "ZAVAZ__Visit_Count__c"],
-])("gives sources what is corrected or removed in %s after %s, and nothing twice: %s", async (process, away, table, field) => {
+])("gives sources what is corrected or removed in %s after %s, once: %s", async (process, away, table, field) => {
   const { device } = technician;
   const node = `C_${process}_PARTS`;
   const row = { target_process_node: node, configuration_type: "Source Update", action: "Increase" } as const;

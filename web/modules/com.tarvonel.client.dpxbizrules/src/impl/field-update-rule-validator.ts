@@ -22,6 +22,8 @@ declare module "#lib/utils" {
 export interface FormulasRequest extends RulesRequest {
   /** How many the server keeps of a number. */
   decimalsOf?: (objectName: string, field: string) => number | undefined;
+  /** Whether a field stays as it is, whatever its formula finds. */
+  isKept?: (record: TransactionRecord, field: string) => boolean;
 }
 
 export interface ComputedFields extends Verdicts {
@@ -45,7 +47,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
    * the technician may not see what it reads.
    */
   evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
-    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf } = request;
+    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept } = request;
     this.#updatableFields = { details: {} };
     const response = pageModel ? copyForFormulas(data, fields, recordTypeMaps ?? {}) : data;
     const engine = new FormulaFieldEngine();
@@ -56,7 +58,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
       const objectName = record.attributes?.type ?? "";
       const types = fields[objectName];
       for (const [field, formula] of formulas) {
-        if (engine.readsHidden(formula, fields)) continue;
+        if (isKept?.(record, field) || engine.readsHidden(formula, fields)) continue;
         const value = engine.resolveFormula(formula);
         if (value === record[field]) continue; // a lookup's own name, too
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // which goes by its name

@@ -1,9 +1,7 @@
 import { AbstractExtension, EventDispatcher } from "#lib/api";
-import { KLOR, packageField } from "#lib/utils";
-import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import { KLOR } from "#lib/utils";
 import { connectRequests } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { PageDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { recordsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-records";
 import { writeTogether } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/write-together";
 import { writeSyncRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
@@ -16,7 +14,7 @@ import {
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { objectNameIn } from "./layout-fields.ts";
-import { PageFormulas } from "./page-rules.ts";
+import { PageFormulas, withRepeatable } from "./page-rules.ts";
 import { isSameValue } from "./values.ts";
 
 /**
@@ -66,15 +64,6 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   await writeSyncRecords(written);
   await noteComputedFields({ recordId, processId, values: { ...values, ...formulas.values } });
   return written.updateRecords.length > 0;
-}
-
-/** Without formulas that tell when something was done, or that count the saves of a record. */
-function withRepeatable(page: PageDescription): PageDescription {
-  const readsClock = (rule: object) => /\$(F\.)?(NOW|TODAY)\b/.test(JSON.stringify(rule));
-  const readsItself = (formula: object) =>
-    new RegExp(`\\.${packageField(formula, "Field_Name__c")}\\b`).test(packageField(formula, "Formula__c") ?? "");
-  const isRepeatable = (rule: RuleEntry) => !readsClock(rule) && !rule.ruleInfo.bizRuleDetails.some(readsItself);
-  return { ...page, businessRules: page.businessRules?.filter(isRepeatable) };
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("ComputeAnewExtension", ComputeAnewExtension);

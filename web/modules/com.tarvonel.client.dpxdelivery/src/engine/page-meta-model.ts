@@ -10,7 +10,7 @@ import type {
   TransactionDescribe,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DPXPageModelBinding } from "./binding.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
@@ -207,6 +207,11 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   /** The same for a save. */
   computeFields(isConfirmed?: boolean): Verdicts {
     return this.#rules.computeFields(isConfirmed);
+  }
+
+  /** Once a code snippet has run on the page, which was like this before. */
+  computeAgain(before: TransactionRecord): Promise<void> {
+    return this.#rules.computeAgain(before);
   }
 
   get computedFields(): PageRules["computedFields"] {

@@ -4,6 +4,7 @@ import { unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.da
 import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
 import {
   FieldUpdateRuleValidator,
+  type FormulasRequest,
   type UpdatableFields,
 } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import { forFormulas } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-values";
@@ -22,6 +23,7 @@ import type {
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { noteNames } from "./record-names.ts";
@@ -53,6 +55,18 @@ export class PageRules {
 
   computeFields(isConfirmed?: boolean): Verdicts {
     return this.#formulas.compute(this.page.getDataModel().getData()!, isConfirmed);
+  }
+
+  /** Once a code snippet has run: what hangs on its changes follows them, except where it has filled the field itself. */
+  async computeAgain(before: TransactionRecord): Promise<void> {
+    const data = this.page.getDataModel().getData()!;
+    const layout = this.page.getRawPageMetaData();
+    const formulas = new PageFormulas(withRepeatable(layout.page), this.page.objMetadataMap);
+    await formulas.noteNames(data, layout);
+    const isKept = changesBetween(before, data.getRawValues());
+    formulas.compute(data, true, isKept);
+    const found = Object.entries(formulas.values ?? {}).filter(([field]) => !isKept(data.getRawValues(), field));
+    Object.assign(this.#formulas.values ?? {}, Object.fromEntries(found));
   }
 
   getComputedValues(): Record<string, unknown> | undefined {
@@ -99,7 +113,7 @@ export class PageFormulas {
   }
 
   /** Changes nothing if a formula fails, unless the technician has agreed that its field stays as it is. */
-  compute(pageModel: DPXDeliveryData, isConfirmed = false): Verdicts {
+  compute(pageModel: DPXDeliveryData, isConfirmed = false, isKept?: FormulasRequest["isKept"]): Verdicts {
     const rules = ruleSets(this.page, isFormula);
     if (Object.values(rules).every((set) => set.rules.length === 0)) return { errors: [], warnings: [] };
     const data = pageModel.getRawValues();
@@ -109,7 +123,7 @@ export class PageFormulas {
     // else each save would find another value in the record than the server keeps, and send it again
     const decimalsOf = (objectName: string, field: string) =>
       this.objects[objectName]?.fields.find(({ name }) => name === field)?.scale;
-    const request = { rules, data, fields, pageModel, recordTypeMaps, decimalsOf };
+    const request = { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept };
     const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules(request);
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
     return { errors, warnings };
@@ -141,6 +155,28 @@ export class PageFormulas {
       record[field] = fieldvalue ? wrap(field, result) : result;
     }
   }
+}
+
+/** Without formulas that tell when something was done, or that count the saves of a record. */
+export function withRepeatable(page: PageDescription): PageDescription {
+  const readsClock = (rule: object) => /\$(F\.)?(NOW|TODAY)\b/.test(JSON.stringify(rule));
+  const readsItself = (formula: object) =>
+    new RegExp(`\\.${packageField(formula, "Field_Name__c")}\\b`).test(packageField(formula, "Formula__c") ?? "");
+  const isRepeatable = (rule: RuleEntry) => !readsClock(rule) && !rule.ruleInfo.bizRuleDetails.some(readsItself);
+  return { ...page, businessRules: page.businessRules?.filter(isRepeatable) };
+}
+
+/** Tells of a field whether it holds something else in the later state of a page than in the earlier one. */
+function changesBetween(...states: [earlier: TransactionRecord, later: TransactionRecord]) {
+  const keyOf = ({ Id, sourceRecordId }: TransactionRecord) => currentIdOf(Id) || sourceRecordId;
+  const [earlier, later] = states.map((state) => {
+    const lines = Object.values(state.details ?? {}).flatMap((section) => section.lines);
+    return new Map([state, ...lines].map((record) => [keyOf(record), record]));
+  }) as [Map<unknown, TransactionRecord>, Map<unknown, TransactionRecord>];
+  return (record: TransactionRecord, field: string): boolean => {
+    const [before, after] = [earlier, later].map((records) => storedValue(records.get(keyOf(record))?.[field]));
+    return !isSameValue(before, after);
+  };
 }
 
 /** As rules and formulas take them. */
