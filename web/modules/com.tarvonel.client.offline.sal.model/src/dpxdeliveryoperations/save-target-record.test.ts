@@ -378,7 +378,7 @@ describe("a record that can't be written", () => {
 });
 
 describe("what a new order changes in the records that it is made from", () => {
-  const update = (process: string, node: "HEAD" | "LINES", row: Partial<Row<"SFSourceUpdate">>) =>
+  const update = (process: string, node: "HEAD" | "LINES" | "LABOUR", row: Partial<Row<"SFSourceUpdate">>) =>
     device.fill("SFSourceUpdate", [
       { target_process_node: `${process}-${node}`, configuration_type: "Source Update", action: "Set", ...row },
     ]);
@@ -452,6 +452,32 @@ describe("what a new order changes in the records that it is made from", () => {
     linesOf(page)[0]![quantity] = "5"; // the technician corrects it: that is no 7
     await save(page, { processId: "FOLLOW" });
     expect(quantities()).toEqual([5, 3, null, 5, 9, 3]);
+  });
+
+  it("is what a section of lines wants of a field, and what others want of it only where it wants nothing", async () => {
+    const [text, parentColumn] = ["ZAVAZ__Billing_Information__c", "ZAVAZ__Service_Order__c"];
+    const labour = {
+      Id: "FOLLOW-LABOUR",
+      process_id: "FOLLOW",
+      component_type: "TARGETCHILD",
+      object_name: LINE,
+    } as const;
+    device.fill("SFProcessComponent", [{ ...labour, layout_id: "LABOUR", parent_column: parentColumn }]);
+    update("FOLLOW", "LINES", { source_field_name: text, display_value: "Ordered again" });
+    update("FOLLOW", "LABOUR", { source_field_name: text, display_value: "To be done again" });
+    update("FOLLOW", "LINES", { source_field_name: "ZAVAZ__Discount__c", display_value: "1", action: "Increase" });
+    const metadata = layoutWith([], "FOLLOW");
+    metadata.response.stringMap.push({ key: "LABOUR", value: parentColumn });
+    const data = newPage(KNOWN, [["hose", FIRST]]);
+    data.getRawValues().details!["LABOUR"] = { lines: [{ ...part("hours"), sourceRecordId: SECOND }] };
+    await ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId: "FOLLOW" } });
+    const sources = device.read(
+      `SELECT ${text} AS text, ZAVAZ__Discount__c AS n FROM ${LINE} WHERE Id IN ('${FIRST}', '${SECOND}')`,
+    );
+    expect(sources).toEqual([
+      { text: "Ordered again", n: 1 },
+      { text: "To be done again", n: 1 },
+    ]);
   });
 
   it("is counted once when the source gets another id between two saves, while a copied value follows the page", async () => {

@@ -101,12 +101,14 @@ async function sourcesOf(save: Save, requests: readonly WriteRequest[]): Promise
   const sourceId = sourceOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
   // new lines learn whose they are only as they are written
   const lines = save.metadata.response.stringMap.flatMap(({ key: alias, value: parentColumn }) =>
-    (header.details?.[alias]?.lines ?? []).map((line) => ({ ...line, [parentColumn]: header.Id })),
+    (header.details?.[alias]?.lines ?? []).map((line) => ({ alias, record: { ...line, [parentColumn]: header.Id } })),
   );
   const deleted = save.data.getDeletedRecords().map(({ id }) => currentIdOf(id));
   const removed = latest.filter(({ Id, isRemoved }) => isRemoved || deleted.includes(currentIdOf(Id)));
   const descendants = [
-    ...lines.filter((line) => !originIn(removed, line)).map((record) => ({ record, sourceId: sourceOf(record) })),
+    ...lines
+      .filter(({ record }) => !originIn(removed, record))
+      .map((line) => ({ ...line, sourceId: sourceOf(line.record) })),
     ...removed.map(({ Id, sourceId }) => ({ record: { Id }, sourceId, isRemoved: true })),
   ];
   return changeSources(process.process_id, [{ record: header, sourceId, isHeader: true }, ...descendants], requests, {

@@ -21,6 +21,8 @@ export interface Descendant {
   record: TransactionRecord;
   sourceId?: string;
   isHeader?: boolean;
+  /** The section of a line. */
+  alias?: string;
   /** What it has added to its source goes with it. */
   isRemoved?: boolean;
 }
@@ -69,16 +71,21 @@ export async function changeSources(
     getFieldValue(record, field) === undefined &&
     !fieldSets.get(record.attributes?.type ?? "")?.getConfiguredField(field);
 
-  const heirs = descendants.flatMap(({ record, sourceId, isHeader = false, isRemoved }) => {
+  // a section's lines also follow what is said of others, unless it has its own say on that field: nothing counts twice
+  const isMeantFor = (alias: string | undefined, { layout_id, source_field_name: field }: SourceUpdate) =>
+    layout_id === alias || !updates.some((each) => each.layout_id === alias && each.source_field_name === field);
+
+  const heirs = descendants.flatMap(({ record, sourceId, isHeader = false, alias, isRemoved }) => {
     const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
     if (!source || !sourceId) return [];
     const given = { ...originIn(own.includes(source.request) ? earlier.whenRead : earlier.latest, record)?.given };
     source.origins.push({ Id: record.Id!, sourceId, given, isRemoved });
-    return { record, isHeader, isRemoved, given, changed: recordIn(source.request.data) };
+    return { record, isHeader, alias, isRemoved, given, changed: recordIn(source.request.data) };
   });
   for (const [place, update] of updates.entries()) {
-    for (const { record, isHeader, isRemoved, given, changed } of heirs) {
+    for (const { record, isHeader, alias, isRemoved, given, changed } of heirs) {
       if (isHeader !== (update.component_type === "TARGET")) continue;
+      if (!isHeader && !isRemoved && !isMeantFor(alias, update)) continue;
       const { action, target_field_name: copied } = update;
       if (copied && !isRemoved && isHidden(record, copied)) continue; // nobody here knows what it holds
       const value = copied ? String(storedPart(getFieldValue(record, copied)) ?? "") : "";
@@ -101,7 +108,7 @@ export async function changeSources(
 export function changeSource(
   from: Readonly<Record<string, unknown>> | undefined,
   source: OfflineRecord,
-  update: Omit<SourceUpdate, "component_type">,
+  update: Omit<SourceUpdate, "component_type" | "layout_id">,
 ): void {
   const { target_field_name: copied, display_value: text } = update;
   if (copied && !from) return;

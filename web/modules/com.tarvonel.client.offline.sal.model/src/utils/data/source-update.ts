@@ -16,7 +16,7 @@ import { runPlans, type Written } from "./planned-writes.ts";
 import { DATES, wantedBy } from "./typed-values.ts";
 import { planUpdate } from "./write-record.ts";
 
-export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type">;
+export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type" | "layout_id">;
 
 export interface SourceUpdateRequest {
   /** The server's id of the process. */
@@ -101,7 +101,7 @@ async function runAlone(statements: string[]): Promise<void> {
 /** What the end of a process changes, in the order in which it does. */
 export function readSourceUpdates(salesforceProcessId: string): Outcome<SourceUpdate[]> {
   return execQuery<SourceUpdate>({
-    query: `SELECT SFSourceUpdate.*, component_type FROM SFSourceUpdate
+    query: `SELECT SFSourceUpdate.*, component_type, layout_id FROM SFSourceUpdate
       JOIN SFProcessComponent ON SFProcessComponent.Id = target_process_node
       WHERE process_id = ? ORDER BY SFSourceUpdate.rowid`,
     queryBinds: [salesforceProcessId],
