@@ -951,6 +951,7 @@ it("deletes a line that a snippet names as deleted, in all sections, and none th
 it.each([
   ["prices", `put(parts.records[0].targetRecordAsKeyValue, "ZAVAZ__Actual_Price2__c", 100)`, 100],
   ["the sum itself", `put(order.targetRecordAsKeyValue, "ZAVAZ__Estimated_Total__c", 7)`, 7],
+  ["nothing but the lines that it answers", "parts.records.pop()", 100],
 ])("saves the sum that follows when a snippet has just changed %s", async (_, code, sum) => {
   const order = "a0W000000000013EAA";
   technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, 'On Load', 'Before Save/Update')

@@ -61,12 +61,21 @@ export class PageRules {
   async computeAgain(before: TransactionRecord): Promise<void> {
     const data = this.page.getDataModel().getData()!;
     const layout = this.page.getRawPageMetaData();
+    const [earlier, later] = [recordsIn(before), recordsIn(data.getRawValues())];
+    const deleted = data.getDeletedRecords().map(({ id }) => currentIdOf(id));
+    // a line that the snippet has merely left out is still there, and belongs to the sum
+    if ([...earlier.keys()].some((key) => !later.has(key) && !deleted.includes(String(key)))) return;
+
     const formulas = new PageFormulas(withRepeatable(layout.page), this.page.objMetadataMap);
     await formulas.noteNames(data, layout);
-    const isKept = changesBetween(before, data.getRawValues());
+    const isKept = (record: TransactionRecord, field: string) => {
+      const [was, is] = [earlier, later].map((records) => storedValue(records.get(keyOf(record))?.[field]));
+      return !isSameValue(was, is);
+    };
+    const found = this.#formulas.values ?? {};
+    const followed = Object.keys(found).filter((field) => !isKept(data.getRawValues(), field));
     formulas.compute(data, true, isKept);
-    const found = Object.entries(formulas.values ?? {}).filter(([field]) => !isKept(data.getRawValues(), field));
-    Object.assign(this.#formulas.values ?? {}, Object.fromEntries(found));
+    for (const field of followed) found[field] = formulas.values?.[field] ?? found[field];
   }
 
   getComputedValues(): Record<string, unknown> | undefined {
@@ -166,17 +175,14 @@ export function withRepeatable(page: PageDescription): PageDescription {
   return { ...page, businessRules: page.businessRules?.filter(isRepeatable) };
 }
 
-/** Tells of a field whether it holds something else in the later state of a page than in the earlier one. */
-function changesBetween(...states: [earlier: TransactionRecord, later: TransactionRecord]) {
-  const keyOf = ({ Id, sourceRecordId }: TransactionRecord) => currentIdOf(Id) || sourceRecordId;
-  const [earlier, later] = states.map((state) => {
-    const lines = Object.values(state.details ?? {}).flatMap((section) => section.lines);
-    return new Map([state, ...lines].map((record) => [keyOf(record), record]));
-  }) as [Map<unknown, TransactionRecord>, Map<unknown, TransactionRecord>];
-  return (record: TransactionRecord, field: string): boolean => {
-    const [before, after] = [earlier, later].map((records) => storedValue(records.get(keyOf(record))?.[field]));
-    return !isSameValue(before, after);
-  };
+/** The header and its lines, also new ones that don't have an id yet. */
+function recordsIn(header: TransactionRecord): Map<unknown, TransactionRecord> {
+  const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
+  return new Map([header, ...lines].map((record) => [keyOf(record), record]));
+}
+
+function keyOf({ Id, sourceRecordId }: TransactionRecord): unknown {
+  return currentIdOf(Id) || sourceRecordId;
 }
 
 /** As rules and formulas take them. */
