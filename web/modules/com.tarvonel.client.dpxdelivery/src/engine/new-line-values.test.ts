@@ -20,23 +20,26 @@ const LINE_TYPES = {
 };
 const ACME = { key: "001", value: "Acme" };
 
-/** Adds a line to an order for Acme, whose contact somebody is just changing to Bo. Answers what a save finds of it. */
+/** Adds a line to an order for Acme, whose name and contact somebody is just changing. Answers what a save finds of it. */
 async function add(line: TransactionRecord, mapped: Partial<MappedInfo>): Promise<TransactionRecord> {
-  const { model, data, path } = await openOrder({
+  const { page, model, data, path } = await openOrder({
     types: { [LINE]: LINE_TYPES },
-    header: { Company: { fieldapiname: "Company", fieldvalue: ACME }, Contact: "Al" },
+    header: { Id: "a0W", Name: "Old name", Company: { fieldapiname: "Company", fieldvalue: ACME }, Contact: "Al" },
     answers: {
       "DPXDELIVERY.GET_RECORD_TYPES": [{ recordTypeId: "012", name: "Verbrauch", fixedName: "Usage" }],
       "DPXDELIVERY.GET_DETAIL_MAPPEDINFO": { mappedValues: [], mappedLiterals: [], ...mapped },
     },
   });
   model.setData(data);
-  model.createBinding(
-    "Contact",
-    () => {},
-    () => "Bo",
-  );
+  for (const [field, typed] of Object.entries({ Contact: "Bo", Name: "WO-1" })) {
+    model.createBinding(
+      field,
+      () => {},
+      () => typed,
+    );
+  }
   const [, alias = ""] = path.split(".");
+  page.getRawPageMetaData().response.stringMap.push({ key: alias, value: "ZAVAZ__Service_Order__c" });
   await new Promise<void>((isAdded) => data.addNewDetailRecords([{ sobjectinfo: line }], alias, isAdded));
   return data.getRawValues().details![alias]!.lines[0]!;
 }
@@ -77,6 +80,7 @@ it("gives new lines what the open page knows", async () => {
         { key: "Note", value: "KLOR.CURRENTRECORDHEADER.Company" },
         { key: "Name", value: "KLOR.CURRENTRECORDHEADER.Contact" },
         { key: "From", value: "KLOR.USERTRUNK" },
+        { key: "ZAVAZ__Service_Order__c", value: "KLOR.CURRENTRECORDHEADER.Contact" }, // the line is one of this order
       ],
     },
   );
@@ -92,6 +96,7 @@ it("gives new lines what the open page knows", async () => {
     Note: pair("Acme"),
     Name: pair("Bo"),
     From: pair("a1S", "Van 1"),
+    ZAVAZ__Service_Order__c: pair("a0W", "WO-1"),
   });
 });
 

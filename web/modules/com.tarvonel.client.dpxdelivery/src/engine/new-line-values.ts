@@ -4,6 +4,7 @@ import type {
   LayoutRecord,
   MappedInfo,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { nameParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/parent-of-line";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import {
@@ -21,8 +22,10 @@ import { pairOf } from "./values.ts";
 export async function completeNewLines(model: DPXPageModel, lines: TransactionRecord[], path: string): Promise<void> {
   const page = model.getModelRoot();
   const alias = path.replace("details.", "");
-  const section = page.getRawPageMetaData().page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
+  const { page: layout, response } = page.getRawPageMetaData();
+  const section = layout.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
   if (!section) return;
+  const parentField = response.stringMap.find(({ key }) => key === alias)?.value;
   const { processId } = page.getDeliveryEngine();
   const mapped = await withFallback(
     request(page.getDeliveryEngine(), "DPXDELIVERY.GET_DETAIL_MAPPEDINFO", { processId, alias }),
@@ -31,7 +34,7 @@ export async function completeNewLines(model: DPXPageModel, lines: TransactionRe
       return { mappedValues: [], mappedLiterals: [] };
     },
   );
-  for (const line of lines) new NewLine(line, section.DetailLayout, model).fill(mapped);
+  for (const line of lines) new NewLine(line, section.DetailLayout, model, parentField).fill(mapped);
 }
 
 class NewLine {
@@ -43,12 +46,18 @@ class NewLine {
     private readonly line: TransactionRecord,
     layout: LayoutRecord,
     private readonly model: DPXPageModel,
+    private readonly parentField?: string,
   ) {
     this.#objectName = objectNameIn(layout);
     this.#chosenField = line["__new"] ? null : packageField(layout, "Multi_Add_Search_Field__c");
   }
 
   fill({ mappedValues, mappedLiterals }: MappedInfo): void {
+    if (this.parentField) {
+      const header = this.model.getData()!.getRawValues();
+      const typed = (field: string) => pairOf(this.model.getHeldValue(field)).value;
+      nameParent(this.line, this.parentField, header, typed);
+    }
     for (const { key: field, value } of mappedValues) {
       const held = pairOf(this.line[field]);
       const type = this.#typeOf(field);
@@ -79,7 +88,7 @@ class NewLine {
 
   /** Only references store something else than what they show. */
   #set(fieldapiname: string, { key, value }: Pair): void {
-    if (fieldapiname === this.#chosenField) return;
+    if (fieldapiname === this.#chosenField || fieldapiname === this.parentField) return;
     const type = this.#typeOf(fieldapiname);
     const shown = copiedTo(type, value ?? "");
     const stored = type === "reference" ? key : shown;

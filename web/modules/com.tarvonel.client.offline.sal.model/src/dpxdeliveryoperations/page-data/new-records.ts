@@ -5,6 +5,7 @@ import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
+import { nameParent } from "../parent-of-line.ts";
 import type { ProcessComponent } from "../process-components.ts";
 import { sortingOf } from "./line-order.ts";
 import { LineReader, qualifying } from "./line-reader.ts";
@@ -100,7 +101,7 @@ function linesFromSource(request: PageRequest, source: OfflineRecord, header: Of
 }
 
 async function copyLines(
-  { target_object_name: table, object_mapping_id: objectMappingId }: ProcessComponent,
+  { target_object_name: table, object_mapping_id: objectMappingId, parent_column }: ProcessComponent,
   sources: OfflineRecord[],
   header: OfflineRecord,
 ): Promise<OfflineRecord[]> {
@@ -111,5 +112,6 @@ async function copyLines(
     headSourceData: header,
     objectMappingId,
   });
+  for (const line of lines) nameParent(line, parent_column, header);
   return lines;
 }
