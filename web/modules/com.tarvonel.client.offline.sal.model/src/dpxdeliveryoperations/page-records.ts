@@ -156,7 +156,8 @@ function linesOf(
     // the org would give a new line the technician's currency, though its price is in that of the header
     if (currency && !storedPart(record["CurrencyIsoCode"])) record["CurrencyIsoCode"] = currency;
     if (isAsRead(record, describes.get(type)!)) return [];
-    const data = { ...valuesOf(record, type), [parentColumn]: parentId };
+    // the technician may have given the line to another record
+    const data = { ...valuesOf(record, type), [parentColumn]: storedPart(record[parentColumn]) || parentId };
     return { request: { data, type, parentId }, place: `${title} ${index + 1}` };
   });
 }

@@ -157,6 +157,13 @@ describe("a save", () => {
     expect([texts(), log()]).toEqual(saved);
   });
 
+  it("lets the technician give a line to another record", async () => {
+    const page = await openPage();
+    linesOf(page)[1]!["ZAVAZ__Service_Order__c"] = { fieldvalue: { key: "a0W000000000002AAA", value: "WO-2" } };
+    await save(page);
+    expect(log()).toEqual([`update ${KNOWN} > a0W000000000002AAA`]);
+  });
+
   it("logs all that was changed in a line that stands on the page twice", async () => {
     const page = await openPage();
     const [line] = linesOf(await openPage());
