@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
+import { KLOR, packageField } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
@@ -388,6 +388,27 @@ it("lets an event take its days by the user's clock, and gives it times when the
       Location: "Plant",
     },
   ]);
+});
+
+it.each([
+  ["EVT_004", { StartDateTime: "2026-06-16 14:00:00" }, "2026-06-16 14:15:00"],
+  ["EVT_004", { DurationInMinutes: "90" }, "2026-06-16 10:30:00"],
+  ["EVT_001", { StartDateTime: "2026-06-16 14:00:00", DurationInMinutes: 30 }, "2026-06-16 14:30:00"],
+])("knows when an event ends of which the page %s has only beginning and length: %o", async (processId, input, end) => {
+  const check = "00U000000000004EAA";
+  device.run(`UPDATE Event SET StartDateTime = '2026-06-16 09:00:00', EndDateTime = '2026-06-16 09:15:00',
+    DurationInMinutes = '15' WHERE Id = '${check}'`);
+  const data = await open(processId, check);
+  const metadata = (await ask(GetPageLayout, { processId })) as PageLayoutDocument;
+  for (const section of metadata.page.header.sections) {
+    section.fields = section.fields.filter(
+      ({ fieldDetail }) => packageField(fieldDetail, "Field_API_Name__c") !== "EndDateTime",
+    );
+  }
+  Object.assign(data.getRawValues(), input);
+  await ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId } });
+  const query = `SELECT EndDateTime FROM Event WHERE Id = '${data.getRawValues().Id}'`;
+  expect(device.read(query)).toEqual([{ EndDateTime: end }]);
 });
 
 it("lets an event keep whole days also where clocks skip the midnight at which it begins", async () => {

@@ -66,7 +66,7 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
   const all = sectionsOf(data, layout);
   const sections = all.filter(({ objectName }) => getIdForTable(objectName));
   const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
-  const header = { data: headerValues(record, type), type };
+  const header = { data: headerValues(record, type, layout), type };
   const removed = sections.flatMap(removedFrom);
   const removedIds = removed.map(({ entry }) => entry.id);
   return {
@@ -138,11 +138,19 @@ async function describeAll(objectNames: string[]): Promise<Describes> {
   return new Map(await Promise.all([...new Set(objectNames)].map(describe)));
 }
 
-function headerValues(record: TransactionRecord, type: string): RecordData {
-  const values = completeTimes(valuesOf(record, type), type);
+function headerValues(record: TransactionRecord, type: string, layout: PageLayoutDocument): RecordData {
+  const values = completeTimes(valuesOf(record, type), type, (field) => isOpen(field, layout));
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
   return values;
+}
+
+/** Whether the technician can change a field of the header on the page. */
+function isOpen(name: string, { page }: PageLayoutDocument): boolean {
+  const fields = (page.header?.sections ?? []).flatMap((section) => section.fields);
+  return fields.some(({ fieldDetail: field }) => {
+    return packageField(field, "Field_API_Name__c") === name && !packageField(field, "Readonly__c");
+  });
 }
 
 function linesOf(

@@ -35,15 +35,16 @@ export function showWholeDays(record: TransactionRecord, type: string, row = kno
  * Who gives an event another beginning or end, or has it take whole days or no longer, sees it there at once. The server works
  * out the other times of new events, except for whole days. Answers what is to be stored.
  */
-export function completeTimes(record: RecordData, type: string): RecordData {
+export function completeTimes(record: RecordData, type: string, isOpen: (field: string) => boolean): RecordData {
   if (!isEvent(type)) return record;
   const known = knownRow(record);
   const fields = ENDS.map((field) => fieldOf(type, field));
-  const [start, end] = fields.map((field) => String(storedPart(record[field]) ?? ""));
+  const [start, given] = fields.map((field) => String(storedPart(record[field]) ?? ""));
+  const end = start && (endByLength(record, type, isOpen) ?? given);
   if (!start || !end) return record;
   const isWholeDay = fieldOf(type, "IsAllDayEvent");
   const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
-  const isMoved = known && (start !== known[fields[0]!] || end !== known[fields[1]!]);
+  const isMoved = known ? start !== known[fields[0]!] || end !== known[fields[1]!] : end !== given;
   if (is === was && !isMoved) return record;
   const takesDays = is && (!was || [start, end].every(isMidnight));
   const times = takesDays ? wholeDaysOf(type, start, end) : timesOf(type, start, end);
@@ -53,6 +54,19 @@ export function completeTimes(record: RecordData, type: string): RecordData {
   // in Britain the midnight at which the page lets a day end is the one at which the CRM stores the next day
   const stored = wholeDaysOf(type, ...(fields.map((field) => String(known![field])) as [string, string]));
   return asIfRead(values, Object.fromEntries(fields.map((field) => [field, stored[field]])));
+}
+
+/** Where the technician gives a length in place of an end, or moves an event whose end the page doesn't let them change. */
+function endByLength(record: RecordData, type: string, isOpen: (field: string) => boolean): string | undefined {
+  const known = knownRow(record);
+  const [startField, endField] = ENDS.map((field) => fieldOf(type, field)) as [string, string];
+  const lengthField = fieldOf(type, "DurationInMinutes");
+  const [start, end, length] = [startField, endField, lengthField].map((field) => storedPart(record[field]) ?? "");
+  if (String(end) !== String(known?.[endField] ?? "")) return undefined;
+  const lasting = (minutes: number) => DatetimeUtil.manipulateDatetime(String(start), "minutes", minutes);
+  if (Number(length) > 0 && Number(length) !== Number(known?.[lengthField])) return lasting(Number(length));
+  if (!end || isOpen(endField) || start === known?.[startField]) return undefined;
+  return lasting(DatetimeUtil.getDurationBetween(String(known?.[startField]), String(end)).asMinutes());
 }
 
 /**
