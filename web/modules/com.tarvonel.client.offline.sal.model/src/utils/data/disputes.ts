@@ -1,5 +1,6 @@
 import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { isFollowingTime } from "../../dpxeventdeliveryoperations/event-fields.ts";
 import { translated } from "../colleagues.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "../sync-data/change.ts";
@@ -40,13 +41,14 @@ export function noteDispute(overwriting: Overwriting): string[] {
 /** Finds the record where it is in dispute by now, and nobody has been asked about it yet. */
 export function disputed({ Id, objectName, values, known }: Overwriting): string {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
-  const isNews = Object.entries(values).map(([column, value]) => {
+  const typed = Object.entries(values).filter(([column]) => !isFollowingTime(objectName, column));
+  const isNews = typed.map(([column, value]) => {
     const familiar = [known[column], value, ...(column in own ? [own[column]] : [])];
     return `(${familiar.map((each) => differs(column, each)).join(" AND ")})`;
   });
   return `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
     AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"]))}
-    AND (${isNews.join(" OR ")}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`;
+    AND (${isNews.join(" OR ") || "0"}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`;
 }
 
 function differs(column: string, value: unknown): string {
