@@ -15,6 +15,8 @@ import { asIfRead, knownRow, rememberRow } from "../../utils/data/row-as-read.ts
 import type { FieldValues } from "../../utils/sync-data/change.ts";
 
 const ENDS = ["StartDateTime", "EndDateTime"] as const;
+/** Whole days count from any minute of the first one: only those after it move the end. */
+const FIRST_DAY = 24 * 60 - 1;
 
 /**
  * Lets an event of whole days last from midnight to midnight by the user's clock, as on the calendar. The CRM stores midnights
@@ -40,10 +42,10 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
   const known = knownRow(record);
   const fields = ENDS.map((field) => fieldOf(type, field));
   const [start, given] = fields.map((field) => String(storedPart(record[field]) ?? ""));
-  const end = start && (endByLength(record, type, isOpen) ?? given);
-  if (!start || !end) return record;
   const isWholeDay = fieldOf(type, "IsAllDayEvent");
   const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
+  const end = start && (endByLength(record, type, isOpen, is === true && !was) ?? given);
+  if (!start || !end) return record;
   const isMoved = known ? start !== known[fields[0]!] || end !== known[fields[1]!] : end !== given;
   if (is === was && !isMoved) return record;
   const takesDays = is && (!was || [start, end].every(isMidnight));
@@ -57,14 +59,21 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
 }
 
 /** Where the technician gives a length in place of an end, or moves an event whose end the page doesn't let them change. */
-function endByLength(record: RecordData, type: string, isOpen: (field: string) => boolean): string | undefined {
+function endByLength(
+  record: RecordData,
+  type: string,
+  isOpen: (field: string) => boolean,
+  countsDays: boolean,
+): string | undefined {
   const known = knownRow(record);
   const [startField, endField] = ENDS.map((field) => fieldOf(type, field)) as [string, string];
   const lengthField = fieldOf(type, "DurationInMinutes");
   const [start, end, length] = [startField, endField, lengthField].map((field) => storedPart(record[field]) ?? "");
   if (String(end) !== String(known?.[endField] ?? "")) return undefined;
   const lasting = (minutes: number) => DatetimeUtil.manipulateDatetime(String(start), "minutes", minutes);
-  if (Number(length) > 0 && Number(length) !== Number(known?.[lengthField])) return lasting(Number(length));
+  if (Number(length) > 0 && Number(length) !== Number(known?.[lengthField])) {
+    return lasting(Number(length) - (countsDays ? FIRST_DAY : 0));
+  }
   if (!end || isOpen(endField) || start === known?.[startField]) return undefined;
   return lasting(DatetimeUtil.getDurationBetween(String(known?.[startField]), String(end)).asMinutes());
 }
