@@ -200,7 +200,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await leave();
 
   await edit(2);
-  expect(await saveInVain()).toEqual(["Work Detail has no lines."]);
+  expect(await saveInVain()).toEqual(["Parts: Work Detail has no lines."]);
   await confirmWarnings();
   await button("Save").tap();
   await isHome();
@@ -236,7 +236,7 @@ it("saves an order once every warning is confirmed, whoever has warned", async (
   await seen("Saved Succesfully").waitFor();
   await button("Save").tap();
   await isHome();
-  expect(warnings).toEqual([["Work Detail has no lines."], [expect.stringContaining("which is over")]]);
+  expect(warnings).toEqual([["Parts: Work Detail has no lines."], [expect.stringContaining("which is over")]]);
 });
 
 it("makes one new order out of an old one, however often Save is tapped, and adds parts to the old one", async () => {

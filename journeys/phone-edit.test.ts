@@ -179,7 +179,7 @@ it("asks about each warning once, and lists issues where there are several", asy
   await edit(2);
   await choose("Priority", "Critical");
   await button("Save").tap();
-  await seen("Work Detail has no lines.").waitFor();
+  await seen("Parts: Work Detail has no lines.").waitFor();
   await button("Save").last().tap();
   await seen(/^Critical order WO-00002/).waitFor();
   await button("Cancel").last().tap();

@@ -133,9 +133,16 @@ export class SectionLines {
     return {
       isValid: isWarning,
       ...(isWarning && { additionalInfo: { isWarning } }),
-      message: `${root.getObjectLabel(objectName)}${isWarning ? translate("TAG053", " has no lines.") : translate("TAG052", " needs at least one line.")}`,
+      message: `${this.#whichOfSeveral()}${root.getObjectLabel(objectName)}${isWarning ? translate("TAG053", " has no lines.") : translate("TAG052", " needs at least one line.")}`,
       errorCorrectionhandler,
     };
+  }
+
+  /** Parts and hours may be lines of one object, whose name then doesn't tell which of them are missing. */
+  #whichOfSeveral(): string {
+    const { objectName, root, title } = this.#model;
+    const sections = root.getDetailMetaModel()!.getChildNode("details") as DPXPageDetail[];
+    return sections.filter((section) => section.objectName === objectName).length > 1 ? `${title}: ` : "";
   }
 
   /** What a new line still lacks that was closed before it was confirmed, as in a power cut. */
