@@ -479,15 +479,18 @@ it("gives back what was changed in a line that has become something else since t
   again.cancel();
 });
 
-it("saves no decimals that were typed for a whole number before the power went, and says which", async () => {
+it.each([
+  ["decimals", 12.5],
+  ["words", "a dozen"], // the field was one for texts then
+])("puts no %s that were typed before the power went into a whole number, and says which", async (_, typed) => {
   const customer = "001000000000001AAA";
   const page = await technician.open("ACCOUNT_EDIT", customer);
-  page.type("NumberOfEmployees", 12.5);
+  page.type("NumberOfEmployees", typed);
   page.type("AnnualRevenue", 1200.5);
   writeDraft(page);
   await technician.restart();
   const again = await technician.open("ACCOUNT_EDIT", customer);
-  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/:<br>Number Of Employees: 12.5$/) }]);
+  expect(technician.messages).toMatchObject([{ text: expect.stringContaining(`:<br>Number Of Employees: ${typed}`) }]);
   technician.confirm();
   await save(again);
   const query = `SELECT NumberOfEmployees + 0 AS people, AnnualRevenue AS revenue FROM Account WHERE Id = '${customer}'`;

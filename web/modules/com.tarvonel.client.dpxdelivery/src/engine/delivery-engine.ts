@@ -405,7 +405,10 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   #tellOfLostNumbers(numbers: string[]): void {
     if (numbers.length === 0) return;
-    const text = translate("TODO", "You had typed decimals where only whole numbers fit. Please enter these again:");
+    const text = translate(
+      "TODO",
+      "What you had typed doesn't fit in these fields for numbers. Please enter it again:",
+    );
     this.showMessage({ type: "WARN", text: [text, ...numbers.map(escapeMarkup)].join("<br>"), buttons: ["OK"] });
   }
 

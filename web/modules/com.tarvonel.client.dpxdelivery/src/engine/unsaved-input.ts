@@ -121,7 +121,7 @@ export interface LostInput {
   sections: string[];
   /** What was typed in fields that the office has hidden or renamed. */
   texts: string[];
-  /** Numbers with decimals in fields that take none, each behind the field's label. */
+  /** What doesn't fit in fields for numbers, each behind the field's label. */
   numbers: string[];
 }
 
@@ -138,8 +138,8 @@ export function resumeInput(
   const isMapped = (values: TransactionRecord, name: string) =>
     made.some((each) => unwrap(each[name]) === unwrap(values[name]));
   const numbers = [
-    ...takeOutDecimals([header], page.getHeaderMetaModel(), isMapped),
-    ...sectionsOf(page).flatMap((section) => takeOutDecimals(lines[section.layoutId] ?? [], section, isMapped)),
+    ...takeOutMisfits([header], page.getHeaderMetaModel(), isMapped),
+    ...sectionsOf(page).flatMap((section) => takeOutMisfits(lines[section.layoutId] ?? [], section, isMapped)),
   ];
   const texts = [header, ...Object.values(lines).flat()].flatMap(({ values, before }) => {
     const objectName = values.attributes?.type ?? getTableForId(values.Id) ?? "";
@@ -178,8 +178,11 @@ export function resumeInput(
   return { sections: [...incomplete], texts, numbers };
 }
 
-/** A save would have refused them. Put back, they would stand unseen behind the whole number that the editor shows. */
-function takeOutDecimals(
+/**
+ * Decimals that a save would have refused, and words that were typed before the office made the field a number. Put back, they
+ * would stand unseen behind what the editor shows.
+ */
+function takeOutMisfits(
   records: ChangedRecord[],
   owner: FieldOwner,
   isMapped: (values: TransactionRecord, name: string) => boolean,
@@ -187,12 +190,13 @@ function takeOutDecimals(
   return records.flatMap(({ values, before }) =>
     Object.keys(values).flatMap((name) => {
       const field = owner.getFieldInfo(name);
-      if (!field || field.readOnly || field.scale > 0 || !NUMBER_TYPES.includes(field.datatype)) return [];
-      const number = Number(unwrap(values[name]));
-      if (!(number % 1) || isMapped(values, name)) return [];
+      if (!field || field.readOnly || !NUMBER_TYPES.includes(field.datatype)) return [];
+      const typed = unwrap(values[name]) ?? "";
+      const isFitting = field.scale > 0 ? !Number.isNaN(Number(typed)) : Number.isInteger(Number(typed));
+      if (isFitting || isMapped(values, name)) return [];
       delete values[name];
       delete before?.[name];
-      return `${field.fieldLabel}: ${number}`;
+      return `${field.fieldLabel}: ${typed}`;
     }),
   );
 }
