@@ -17,6 +17,8 @@ export interface Explorer extends AbstractApplication {
   /** Blocks are counted: whoever takes one gives it back. */
   blockUI(): void;
   unblockUI(): void;
+  /** Ends when nobody types or has a dialog before them: what a sync tells by itself takes no keys from a field. */
+  workEnds(): Promise<void>;
   showQuickMessage(type: "success" | "error" | "info", message: string): void;
   showConnectionWarningDialog(choice: RequestChoice): void;
   showConnectionErrorDialog(choice: RequestChoice): void;

@@ -75,7 +75,7 @@ export class Service extends EventDispatcher implements SyncService {
       await this.#perform(sync);
       end = { type: "complete", msg: "Sync completed", syncType, ...(!steps && { state: sync.state }) };
     } catch (error) {
-      if (!(error instanceof RequestCanceled)) explorer().showQuickMessage("error", this.#report(error));
+      if (!(error instanceof RequestCanceled)) void tellLater(this.#report(error));
       end = { type: "canceled", msg: "Sync canceled", syncType };
     }
     sync.isOver = true;
@@ -219,6 +219,11 @@ export class Service extends EventDispatcher implements SyncService {
       this.#report(error);
     }
   }
+}
+
+async function tellLater(message: string): Promise<void> {
+  await explorer().workEnds();
+  explorer().showQuickMessage("error", message);
 }
 
 /** The office can give people another user name. Their identity address still ends with the same ids of org and technician. */

@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { packageName } from "#lib/utils";
+import { Deferred, packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
@@ -347,6 +348,16 @@ it("ends when the technician gives up waiting, tells so once, and can begin anew
   device.isConnected = true;
   await device.sync({ type: "reset", IBs: [OTHER] });
   expect(machines()).toEqual(["FM-20 No. 1003"]);
+});
+
+it("says what went wrong when the technician has left the field", async () => {
+  const [left, showQuickMessage] = [new Deferred(), vi.fn()];
+  Object.assign(explorer(), { workEnds: () => left, showQuickMessage });
+  device.run("DELETE FROM ClientCache WHERE Key = 'LastDataSyncTime'");
+  await device.sync({ type: "incremental" });
+  expect(showQuickMessage).not.toHaveBeenCalled();
+  left.resolve();
+  await vi.waitFor(() => expect(showQuickMessage).toHaveBeenCalledWith("error", expect.stringContaining("first data")));
 });
 
 it("goes on where it stopped when the connection is back", async () => {

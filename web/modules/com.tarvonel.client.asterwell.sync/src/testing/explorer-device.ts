@@ -63,6 +63,7 @@ export class ExplorerDevice extends ContainerDevice {
     AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
       isAppEmbedded: () => false,
       getSearchResultsLimit: () => 250,
+      workEnds: async () => {},
       showQuickMessage: () => {},
       showConnectionWarningDialog: ask("Connection Warning"),
       showConnectionErrorDialog: ask("Connection Error"),

@@ -32,7 +32,7 @@ const TITLES = { success: "GRLENS001_TAG126", error: "GRLENS001_TAG057", info: "
 /** The explorer: a customer's places and machines, in the application's window or as a page of its own. */
 export class Application extends AbstractApplication implements Explorer, GuestApplication {
   readonly #blocks = new Blocks();
-  readonly #connection = new ConnectionQuestions(() => this.#workEnds());
+  readonly #connection = new ConnectionQuestions(() => this.workEnds());
   #root?: Root;
   #technician: UserInfo = {};
   #pendingMessage?: LaunchMessage;
@@ -164,7 +164,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   }
 
   /** On the main screen the technician goes on while a sync asks the org. Elsewhere he waits for it himself. */
-  async #workEnds(): Promise<void> {
+  async workEnds(): Promise<void> {
     const home = this.#root?.home;
     await home?.tree.workEnds(() => home.element.querySelector(":focus:read-write") !== null);
   }
