@@ -87,9 +87,11 @@ export class EditedLine extends BoundRecord {
     this.#change(name, pairOf(value));
   }
 
+  /** Without a line, what those will have that a lookup adds. */
   override getReferenceValueFromPath(name: string): unknown {
     const pair = this.#changes.get(name) ?? this.#row?.data[`${name}__key`];
-    return pair ? { fieldvalue: pair } : this.#row?.data[name];
+    if (pair) return { fieldvalue: pair };
+    return this.#row ? this.#row.data[name] : this.section.parent[name];
   }
 
   override setReferenceValueToPath(name: string, value: unknown): void {

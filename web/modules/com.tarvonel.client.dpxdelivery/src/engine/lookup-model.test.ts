@@ -19,7 +19,9 @@ async function openPage() {
     Object.assign(contact!.fieldDetail, { ZAVAZ__Related_Object_Name__c: ORDER });
   });
   const company = { fieldvalue: { key: "001", value: "Acme" } };
-  const sobjectinfo = { ZAVAZ__Company__c: company, ZAVAZ__Case__c: "500" };
+  const { stringMap } = page.root.getRawPageMetaData().response;
+  stringMap.push({ key: "DL_WO_EDIT_PARTS", value: "ZAVAZ__Service_Order__c" });
+  const sobjectinfo = { Id: "a0W", ZAVAZ__Company__c: company, ZAVAZ__Case__c: "500" };
   page.root.getDataModel().setData(new DPXDeliveryData({ pageDataSet: { sobjectinfo } }), true);
   const lookup = (owner: FieldOwner, name: string) => owner.getFieldInfo(name) as DPXPageReferenceField;
   const parts = page.details.getDetail("details.DL_WO_EDIT_PARTS")!;
@@ -64,6 +66,8 @@ it("searches what goes with another field, on a line also with one of the header
   const binding = questions[2]!.field!.getDataBinding()!;
   expect(binding.getRelatedBindingValue("ZAVAZ__Case__c", "CURRENTRECORDHEADER")).toBe("500");
   expect(binding.getRelatedBindingValue("ZAVAZ__Case__c", "CURRENTRECORD")).toBe("");
+  // before a lookup adds lines there is none, but they will belong to this order
+  expect(binding.getRelatedBindingValue("ZAVAZ__Service_Order__c", "CURRENTRECORD")).toBe("a0W");
 });
 
 it("shows the latest search only, and keeps its rows when the next one fails", async () => {

@@ -4,7 +4,6 @@ import type {
   LayoutRecord,
   MappedInfo,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { nameParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/parent-of-line";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import {
@@ -22,10 +21,8 @@ import { pairOf } from "./values.ts";
 export async function completeNewLines(model: DPXPageModel, lines: TransactionRecord[], path: string): Promise<void> {
   const page = model.getModelRoot();
   const alias = path.replace("details.", "");
-  const { page: layout, response } = page.getRawPageMetaData();
-  const section = layout.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
+  const section = page.getRawPageMetaData().page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
   if (!section) return;
-  const parentField = response.stringMap.find(({ key }) => key === alias)?.value;
   const { processId } = page.getDeliveryEngine();
   const mapped = await withFallback(
     request(page.getDeliveryEngine(), "DPXDELIVERY.GET_DETAIL_MAPPEDINFO", { processId, alias }),
@@ -34,7 +31,8 @@ export async function completeNewLines(model: DPXPageModel, lines: TransactionRe
       return { mappedValues: [], mappedLiterals: [] };
     },
   );
-  for (const line of lines) new NewLine(line, section.DetailLayout, model, parentField).fill(mapped);
+  const { parent = {} } = page.getDetailMetaModel()?.getDetail(path) ?? {};
+  for (const line of lines) new NewLine(line, section.DetailLayout, model, parent).fill(mapped);
 }
 
 class NewLine {
@@ -46,18 +44,14 @@ class NewLine {
     private readonly line: TransactionRecord,
     layout: LayoutRecord,
     private readonly model: DPXPageModel,
-    private readonly parentField?: string,
+    private readonly parent: TransactionRecord,
   ) {
     this.#objectName = objectNameIn(layout);
     this.#chosenField = line["__new"] ? null : packageField(layout, "Multi_Add_Search_Field__c");
   }
 
   fill({ mappedValues, mappedLiterals }: MappedInfo): void {
-    if (this.parentField) {
-      const header = this.model.getData()!.getRawValues();
-      const typed = (field: string) => pairOf(this.model.getHeldValue(field)).value;
-      nameParent(this.line, this.parentField, header, typed);
-    }
+    Object.assign(this.line, this.parent);
     for (const { key: field, value } of mappedValues) {
       const held = pairOf(this.line[field]);
       const type = this.#typeOf(field);
@@ -88,7 +82,7 @@ class NewLine {
 
   /** Only references store something else than what they show. */
   #set(fieldapiname: string, { key, value }: Pair): void {
-    if (fieldapiname === this.#chosenField || fieldapiname === this.parentField) return;
+    if (fieldapiname === this.#chosenField || fieldapiname in this.parent) return;
     const type = this.#typeOf(fieldapiname);
     const shown = copiedTo(type, value ?? "");
     const stored = type === "reference" ? key : shown;

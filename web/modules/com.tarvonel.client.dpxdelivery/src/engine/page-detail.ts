@@ -4,6 +4,8 @@ import type {
   EventInfo,
   LineSectionDescription,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { nameParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/parent-of-line";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Constants } from "../constants.ts";
 import { addLines, type LineGrid } from "./add-lines.ts";
 import { DPXPageModelDetailBinding, type Getter, type Pair, type Setter, type Validation } from "./binding.ts";
@@ -13,7 +15,7 @@ import type { ChosenRecord } from "./field-mapping.ts";
 import { FieldOwner } from "./field-owner.ts";
 import type { DPXPageField } from "./page-field.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
-import { storedValue } from "./values.ts";
+import { pairOf, storedValue } from "./values.ts";
 
 /** A line section of a page. Its fields serve all its lines: they are bound to the one that is being edited. */
 export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
@@ -48,6 +50,17 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   /** Those that the technician may see. */
   get shownFields(): DPXPageField[] {
     return (this.getChildNode("fields") as DPXPageField[]).filter((field) => field.isFieldAccessible());
+  }
+
+  /** What a new line knows of the record that it belongs to. */
+  get parent(): TransactionRecord {
+    const { stringMap } = this.root.getRawPageMetaData().response;
+    const field = stringMap.find(({ key }) => key === this.layoutId)?.value;
+    const model = this.root.getDataModel();
+    const header = model.getData()?.getRawValues();
+    const line: TransactionRecord = {};
+    if (field && header) nameParent(line, field, header, (name) => pairOf(model.getHeldValue(name)).value);
+    return line;
   }
 
   getEventInfoFor(eventType: string): EventInfo | undefined {
