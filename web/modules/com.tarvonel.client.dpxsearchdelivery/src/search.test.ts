@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { type Manifest, Module } from "#lib/core";
-import { Deferred, KLOR } from "#lib/utils";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { Deferred, KLOR, packageFields } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -14,6 +15,7 @@ import { numberFormat } from "#toolkit/fields/number-format";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl, type DPXSearchDetailFieldMetaModel } from "./engine.ts";
 import "./module.ts";
+import { readable } from "./screens/values.ts";
 
 const ORDER = "a0W000000000091EAA";
 
@@ -246,6 +248,29 @@ it("sorts choices by what the technician calls them", async () => {
   await engine.run();
   const order = { property: "ZAVAZ__Priority__c", direction: "DESC" } as const;
   expect(valuesOf(await find({ order, RecordLimit: 1 }), order.property)).toEqual(["High"]);
+});
+
+it("tells of an appointment that takes whole days no time, which could be the evening before", async () => {
+  const insert = (table: string, id: string, fields: Parameters<typeof packageFields>[0]) =>
+    technician.device.run(insertInto<string>(`ZAVAZ__Tarvonel_${table}__c`, { Id: id, ...packageFields(fields) }));
+  insert("Processes", "events", { Rule_Type__c: "SRCH_NAMED_SEARCH", ProcessID__c: "SRCH_EVENTS", Name__c: "Events" });
+  insert("Processes", "event", { Module__c: "events", Name__c: "Events", Target_Object_Name__c: "Event" });
+  insert("Config_Data", "start", {
+    Expression_Rule__c: "event",
+    Object_Name2__c: "Event",
+    Search_Object_Field_Type__c: "Result",
+    Field_Name__c: "StartDateTime",
+    Display_Type__c: "DATETIME",
+  });
+  await engine.run();
+  const starts = valuesOf(await find({}, "Events"), "StartDateTime") as string[];
+  const days = starts.filter((start) => !start.includes(" "));
+  expect([days.length, starts.length > 1]).toEqual([1, true]);
+  const [field] = questionFor("Events", "Events").searchDetail!.fields as DPXSearchDetailFieldMetaModel[];
+  const format = DatetimeUtil.getDefaultDateFormat();
+  expect(readable(field!, days[0]!)).toBe(DatetimeUtil.getFormattedDatetime(days[0]!, format));
+  technician.device.run("DELETE FROM ZAVAZ__Tarvonel_Processes__c WHERE Id IN ('events', 'event')");
+  await engine.run();
 });
 
 it("finds more on the server, brings it to the device, and tells a failure from nothing", async () => {

@@ -52,6 +52,7 @@ export function searchStatement(
     ) AS shown JOIN ${table} AS MAIN ON MAIN.rowid = place ${inOrder}`;
 }
 
+const TIMES_OF_EVENTS = ["StartDateTime", "EndDateTime", "ActivityDateTime"];
 const CONFLICT = `${columnOfRecord("ClientSyncConflict", "error_type", "MAIN.Id")} AS conflict`;
 
 export function isShown(row: SearchFieldRow): boolean {
@@ -76,9 +77,17 @@ function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<Obje
   return fields.filter(isShown).flatMap((row, at) => {
     const path = findPath(row, describe);
     if (!path) return [];
-    const value = `${shownAt(path)} AS value${at}`;
+    const value = `${withoutMidnight(path, describe)} AS value${at}`;
     const last = path.lookups.at(-1);
     if (!last || last.table === NAMES) return [value];
     return [value, `${columnOfRecord(last.table, "Id", referenceAt(path.lookups))} AS record${at}`];
   });
+}
+
+/** An appointment of whole days begins at a midnight of the CRM's own: by the technician's clock it may be the day before. */
+function withoutMidnight(path: FieldPath, { name, fields }: Readonly<ObjectDescribe>): string {
+  const value = shownAt(path);
+  const isTime = name === "Event" && path.lookups.length === 0 && TIMES_OF_EVENTS.includes(path.field);
+  if (!isTime || !fields.some((field) => field.name === "IsAllDayEvent")) return value;
+  return `iif(MAIN.IsAllDayEvent = 'true', substr(${value}, 1, 10), ${value})`;
 }
