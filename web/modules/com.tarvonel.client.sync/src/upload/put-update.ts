@@ -200,7 +200,11 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {
     const { byObject, oldRecords, describe, syncLogRecords } = found;
     const isMerging = this._getState("IsFieldMergeEnabled");
-    const objects = Object.entries(byObject).flatMap(([keyPrefix, records]): ValueMapEntry[] => {
+    // the office may lock an order that is completed: what was done on it goes first
+    const isOrder = ([keyPrefix]: [string, unknown]) =>
+      describe[keyPrefix]?.name === KLOR.getCustomObjectName("Service_Order");
+    const inOrder = Object.entries(byObject).sort((one, other) => Number(isOrder(one)) - Number(isOrder(other)));
+    const objects = inOrder.flatMap(([keyPrefix, records]): ValueMapEntry[] => {
       const value = describe[keyPrefix]?.name;
       const own = filled(records);
       if (!value || own.length === 0) return [];

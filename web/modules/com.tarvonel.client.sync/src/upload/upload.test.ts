@@ -422,6 +422,20 @@ it.each([
   expect(conflicts()).toHaveLength(asked);
 });
 
+it("sends what was done on an order before the order itself, which the office may lock once it is completed", async () => {
+  const { update } = Crm.prototype;
+  const updating = vi.spyOn(Crm.prototype, "update").mockImplementation(function (this: Crm, id, given) {
+    const order = this.find(this.find(id)?.[ORDER]);
+    if (order?.["ZAVAZ__Visit_Note__c"] === "Completed") throw new Refusal(400, "The order is completed");
+    return update.call(this, id, given);
+  });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Completed" });
+  await device.save(LINE, { Id: "a0L000000000001EAA", ZAVAZ__Work_Description__c: "Bring oil" }, KNOWN);
+  await device.sync();
+  updating.mockRestore();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+});
+
 it("sends only what was typed of a record that a purge has removed while it was open", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
   const other = await WorkingDevice.start(org, "phone");
