@@ -7,7 +7,7 @@ export type Resolution = "CLIENT_OVERRIDE" | "SERVER_OVERRIDE" | "CLIENT_DELETE"
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "TOOLSPAGES.UPDATE_CONFLICT": {
-      ask: { action: Resolution | null; record: { Id: string; local_id: unknown } };
+      ask: { action: Resolution | null; record: { Id: string; local_id: unknown; error_type?: string | null } };
       /** False when it could not be written down. */
       answer: boolean;
     };

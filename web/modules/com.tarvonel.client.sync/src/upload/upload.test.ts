@@ -93,6 +93,19 @@ async function typeAndGiveUpDuringSync(): Promise<void> {
 const conflicts = () => device.read("SELECT Id, operation, error_type, override_flag FROM ClientSyncConflict");
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSuccSyncLog");
 
+it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  org.switches.mishaps.push({ kind: "trigger fails", on: "Oslo", times: 1 });
+  await device.sync();
+  const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+  await device.sync();
+  expect(await ask(UpdateConflict, { action: "CLIENT_OVERRIDE", record: record! })).toBe(false);
+  await device.sync();
+  expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
+});
+
 describe("when two devices have changed the same record", () => {
   let other: WorkingDevice;
 
