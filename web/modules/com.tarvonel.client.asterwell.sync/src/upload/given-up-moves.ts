@@ -5,11 +5,11 @@
 import { packageName } from "#lib/utils";
 import { withParts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/moved-machines";
 import { readRows } from "#modules/com.tarvonel.client.asterwell.offline.model/src/read-rows";
-import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
-import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { type Edit, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
@@ -17,6 +17,8 @@ export interface Move {
   Id: string;
   /** The changed fields, each with what stood there before. */
   before: FieldValues;
+  /** The machine as the technician had moved it. */
+  moved: StoredRecord;
 }
 
 const PLACE = ["Site__c", "Sub_Location__c"];
@@ -28,9 +30,10 @@ const GIVEN_UP_MOVES = "GivenUpMoves";
 export async function readMoves(recordIds: readonly string[]): Promise<Move[]> {
   const left: Move[] = JSON.parse((await readCached(GIVEN_UP_MOVES)) ?? "[]");
   const given = recordIds.length > 0 ? await readEntries(recordIds) : [];
-  const moves = given
-    .filter(({ ObjectName }) => ObjectName === objectOf("IB"))
-    .map(({ Id, Fields }) => ({ Id, before: readFields(Fields || "{}") }))
+  const machines = await readRows(selectFrom<string>(objectOf("IB"), { Id: recordIds }));
+  const moves = machines
+    .flatMap((moved) => given.filter(({ Id }) => Id === moved.Id).map(({ Fields }) => ({ moved, Fields })))
+    .map(({ moved, Fields }) => ({ Id: moved.Id, before: readFields(Fields || "{}"), moved }))
     .filter((move) => changedAmong([...PLACE, ...ABOVE], move).length > 0);
   return [...left, ...moves];
 }
@@ -56,7 +59,20 @@ export async function rejoinParts(move: Move): Promise<void> {
   });
   const above = changedAmong(ABOVE, move).length > 0 && { [parent]: machine[parent] ?? "" };
   const values = { ...Object.fromEntries(place), ...above, Id };
-  await SyncData.writeRecords(await withParts({ objectName, operation: "update", values }));
+  const [own, ...parts] = await withParts({ objectName, operation: "update", values });
+  await SyncData.writeRecords([own!, ...(await whereTheyStand(parts, move))]);
+}
+
+/** A part that never went along, since others have put it somewhere else, stays in its place. */
+async function whereTheyStand(parts: Edit[], { moved }: Move): Promise<Edit[]> {
+  const rows = await readRows(selectFrom<string>(objectOf("IB"), { Id: parts.map(({ values }) => values.Id) }));
+  const places = PLACE.map(packageName);
+  const wentAlong = rows.filter((row) => places.every((name) => (row[name] ?? "") === (moved[name] ?? "")));
+  return parts.map((part) => {
+    if (wentAlong.some(({ Id }) => Id === part.values.Id)) return part;
+    const others = Object.entries(part.values).filter(([name]) => !places.includes(name));
+    return { ...part, values: { ...Object.fromEntries(others), Id: part.values.Id } };
+  });
 }
 
 function changedAmong(fields: string[], { before }: Move): string[] {

@@ -251,6 +251,18 @@ it.each([
   expect([waiting(), conflicts()]).toEqual([[], []]);
 });
 
+it("leaves a part in the place that others have chosen for it when its machine's move is given up", async () => {
+  const [seal, yard] = ["a0I000000000003EAA", "a0S000000000004EAA"];
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent: "", Site: "a0S000000000001EAA" } });
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Wear__c: 3 });
+  await device.sync({ type: "incremental" });
+  await (await Office.open(org)).change(MACHINE, { Id: seal, ZAVAZ__Site__c: yard });
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  await wait(1100); // the org dates to the second
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Site__c")).toMatchObject([{ ZAVAZ__Site__c: yard }]);
+});
+
 it("removes a record that the technician gives up, and the org has no more", async () => {
   const gone = "a0I000000000999EAA"; // deleted so long ago that the org doesn't even tell
   device.run(`UPDATE ${MACHINE} SET Id = '${gone}' WHERE Name = 'Seal Kit'`);
