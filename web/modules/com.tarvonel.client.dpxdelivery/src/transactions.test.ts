@@ -10,7 +10,7 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import type { PageSave } from "./commands/save-target-record.ts";
-import { type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
+import { DeliveryEngineImpl, type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
 import { linesOf, removeLine } from "./screens/edit/remove-line.ts";
 import { tellOfClosedPages } from "./screens/edit/unsaved-work.ts";
 import type { OpenPage } from "./testing/open-page.ts";
@@ -603,6 +603,17 @@ it("begins a page anew whose input has gone with its order, or is still at work 
   const anew = await technician.open("WO_FOLLOWUP", WORK_ORDER);
   expect([technician.messages, anew.valueOf("ZAVAZ__City__c")]).toEqual([[], "Eutin"]);
   anew.cancel();
+});
+
+it.each(["WO_CREATE", "WO_FOLLOWUP"])("lists no files of the order from which %s begins", async (KLOR_processId) => {
+  const engine = new DeliveryEngineImpl();
+  await engine.initAsync({ handler: () => undefined });
+  const owner = new Promise((answer) => {
+    const onReady = { handler: () => answer(engine.fileOwnerId) };
+    engine.run({ KLOR_processId, KLOR_recordId: WORK_ORDER, onReady });
+  });
+  expect(await owner).toBeUndefined();
+  engine.destroy();
 });
 
 it("keeps a checklist half answered through a failed save and a sync, and completes it once", async () => {

@@ -47,8 +47,9 @@ export interface DataChange {
 
 export type ViewProcess = Process & { isCurrentView?: boolean };
 
-/** Pages whose record is on the device already. */
+/** Pages whose record is on the device already, and those that make one. */
 const CHANGING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD"];
+const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
 
 /** Pages that another page must not edit at the same time. */
 const EDITING = [...CHANGING, "CHECKLIST"];
@@ -627,9 +628,9 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.recordId;
   }
 
-  /** The record that the page's files belong to. One that is made out of another gets its id with the page's data. */
+  /** The record that the page's files belong to. One that is made from another's page gets its id with the page's data. */
   get fileOwnerId(): string | undefined {
-    const isSource = this.#page?.getProcessType() === "SOURCE TO TARGET ALL" && this.recordId === this.#sourceRecordId;
+    const isSource = MAKING.includes(this.#page?.getProcessType() ?? "") && this.recordId === this.#sourceRecordId;
     return isSource ? undefined : this.recordId;
   }
 
