@@ -213,6 +213,19 @@ it.each([
   await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: Id });
 });
 
+it("leaves an event to the colleague for whom it was planned on its page", async () => {
+  const field = "ZAVAZ__Technician__c";
+  technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, 'ZAVAZ__Location__c', '${field}')`);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  const page = await technician.open("KLOREVT_001");
+  page.type("Name", "Second pair of hands");
+  page.type(field, "a0M000000000002EAA");
+  await page.save();
+  page.close();
+  const query = `SELECT ${field} AS technician FROM ${PACKAGE_EVENT} WHERE Name = 'Second pair of hands'`;
+  expect(technician.device.read(query)).toEqual([{ technician: "a0M000000000002EAA" }]);
+});
+
 it("takes moved, new and deleted events to the org", async () => {
   expect(await move(REPAIR!, "2026-03-29 00:30:00", "2026-03-29 01:30:00")).toBeUndefined();
   expect(await move(TRAINING!, "2026-04-01 08:00:00", "2026-04-01 09:30:00")).toBeUndefined();
