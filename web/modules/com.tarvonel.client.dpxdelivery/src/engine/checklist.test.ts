@@ -54,6 +54,31 @@ it("keeps the answers while a code snippet changes the checklist's own fields", 
   expect(save()).toContain('"Q4":4.2');
 });
 
+it.each([
+  ["Q4", "gt", 10, "Value", [9, 10.5]],
+  ["Q5", "lt", "Today", "Constant", ["2999-12-31", "2001-01-01"]],
+  ["Q6", "lt", "Now", "Constant", ["2999-12-31 08:00:00", "2001-01-01 08:00:00"]],
+])("compares the answer to %s as what it is: %s %s", async (question, operator, operand, kind, answers) => {
+  const { page, data, editors, save } = await openChecklist();
+  const bizRule = { ZAVAZ__Source_Object_Name__c: "ZAVAZ__Checklist__c", ZAVAZ__Message_Type__c: "Error" };
+  const condition = {
+    ZAVAZ__Field_Name__c: question,
+    ZAVAZ__Operator__c: operator,
+    ZAVAZ__Operand__c: String(operand),
+    ZAVAZ__Parameter_Type__c: kind,
+  };
+  const rule = { aliasName: null, sequence: 1, message: "No", ruleInfo: { bizRule, bizRuleDetails: [condition] } };
+  page.getRawPageMetaData().page.businessRules = [rule];
+  const isWrong = [];
+  for (const answer of answers) {
+    editors[question] = answer;
+    save();
+    expect(data.getRawValues()[question]).toBe(answer);
+    isWrong.push((await page.checkBusinessRules()).errors.length > 0);
+  }
+  expect(isWrong).toEqual([false, true]);
+});
+
 it("lists each process until it has a checklist, and starts a new one only from a completed one", () => {
   const row = (processName: string, status: string, completionDate?: string) => ({
     processId: processName,

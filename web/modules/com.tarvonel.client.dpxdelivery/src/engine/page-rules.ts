@@ -191,7 +191,9 @@ export function fieldTypesOf(objects: Readonly<Record<string, TransactionDescrib
   return Object.fromEntries(
     described.map(([objectName, { fields }]) => [
       objectName,
-      Object.fromEntries(fields.map(({ name, dataType, type }) => [name, dataType || (type ?? "")])),
+      Object.fromEntries(
+        fields.map(({ name, dataType, type }) => [name, (dataType === "question" && type) || dataType || (type ?? "")]),
+      ),
     ]),
   );
 }

@@ -28,19 +28,24 @@ interface QuestionInfo {
   questionResponses?: { response: string; sequence?: number }[];
 }
 
+/** What rules and formulas take the answers for. All others are texts. */
+const TYPES: Record<string, string> = { number: "double", date: "date", datetime: "datetime" };
+
 /** Nothing for a field that asks nothing. */
 export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
   const { question, questionResponses = [] } = KLOR.toObject<Partial<QuestionInfo>>(
     packageField(fieldDetail, "QuestionInfoJSON__c") || {},
   );
   if (!question?.questionID) return undefined;
+  const questionType = question.responseType?.toLowerCase() ?? "";
   const responses = [...questionResponses].sort((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0));
   return {
     name: question.questionID,
     label: question.question,
     dataType: "question",
     accessible: true,
-    questionType: question.responseType?.toLowerCase() ?? "",
+    type: TYPES[questionType],
+    questionType,
     length: Number(question.length) || 0,
     precision: Number(question.precision) || 0,
     scale: Number(question.scale) || 0,
