@@ -58,6 +58,11 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return this.#questions.get(field) ?? super.getFieldInfo(objectName, field);
   }
 
+  /** What was answered is shown as it was given: a formula may name the day on which it is read. */
+  override evaluateFieldUpdateRules(): void {
+    if (!this.isDisplayOnly) super.evaluateFieldUpdateRules();
+  }
+
   /** The answers by question, as they are stored. */
   getQuestionData(record: TransactionRecord): Record<string, unknown> {
     return Object.fromEntries(

@@ -14,10 +14,13 @@ beforeAll(() => {
   KLOR.getLoggingService().setTargetSettings({});
 });
 
-async function openChecklist(answers?: string) {
+async function openChecklist(answers?: string, businessRules?: object[], specialProcessType?: "VIEW") {
   const layout = JSON.parse(finishedChecklist(fullId("a2P#8"), 0));
+  layout.page.businessRules = businessRules;
   layout.page.header.sections.push({ sectionDetail: {}, fields: null }); // as other programs write it
-  const page = new DPXChecklistPageMetaModel(layout, {}, new DeliveryEngineImpl());
+  const engine = new DeliveryEngineImpl();
+  engine.additionalInfo = { specialProcessType };
+  const page = new DPXChecklistPageMetaModel(layout, {}, engine);
   await page.initialize();
   const editors: Record<string, unknown> = {};
   for (const { name } of page.getQuestions()) {
@@ -77,6 +80,17 @@ it.each([
     isWrong.push((await page.checkBusinessRules()).errors.length > 0);
   }
   expect(isWrong).toEqual([false, true]);
+});
+
+it.each([
+  [undefined, "2026-12-27"],
+  ["VIEW" as const, "2026-12-24"],
+])("computes answers while they are given, and not when they are read later: %s", async (mode, shown) => {
+  const bizRule = { ZAVAZ__Source_Object_Name__c: "ZAVAZ__Checklist__c", ZAVAZ__Rule_Type__c: "Field Update Rule" };
+  const formula = { ZAVAZ__Field_Name__c: "Q5", ZAVAZ__Formula__c: '"2026-12-27"' };
+  const rule = { aliasName: null, sequence: 1, ruleInfo: { bizRule, bizRuleDetails: [formula] } };
+  const { editors } = await openChecklist('{"Q5":"2026-12-24"}', [rule], mode);
+  expect(editors["Q5"]).toBe(shown);
 });
 
 it("lists each process until it has a checklist, and starts a new one only from a completed one", () => {
