@@ -1,6 +1,6 @@
 import { packageName } from "#lib/utils";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { ancestorsOf, familyOf, type Member } from "./family.ts";
+import { ancestorsOf, familyOf } from "./family.ts";
 import { readTree } from "./hidden-fields.ts";
 import { type NodeType, objectOf, type StoredRecord } from "./records.ts";
 import type { Values } from "./requests.ts";
@@ -9,8 +9,11 @@ import { changeLog, currentIdOf, type Edit } from "./utils/sync-data.ts";
 /** What a machine's parts have in common with it. */
 const PLACE = ["Site__c", "Sub_Location__c"];
 
-/** An edit, with what follows from it for a machine: its parts go where it goes, and all know which one is the topmost. */
-export async function withParts(edit: Edit): Promise<Edit[]> {
+/**
+ * An edit, with what follows from it for a machine: its parts go where it goes, and all know which one is the topmost. With another
+ * owner it takes along what belonged to the last one.
+ */
+export async function withParts(edit: Edit, lastOwner?: string): Promise<Edit[]> {
   if (edit.objectName !== objectOf("IB")) return [edit];
   const { Id, ...changed } = await leavingPart(edit.values);
   const place = Object.entries(changed).filter(([name]) => PLACE.map(packageName).includes(name));
@@ -19,7 +22,8 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
   if (place.length === 0 && !isElsewhere && !(owner in changed)) return [edit];
   const topmost = changed[parent] ? await topmostOf(String(changed[parent])) : "";
   const [, ...parts] = await familyOf({ Id, nodeType: "IB" });
-  const sold = new Set(owner in changed ? await partsWithOwnerOf(Id, parts) : []);
+  const owners = owner in changed ? await ownersOf([Id, ...parts.map((part) => part.Id)]) : new Map();
+  const seller = lastOwner ?? owners.get(currentIdOf(Id));
   return [
     { ...edit, values: { ...changed, Id, ...(isElsewhere && { [top]: topmost }) } },
     ...parts.map((part) => ({
@@ -28,20 +32,19 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
       values: {
         ...Object.fromEntries(place),
         ...(isElsewhere && { [top]: topmost || Id }),
-        ...(sold.has(part.Id) && { [owner]: changed[owner] }),
+        // others are somebody else's, such as rented ones, and stay so
+        ...(owner in changed && owners.get(part.Id) === seller && { [owner]: changed[owner] }),
         Id: part.Id,
       },
     })),
   ];
 }
 
-/** Others are somebody else's, such as rented ones, and stay so. */
-async function partsWithOwnerOf(machineId: string, parts: readonly Member[]): Promise<string[]> {
-  const owner = packageName("Company__c");
-  const Id = [machineId, ...parts.map((part) => part.Id)].flatMap(changeLog().allIdsOf);
+/** Whose machines are, by their ids. */
+async function ownersOf(machineIds: readonly string[]): Promise<Map<string, string>> {
+  const Id = machineIds.flatMap(changeLog().allIdsOf);
   const rows = await readTree<StoredRecord>(selectFrom(objectOf("IB"), { Id }));
-  const owners = new Map(rows.map((row) => [currentIdOf(row.Id), row[owner] ?? ""]));
-  return parts.map((part) => part.Id).filter((id) => owners.get(id) === owners.get(currentIdOf(machineId)));
+  return new Map(rows.map((row) => [currentIdOf(row.Id), String(row[packageName("Company__c")] ?? "")]));
 }
 
 /** In another location, a machine doesn't stand in a part of the one before. */

@@ -26,7 +26,7 @@ export class ApplyFieldUpdate extends Operation<Name> {
     const families = await Promise.all(targetIds.map((Id) => (cascade ? familyOf({ Id, nodeType: "IB" }) : [{ Id }])));
     const ids = new Set(families.flat().map(({ Id }) => Id));
     const edits = [...ids].map((Id) => ({ objectName, operation: "update" as const, values: { ...values, Id } }));
-    await SyncData.writeRecords(cascade ? edits : (await Promise.all(edits.map(withParts))).flat());
+    await SyncData.writeRecords(cascade ? edits : (await Promise.all(edits.map((edit) => withParts(edit)))).flat());
     return Object.keys(values).length === named.length;
   }
 }

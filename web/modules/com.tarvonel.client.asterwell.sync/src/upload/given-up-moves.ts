@@ -21,12 +21,17 @@ export interface Move {
   moved: StoredRecord;
 }
 
-const PLACE = ["Site__c", "Sub_Location__c"];
+const OWNER = "Company__c";
+const SITE = ["Site__c", "Sub_Location__c"];
+const PLACE = [...SITE, OWNER];
 const ABOVE = ["Parent__c", "Top_Level__c"];
 
 const GIVEN_UP_MOVES = "GivenUpMoves";
 
-/** The machines among these records that wait with another place, or below another machine; and those of a run that broke off. */
+/**
+ * The machines among these records that wait with another place or owner, or below another machine; and those of a run that broke
+ * off.
+ */
 export async function readMoves(recordIds: readonly string[]): Promise<Move[]> {
   const left: Move[] = JSON.parse((await readCached(GIVEN_UP_MOVES)) ?? "[]");
   const given = recordIds.length > 0 ? await readEntries(recordIds) : [];
@@ -59,14 +64,17 @@ export async function rejoinParts(move: Move): Promise<void> {
   });
   const above = changedAmong(ABOVE, move).length > 0 && { [parent]: machine[parent] ?? "" };
   const values = { ...Object.fromEntries(place), ...above, Id };
-  const [own, ...parts] = await withParts({ objectName, operation: "update", values });
+  const [own, ...parts] = await withParts(
+    { objectName, operation: "update", values },
+    String(move.moved[packageName(OWNER)] ?? ""),
+  );
   await SyncData.writeRecords([own!, ...(await whereTheyStand(parts, move))]);
 }
 
 /** A part that never went along, since others have put it somewhere else, stays in its place. */
 async function whereTheyStand(parts: Edit[], { moved }: Move): Promise<Edit[]> {
   const rows = await readRows(selectFrom<string>(objectOf("IB"), { Id: parts.map(({ values }) => values.Id) }));
-  const places = PLACE.map(packageName);
+  const places = SITE.map(packageName);
   const wentAlong = rows.filter((row) => places.every((name) => (row[name] ?? "") === (moved[name] ?? "")));
   return parts.map((part) => {
     if (wentAlong.some(({ Id }) => Id === part.values.Id)) return part;

@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
+import { SaveRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/save-record";
 import {
   GetSyncConflicts,
   UpdateSyncConflicts,
@@ -261,6 +262,21 @@ it("leaves a part in the place that others have chosen for it when its machine's
   await wait(1100); // the org dates to the second
   await device.sync({ type: "incremental" });
   expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Site__c")).toMatchObject([{ ZAVAZ__Site__c: yard }]);
+});
+
+it.each([
+  ["the machine", FILLER, "001000000000001AAA"],
+  ["one of its parts", "a0I000000000002EAA", "001000000000002AAA"],
+])("leaves a machine and its parts with one customer when the sale of %s is given up", async (_, Id, owner) => {
+  const record = { Id: FILLER, ZAVAZ__Company__c: "001000000000002AAA" };
+  const meta = [{ name: "ZAVAZ__Company__c", readOnly: false }];
+  await ask(SaveRecord, { objectName: MACHINE, meta, record, dataValidationRules: [], requiredFields: {} });
+  await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  await device.sync({ type: "incremental" });
+  const family = `(Id = '${FILLER}' OR ZAVAZ__Top_Level__c = '${FILLER}')`;
+  expect(await atOrg(MACHINE, `${family} AND ZAVAZ__Company__c = '${owner}'`)).toHaveLength(3);
 });
 
 it("removes a record that the technician gives up, and the org has no more", async () => {
