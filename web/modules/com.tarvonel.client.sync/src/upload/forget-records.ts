@@ -106,15 +106,20 @@ export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promi
   if (ids.length === 0) return;
   // before the records themselves: when the power goes in between, the decision about these is still there
   await deleteHere(step, await unsentChecklistsOf(step, ids));
+  await deleteUnsentFilesOf(step, ids);
+  const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));
+  await SyncData.writeSyncRecords({ deleteRecords, isSuccessive: false, isReplay: true });
+  await step._deleteRecentItems([...ids]);
+  await step._deleteWebserviceActionsLog([...ids]);
+}
+
+/** Files and reports that the server can't take any more: their record is gone. */
+export async function deleteUnsentFilesOf(step: SyncEvent, ids: readonly string[]): Promise<void> {
   const files = await step._initSQLServiceRequest<{ Id: string }>({
     query: `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
       UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`,
   });
   if (files.length > 0) await deleteFiles(files.map(({ Id }) => Id));
-  const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));
-  await SyncData.writeSyncRecords({ deleteRecords, isSuccessive: false, isReplay: true });
-  await step._deleteRecentItems([...ids]);
-  await step._deleteWebserviceActionsLog([...ids]);
 }
 
 async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {

@@ -106,6 +106,15 @@ it("asks about others' changes that a sync finds while the technician still look
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
 });
 
+it("gives up a photo with the appointment that the technician deletes before it has gone up", async () => {
+  const Id = "00U000000000001EAA";
+  device.device.files.picked = { name: "pump.jpg", content: "x" };
+  await ask(AttachFile, { recordId: Id });
+  await device.delete(Id);
+  await device.sync();
+  expect([...conflicts(), ...unsent(), ...device.device.files]).toEqual([]);
+});
+
 describe("when two devices have changed the same record", () => {
   let other: WorkingDevice;
 
