@@ -67,17 +67,14 @@ function decide(decision: string): void {
 async function duringSync(work: () => Promise<unknown>): Promise<void> {
   const { technician } = device.device;
   const { post } = technician;
-  const isOnItsWay = new Deferred();
-  technician.post = (path, body, headers) => {
-    if (String(body).includes('"ONE_CALL_SYNC"')) isOnItsWay.resolve();
-    return post<never>(path, body, headers);
+  let working: Promise<unknown> | undefined;
+  technician.post = async (path, body, headers) => {
+    const answer = await post<never>(path, body, headers);
+    if (String(body).includes('"ONE_CALL_SYNC"')) await (working ??= work());
+    return answer;
   };
-  org.switches.delay = 150;
-  const sync = device.sync();
-  await isOnItsWay;
-  await work();
-  org.switches.delay = 0;
-  await sync;
+  await device.sync();
+  technician.post = post;
 }
 
 /** Before the sync carries out decisions. */
