@@ -70,7 +70,8 @@ async function duringSync(work: () => Promise<unknown>): Promise<void> {
   let working: Promise<unknown> | undefined;
   technician.post = async (path, body, headers) => {
     const answer = await post<never>(path, body, headers);
-    if (String(body).includes('"ONE_CALL_SYNC"')) await (working ??= work());
+    if (String(body).includes('"ONE_CALL_SYNC"')) working ??= work();
+    await working;
     return answer;
   };
   await device.sync();
