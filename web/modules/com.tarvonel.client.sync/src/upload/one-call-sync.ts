@@ -76,8 +76,9 @@ export class OneCallSync extends SyncDataEvent {
     if (this.__stopped) return; // the run of now is another one
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
-    // what was held back can only go when another record has got its id
-    if (this._getState("RECURSIVE_DATA_SYNC") && hasNewIds) {
+    // what was held back can only go when another record has got its id, or when it need not wait any longer
+    this._setState("ARE_LINES_STUCK", !hasNewIds);
+    if (this._getState("RECURSIVE_DATA_SYNC") && (hasNewIds || this._getState("HAVE_HEADERS_WAITED"))) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);

@@ -10,6 +10,7 @@ import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { disputedIn } from "../syncevent/server-changes.ts";
+import { beginWithFirstStatus } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
@@ -31,6 +32,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   /** The log's rows of what this run sends. */
   #sent: SyncRecords["syncLogRecords"] = {};
   #records: SyncRecords["records"] = {};
+  /** By id: what the server shall hear after what waits for these records. */
+  #later: SyncRecords["records"] = {};
 
   protected override async perform(): Promise<void> {
     await noteLateValues(this);
@@ -43,6 +46,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     else {
       const areHeldBack = this._filterUnsyncableRecords(found);
       if ((await this.#openCircle(found)) || areHeldBack) this._setState("RECURSIVE_DATA_SYNC", true);
+      this.#later = await beginWithFirstStatus(this, found);
     }
 
     this.#sent = found.syncLogRecords;
@@ -129,7 +133,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     return inserted.flatMap(({ localId }) => {
       const values = this.#sent[localId]?.new_values;
       if (!values || this.#sentBefore.has(localId)) return [];
-      const delivered = update("ClientSyncLog", { new_values: "" }, { Id: localId, operation: "insert" });
+      const later = this.#later[localId];
+      const new_values = later ? JSON.stringify(later) : "";
+      const delivered = update("ClientSyncLog", { new_values }, { Id: localId, operation: "insert" });
       return `${delivered} AND new_values COLLATE BINARY = ${sqlLiteral(values)}`;
     });
   }

@@ -19,6 +19,7 @@ import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
 import { disputedIn } from "../syncevent/server-changes.ts";
+import { headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
@@ -60,17 +61,30 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       found.ids.filter((id) => !undecided.has(id)),
     );
     if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
+    const insisted = await this.#changesOf(decided("CLIENT_OVERRIDE", "conflict"));
+    await this.#leaveOutHeaders([found, insisted]);
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
     const updates = this.#requestFor(found, "UPDATE", [stamp, insertTime]);
-    const insisted = decided("CLIENT_OVERRIDE", "conflict");
-    const overrides = this.#requestFor(await this.#changesOf(insisted), "CLIENT_OVERRIDE", [stamp]);
+    const overrides = this.#requestFor(insisted, "CLIENT_OVERRIDE", [stamp]);
     if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
     if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
     await this.#noteHeldBefore();
     await this.#markAsSent(true);
     await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
+  }
+
+  /** They wait for their lines, except where the last pass has brought these no further: what they wait for may have been refused. */
+  async #leaveOutHeaders(all: SyncRecords[]): Promise<void> {
+    const headers = this._getState("ARE_LINES_STUCK") ? [] : await headersOfWaiting(this);
+    this._setState("HAVE_HEADERS_WAITED", false);
+    for (const found of all) {
+      const kept = Object.keys(found.records).filter((id) => !headers.includes(id));
+      if (kept.length === Object.keys(found.records).length) continue;
+      this._setState("HAVE_HEADERS_WAITED", true);
+      this._filterSyncRecordsById(found, kept);
+    }
   }
 
   /** On an open page they may go on with what somebody else has changed: it comes back together with what they send. */

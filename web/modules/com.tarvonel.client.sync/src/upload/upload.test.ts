@@ -456,6 +456,33 @@ it("sends what was done on an order before the order itself, which the office ma
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
+it.each([
+  { order: "known", isRefused: false },
+  { order: "known", isRefused: true },
+  { order: "new", isRefused: false },
+])(
+  "completes an order only after lines that wait for other lines: $order, $isRefused",
+  async ({ order, isRefused }) => {
+    const { insert } = Crm.prototype;
+    const inserting = vi.spyOn(Crm.prototype, "insert").mockImplementation(function (this: Crm, object, given) {
+      const isLocked = this.find(given[ORDER] as string)?.["ZAVAZ__Order_Status__c"] === "Closed";
+      if (object === LINE && (isLocked || isRefused)) throw new Refusal(400, "The order is completed");
+      return insert.call(this, object, given);
+    });
+    const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Order_Status__c: "Open", ZAVAZ__City__c: "Hamar" };
+    const Id = order === "new" ? await device.save(ORDER, values) : KNOWN;
+    const first = await device.save(LINE, { [ORDER]: Id }, Id);
+    await device.save(LINE, { [ORDER]: Id, ZAVAZ__Work_Detail__c: first }, Id);
+    await device.save(ORDER, { Id, ZAVAZ__Order_Status__c: "Closed", ZAVAZ__City__c: "Gjøvik" });
+    await device.sync();
+    inserting.mockRestore();
+    const closed = await office.query(
+      `SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Gjøvik' AND ZAVAZ__Order_Status__c = 'Closed'`,
+    );
+    expect([closed.length, conflicts().length, unsent().length]).toEqual(isRefused ? [1, 1, 2] : [1, 0, 0]);
+  },
+);
+
 it("sends only what was typed of a record that a purge has removed while it was open", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
   const other = await WorkingDevice.start(org, "phone");
