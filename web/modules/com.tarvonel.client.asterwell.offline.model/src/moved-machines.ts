@@ -15,7 +15,7 @@ const PLACE = ["Site__c", "Sub_Location__c"];
  */
 export async function withParts(edit: Edit, lastOwner?: string): Promise<Edit[]> {
   if (edit.objectName !== objectOf("IB")) return [edit];
-  const { Id, ...changed } = await leavingPart(edit.values);
+  const { Id, ...changed } = await wholePlace(edit.values);
   const place = Object.entries(changed).filter(([name]) => PLACE.map(packageName).includes(name));
   const [parent, top, owner] = ["Parent__c", "Top_Level__c", "Company__c"].map(packageName) as [string, string, string];
   const isElsewhere = parent in changed;
@@ -47,18 +47,38 @@ async function ownersOf(machineIds: readonly string[]): Promise<Map<string, stri
   return new Map(rows.map((row) => [currentIdOf(row.Id), String(row[packageName("Company__c")] ?? "")]));
 }
 
-/** In another location, a machine doesn't stand in a part of the one before. */
+/**
+ * The place of a machine, where its page has changed only a part of it: put into another machine, it stands where that one does;
+ * put into a part of a location, it stands in that location; and in another location, not in a part of the one before.
+ */
+async function wholePlace(values: Edit["values"]): Promise<Edit["values"]> {
+  const [site, part, parent] = [...PLACE, "Parent__c"].map(packageName) as [string, string, string];
+  if (site in values || !(parent in values || part in values)) return leavingPart(values);
+  const machine = await readNode("IB", values.Id);
+  const isChanged = (name: string) => values[name] && !isSame(values[name], machine?.[name]);
+  if (isChanged(parent) && !(part in values)) {
+    const whole = await readNode("IB", values[parent]);
+    if (whole?.[site]) return { ...values, [site]: whole[site], [part]: whole[part] ?? "" };
+  }
+  const location = isChanged(part) && (await readNode("SUBLOCATION", values[part]))?.[packageName("Location__c")];
+  return location ? { ...values, [site]: location } : values;
+}
+
 async function leavingPart(values: Edit["values"]): Promise<Edit["values"]> {
   const [site, part] = PLACE.map(packageName) as [string, string];
   if (!(site in values) || part in values) return values;
-  const isThere = (place: Values[string]) =>
-    currentIdOf(String(place ?? "")) === currentIdOf(String(values[site] ?? ""));
-  const read = async (nodeType: NodeType, id: Values[string]) =>
-    (await readTree<Values>(selectFrom(objectOf(nodeType), { Id: changeLog().allIdsOf(String(id)) })))[0];
-  const machine = await read("IB", values.Id);
-  if (!machine?.[part] || isThere(machine[site])) return values;
-  const location = (await read("SUBLOCATION", machine[part]))?.[packageName("Location__c")];
-  return isThere(location) ? values : { ...values, [part]: "" };
+  const machine = await readNode("IB", values.Id);
+  if (!machine?.[part] || isSame(machine[site], values[site])) return values;
+  const location = (await readNode("SUBLOCATION", machine[part]))?.[packageName("Location__c")];
+  return isSame(location, values[site]) ? values : { ...values, [part]: "" };
+}
+
+function isSame(place: Values[string], other: Values[string]): boolean {
+  return currentIdOf(String(place ?? "")) === currentIdOf(String(other ?? ""));
+}
+
+async function readNode(nodeType: NodeType, id: Values[string]): Promise<Values | undefined> {
+  return (await readTree<Values>(selectFrom(objectOf(nodeType), { Id: changeLog().allIdsOf(String(id)) })))[0];
 }
 
 /**

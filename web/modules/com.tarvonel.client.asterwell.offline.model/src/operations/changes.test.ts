@@ -117,6 +117,21 @@ it("takes a machine out of the part of a location when it gets another location"
   ]);
 });
 
+it("puts a machine where the part of a location is, or the machine, that was chosen on its page", async () => {
+  const [hall, plant, line] = ["a0S000000000002EAA", "a0S000000000001EAA", "a0B000000000001EAA"];
+  const [other] = await ask(CreateRecords, { objectName: MACHINE, records: [{ Name: "New", [name("Site")]: plant }] });
+  await edit({ Id: PUMP, [name("Parent")]: other!.Id });
+  expect(linksOf([PUMP, SEAL])).toEqual([
+    [other!.Id, other!.Id, plant, ""],
+    [PUMP, other!.Id, plant, ""],
+  ]);
+  await edit({ Id: other!.Id, [name("Sub_Location")]: line });
+  expect(linksOf([other!.Id, SEAL]).map(([, , ...place]) => place)).toEqual([
+    [hall, line],
+    [hall, line],
+  ]);
+});
+
 it("doesn't move a machine to no place when it can't read where the new whole stands", async () => {
   const [whole, before] = ["a0I000000000004EAA", linksOf([PUMP, SEAL])];
   device.device.refused = `\`Id\` IN ('${whole}')`;
