@@ -1,11 +1,12 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { familyOf } from "../family.ts";
 import { valuesOf } from "../mapped-values.ts";
 import { withParts } from "../moved-machines.ts";
+import type { Values } from "../requests.ts";
 import { readConfiguration } from "../stored-configuration.ts";
-import { SyncData } from "../utils/sync-data.ts";
+import { type Edit, SyncData } from "../utils/sync-data.ts";
 
 type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
 
@@ -23,12 +24,31 @@ export class ApplyFieldUpdate extends Operation<Name> {
     const named = Object.entries(valuesOf(mappingFields, describe));
     const open = describe.fields.filter(({ updateable }) => updateable).map(({ name }) => name);
     const values = Object.fromEntries(named.filter(([field]) => open.includes(field)));
-    const families = await Promise.all(targetIds.map((Id) => (cascade ? familyOf({ Id, nodeType: "IB" }) : [{ Id }])));
-    const ids = new Set(families.flat().map(({ Id }) => Id));
-    const edits = [...ids].map((Id) => ({ objectName, operation: "update" as const, values: { ...values, Id } }));
-    await SyncData.writeRecords(cascade ? edits : (await Promise.all(edits.map((edit) => withParts(edit)))).flat());
+    const editOf = (Id: string, own: Values): Edit => ({ objectName, operation: "update", values: { ...own, Id } });
+    const [moved, families] = await Promise.all([
+      Promise.all(targetIds.map((Id) => withParts(editOf(Id, values)))),
+      Promise.all(targetIds.map((Id) => (cascade ? familyOf({ Id, nodeType: "IB" }) : []))),
+    ]);
+    const parts = families.flatMap(([, ...below]) => below.map(({ Id }) => editOf(Id, withoutLinks(values))));
+    await SyncData.writeRecords(joined([...parts, ...moved.flat()]));
     return Object.keys(values).length === named.length;
   }
+}
+
+/** The parts of a machine stay in it, wherever that is built in. */
+function withoutLinks(values: Values): Values {
+  const links = ["Parent__c", "Top_Level__c"].map(packageName);
+  return Object.fromEntries(Object.entries(values).filter(([name]) => !links.includes(name)));
+}
+
+/** One edit for each record. */
+function joined(edits: readonly Edit[]): Edit[] {
+  const byId = new Map<string, Edit>();
+  for (const edit of edits) {
+    const { Id } = edit.values;
+    byId.set(Id, { ...edit, values: { ...byId.get(Id)?.values, ...edit.values } });
+  }
+  return [...byId.values()];
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("ApplyFieldUpdate", ApplyFieldUpdate);

@@ -368,3 +368,19 @@ it("leaves alone what only the office may change, and says so", async () => {
   expect(await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "INSPECTED", cascade: false })).toBe(false);
   expect(look()).toEqual({ status, serial: "SN-1" });
 });
+
+it("leaves a machine whole that the office's values take out of another one", async () => {
+  const [plant, line] = ["a0S000000000001EAA", "a0B000000000001EAA"];
+  await edit({ Id: FILLER, [name("Sub_Location")]: line });
+  const mappingFields = [
+    { targetField: name("Parent"), value: "" },
+    { targetField: name("Site"), value: plant },
+  ];
+  const mapping = { name: "SWAPPED", targetObjectName: MACHINE, mappingFields };
+  device.device.run(insertInto("Configuration", { Type: "user", Value: JSON.stringify({ mappings: [mapping] }) }));
+  await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "SWAPPED", cascade: true });
+  expect(linksOf([PUMP, SEAL])).toEqual([
+    ["", "", plant, ""],
+    [PUMP, PUMP, plant, ""],
+  ]);
+});
