@@ -213,14 +213,17 @@ it.each([
   await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: Id });
 });
 
-it("leaves a colleague's event to them when the technician corrects it", async () => {
-  const [field, colleague] = ["ZAVAZ__Technician__c", "a0M000000000002EAA"];
-  technician.device.run(`UPDATE ${PACKAGE_EVENT} SET ${field} = '${colleague}' WHERE Id = '${CLINIC_VISIT}'`);
-  const page = await technician.open("KLOREVT_004", CLINIC_VISIT);
-  page.type("ZAVAZ__Location__c", "Gate 2");
+it("leaves an event to the colleague for whom it was planned on its page", async () => {
+  const field = "ZAVAZ__Technician__c";
+  technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, 'ZAVAZ__Location__c', '${field}')`);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  const page = await technician.open("KLOREVT_001");
+  page.type("Name", "Second pair of hands");
+  page.type(field, "a0M000000000002EAA");
   await page.save();
   page.close();
-  expect(stored(PACKAGE_EVENT, CLINIC_VISIT)).toMatchObject({ ZAVAZ__Location__c: "Gate 2", [field]: colleague });
+  const query = `SELECT ${field} AS technician FROM ${PACKAGE_EVENT} WHERE Name = 'Second pair of hands'`;
+  expect(technician.device.read(query)).toEqual([{ technician: "a0M000000000002EAA" }]);
 });
 
 it("takes moved, new and deleted events to the org", async () => {

@@ -141,9 +141,10 @@ async function describeAll(objectNames: string[]): Promise<Describes> {
 function headerValues(record: TransactionRecord, type: string, layout: PageLayoutDocument): RecordData {
   const values = completeTimes(valuesOf(record, type), type, (field) => isOpen(field, layout));
   const { UserTechId } = getUserInfo();
-  // a visit of a colleague stays theirs
-  const isNobodys = type === packageName("KLOR_Event__c") && !packageField(values, "Technician__c");
-  if (isNobodys && UserTechId) setPackageField(values, "Technician__c", UserTechId);
+  // a page may let the technician plan for a colleague
+  const isChosen = packageField(values, "Technician__c") && isOpen(packageName("Technician__c"), layout);
+  const isEvent = type === packageName("KLOR_Event__c");
+  if (isEvent && UserTechId && !isChosen) setPackageField(values, "Technician__c", UserTechId);
   return values;
 }
 
