@@ -52,9 +52,10 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   // a checklist has no page of its own to look at
   const served = record?.[KLOR.getCustomFieldName("What_Id")];
   const isChecklist = object_name === KLOR.getCustomObjectName("Checklist");
-  // nor have lines in most offices
+  // nor have lines in most offices; one that was changed on a page about itself was logged without its order
   const hasPage = MetaData.doesObjectHaveViewProcess(object_name);
-  const detailId = (isChecklist && served) || (!hasPage && header_id) || id;
+  const order = header_id || record?.[KLOR.getCustomObjectName("Service_Order")];
+  const detailId = (isChecklist && served) || (!hasPage && order) || id;
   return { ...conflict, label, error_message, detailId, nameValue };
 }
 

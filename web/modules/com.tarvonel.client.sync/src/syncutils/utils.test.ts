@@ -25,9 +25,14 @@ it("puts values into queries, and tells who asks of a failure", async () => {
 });
 
 it("leads from a line that has no page of its own to the order on which it is mended", async () => {
-  const [line, order] = ["a0L_local_1_1", "a0W000000000001EAA"];
-  device.run(insertInto("ClientSyncConflict", { Id: line, operation: "insert" }));
-  device.run(insertInto("ClientSyncLog", { Id: line, operation: "insert", parent_id: order }));
+  const [added, changed, order] = ["a0L_local_1_1", "a0L000000000001EAA", "a0W000000000001EAA"];
+  device.run(
+    `INSERT INTO ZAVAZ__Service_Order_Line__c (Id, ZAVAZ__Service_Order__c) VALUES ('${changed}', '${order}')`,
+  );
+  for (const Id of [added, changed]) device.run(insertInto("ClientSyncConflict", { Id, operation: "update" }));
+  device.run(insertInto("ClientSyncLog", { Id: added, operation: "insert", parent_id: order }));
+  device.run(insertInto("ClientSyncLog", { Id: changed, operation: "update", parent_id: "" }));
   const conflicts = await Utils.getDetailedSyncConflicts();
-  expect(conflicts.map(({ Id, detailId }) => [Id, detailId])).toContainEqual([line, order]);
+  const places = conflicts.map(({ Id, detailId }) => [Id, detailId]);
+  expect(places).toEqual(expect.arrayContaining([added, changed].map((line) => [line, order])));
 });
