@@ -223,3 +223,12 @@ it("says why there is no answer, also to a callback", async () => {
   });
   expect(names).toMatchObject({ isSuccess: true, data: { done: true } });
 });
+
+it("brings an order without its lines to a technician who may not see any", async () => {
+  device.run("DROP TABLE ZAVAZ__Service_Order_Line__c");
+  device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'ZAVAZ__Service_Order_Line__c'");
+  await device.readMetadata();
+  const [recordId, objectName] = ["a0W000000000091EAA", ORDER];
+  const download = device.manager.downloadRecordOnDemand({ data: { recordId, objectName } });
+  expect(await download).toMatchObject({ isSuccess: true });
+});

@@ -42,15 +42,19 @@ export function readServerRecord(reply: ServerReply | null): ServerRecord {
     };
     found.parent ??= group("Parent_Record");
     const child = group("Child_Record");
-    if (child) found.lines.push(child);
+    if (child && hasPlace(child.name)) found.lines.push(child);
     const prices = items.filter(({ key }) => key === "PRICING_DATA").flatMap((entry) => entry.valueMap ?? []);
     for (const { key = "", valueMap: listed } of prices) {
       const records = (listed ?? []).flatMap(({ value }) => recordIn(value));
-      // the server also sends what the office hides from technicians, and that has no table here
-      if (records.length > 0 && MetaData.isTableInDatabase(key)) found.prices.push({ name: key, records });
+      if (records.length > 0 && hasPlace(key)) found.prices.push({ name: key, records });
     }
   }
   return found;
+}
+
+/** The server also sends what the office hides from technicians. */
+function hasPlace(objectName: string): boolean {
+  return MetaData.isTableInDatabase(objectName);
 }
 
 /**
