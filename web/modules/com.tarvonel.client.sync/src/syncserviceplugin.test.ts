@@ -186,6 +186,17 @@ it("brings an order with the orders on its page, and these with their own lines"
   expect(here()).toHaveLength(2);
 });
 
+it("takes away what the office has deleted since from an order that is fetched once more", async () => {
+  const [recordId, line] = ["a0W000000000091EAA", "a0L000000000901EAA"];
+  const fetchLines = async () => {
+    await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: ORDER } });
+    return device.read(`SELECT Id FROM ZAVAZ__Service_Order_Line__c WHERE ${ORDER} = '${recordId}'`);
+  };
+  expect(await fetchLines()).toEqual([{ Id: line }]);
+  await (await Office.open(org)).delete("ZAVAZ__Service_Order_Line__c", line);
+  expect(await fetchLines()).toEqual([]);
+});
+
 it("reads a feed to its end, with all comments, and writes into it", async () => {
   device.run("UPDATE MobileDeviceSettings SET value = '2' WHERE setting_id = 'Chatter Threads'");
   const read = async () => {
@@ -228,7 +239,7 @@ it("brings an order without its lines to a technician who may not see any", asyn
   device.run("DROP TABLE ZAVAZ__Service_Order_Line__c");
   device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'ZAVAZ__Service_Order_Line__c'");
   await device.readMetadata();
-  const [recordId, objectName] = ["a0W000000000091EAA", ORDER];
+  const [recordId, objectName] = ["a0W000000000008EAA", ORDER];
   const download = device.manager.downloadRecordOnDemand({ data: { recordId, objectName } });
   expect(await download).toMatchObject({ isSuccess: true });
 });

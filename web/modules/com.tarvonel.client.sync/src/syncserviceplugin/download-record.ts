@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ServerReply } from "../api.ts";
+import { takeLostLines } from "../ondemand/lost-lines.ts";
 import { fetchOwnLines } from "../ondemand/own-lines.ts";
 import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../ondemand/server-record.ts";
 import { PENDING_IDS } from "../purge/pending-work.ts";
@@ -47,8 +48,10 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
       if (this.#isCancelled) return new Promise<never>(() => {}); // nobody waits any more
       const state = {};
       const run = new SyncEventCollection({ dispatchEvent: () => undefined }, { state, sideRun: { pause: () => {} } });
-      await storeServerRecord(new SyncEvent({}, "DownloadOnDemand", run), found);
+      const step = new SyncEvent({}, "DownloadOnDemand", run);
+      await storeServerRecord(step, found);
       if ("FAILED" in state) throw "The record could not be stored";
+      await takeLostLines(step, recordId, found);
       this.#stored = groups;
       if (this.#isCancelled) {
         await this.#rollBack();

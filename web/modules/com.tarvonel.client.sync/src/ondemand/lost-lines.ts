@@ -1,0 +1,24 @@
+import { KLOR } from "#lib/utils";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { SyncEvent } from "../syncevent.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
+import { linesOf, takeDeletions } from "../upload/forget-records.ts";
+import type { ServerRecord } from "./server-record.ts";
+
+/**
+ * Deletes the lines of an order that others have deleted since it came to the device. They are missing in what the server has
+ * just sent; it is asked about them, lest one be lost that it has only left out.
+ */
+export async function takeLostLines(step: SyncEvent, orderId: string, { lines }: ServerRecord): Promise<void> {
+  const sent = new Set(lines.flatMap(({ records }) => records.map(({ Id }) => Id)));
+  const missing = (await linesOf(step, [orderId])).filter((id) => !sent.has(id) && !isLocalId(id));
+  if (missing.length === 0) return;
+  const name = KLOR.getCustomObjectName("Service_Order_Line");
+  const query = `SELECT Id FROM ${name} WHERE Id IN (${missing.map(queryLiteral)})`;
+  const answer = await queryServer<{ Id: string }>(query).catch(() => undefined);
+  if (!answer?.done) return;
+  const there = new Set(answer.records.map(({ Id }) => Id));
+  const gone = missing.filter((id) => !there.has(id));
+  await takeDeletions(step, name, gone);
+}
