@@ -369,27 +369,6 @@ it("goes by the new configuration, though the technician cancels when it has jus
   await expect.poll(async () => (await FieldSet.getFieldSet("ZAVAZ__Service_Order__c")) === fields).toBe(false);
 });
 
-it("also sends at once what is saved when the save before has just gone up", async () => {
-  org.switches.secondSettings = true;
-  await open();
-  org.switches.secondSettings = false;
-  await device.readMetadata();
-  const save = async (Id: string) => {
-    const order = await Data.getRecord({ Id });
-    order["ZAVAZ__City__c"] = "Hamar";
-    const { change } = await order.writeRecord();
-    await SyncData.writeSyncRecords({ updateRecords: [change!] });
-    device.synchronizer.onSaveCompleted();
-  };
-  const query = encodeURIComponent("SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__City__c = 'Hamar'");
-  const sent = async () => (await device.technician.get(`/services/data/v24.0/query?q=${query}`)).body["totalSize"];
-  await save("a0W000000000001EAA");
-  await expect.poll(sent, { interval: 1 }).toBe(1);
-  expect(device.synchronizer.isSyncRunning()).toBe(true);
-  await save("a0W000000000002EAA");
-  await expect.poll(sent, { timeout: 10_000 }).toBe(2);
-});
-
 it("purges what the server no longer lists", async () => {
   await open();
   const orders = device.read("SELECT Id FROM ZAVAZ__Service_Order__c").length;

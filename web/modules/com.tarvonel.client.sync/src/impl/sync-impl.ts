@@ -69,8 +69,6 @@ export class SyncImpl extends InformedSync {
   /** What could not begin without a connection, or has failed while the console waits for it: "Retry" asks for it again. */
   #unfulfilled?: Wish;
   #retry?: ReturnType<typeof setTimeout>;
-  /** A save wanted to go up while a run went on, which may have sent its part already. */
-  #hasMoreToSend = false;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
   #box?: ProgressBox;
@@ -230,9 +228,7 @@ export class SyncImpl extends InformedSync {
   }
 
   performAggressiveSync(): void {
-    if (!this.getSyncSettingValue("ENABLE_AGGRESSIVE")) return;
-    if (this.isSyncRunning()) this.#hasMoreToSend = true;
-    else void this.performSync("AGGRESSIVE");
+    if (!this.isSyncRunning() && this.getSyncSettingValue("ENABLE_AGGRESSIVE")) void this.performSync("AGGRESSIVE");
   }
 
   processExternalRequest({ recordIds }: { recordIds: string[] }): void {
@@ -388,7 +384,6 @@ export class SyncImpl extends InformedSync {
       if (this.#unfulfilled?.type === type) this.#unfulfilled = undefined;
       const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
       if (!run) return;
-      this.#hasMoreToSend = false;
       this.startConnectivityMonitor(Boolean(scheduleInfo));
       if (isBoxed) this.#box = new ProgressBox(type as BoxedSync, () => this.onCancel());
       this.#listenTo(run);
@@ -479,7 +474,6 @@ export class SyncImpl extends InformedSync {
         if (this.getSyncType() === "CONFIG") Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "false");
         if (this.getSyncType() === "PURGE") Cache.writeToDBCache("IS_DATA_PURGE_DUE", "false");
         this.getSyncManager().resetLastFailedSyncTypesStatus();
-        if (this.#hasMoreToSend) KLOR.doLater(() => this.performAggressiveSync()); // the run is about to make way
     }
   }
 
