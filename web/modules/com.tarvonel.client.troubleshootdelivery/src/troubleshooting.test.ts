@@ -88,6 +88,7 @@ it("finds nothing for a name that would change the question", async () => {
   expect(await list(PUMP, "x' OR Name LIKE '%")).toEqual(["Old name*"]);
   technician.device.run("DELETE FROM Product_Troubleshoot_Documents");
   expect(await list(PUMP, "x' OR Name LIKE '%")).toEqual([]);
+  expect(await list(PUMP, "Filling Machine FM_20")).toEqual([]);
 });
 
 it("keeps what colleagues have written for when nobody answers", async () => {

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { containing, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, type QueryReply, queryServer } from "./requests.ts";
@@ -10,7 +10,7 @@ export class GetProductDocuments extends RequestBase<QueryReply> {
   trigger({ productName = "" }: { productName?: string }) {
     return this.answerWith(() =>
       queryServer(
-        `SELECT Id, Name, Description, Keywords, Type, BodyLength FROM Document WHERE Keywords LIKE ${anywhere(productName)}`,
+        `SELECT Id, Name, Description, Keywords, Type, BodyLength FROM Document WHERE Keywords LIKE ${containing(productName)}`,
       ),
     );
   }
@@ -21,7 +21,7 @@ export class GetProductManual extends RequestBase<QueryReply> {
   trigger({ parentId = "", searchText = "" }: { parentId?: string; searchText?: string }) {
     return this.answerWith(() =>
       queryServer(
-        `SELECT BodyLength, Description, Id, Name, ParentId FROM Attachment WHERE ParentId = ${queryLiteral(parentId)} AND Name LIKE ${anywhere(searchText)}`,
+        `SELECT BodyLength, Description, Id, Name, ParentId FROM Attachment WHERE ParentId = ${queryLiteral(parentId)} AND Name LIKE ${containing(searchText)}`,
       ),
     );
   }
@@ -49,11 +49,6 @@ export class DownloadDocumentOnDemand extends RequestBase {
       return { isSuccess: true, data: await askDevice({ query }) };
     });
   }
-}
-
-/** A pattern for texts that hold this one. */
-function anywhere(text: string): string {
-  return queryLiteral(`%${text}%`);
 }
 
 const plugins = KLOR.Package("com.tarvonel.client.sync.syncserviceplugin");
