@@ -9,13 +9,17 @@ import { isLocalId } from "../utils/sync-data/change.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
 import type { AttachmentEntry } from "./requests.ts";
 
+/** Files that go up for a report, which the other list shows until the server has them all. */
+const PARTS_OF_REPORTS =
+  "SELECT Id FROM QuillsheetHTML WHERE submitted IS NULL UNION SELECT Id FROM QuillsheetSignature";
+
 /** Lists a record's files, the latest first. Without an answer the screen keeps what it shows. */
 export class ListAttachments extends Operation<"DPXDELIVERY.LIST_ATTACHMENTS"> {
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.LIST_ATTACHMENTS">): Promise<AttachmentEntry[]> {
     const files = await readOrRetry<Row<"SFAttachments"> & { author: string | null }>({
       query: `SELECT SFAttachments.*, SFRecordName.Name AS author FROM SFAttachments
         LEFT JOIN SFRecordName ON SFRecordName.Id = created_by_id
-        WHERE parent_id IN (?) ORDER BY last_modified_date DESC`,
+        WHERE parent_id IN (?) AND SFAttachments.Id NOT IN (${PARTS_OF_REPORTS}) ORDER BY last_modified_date DESC`,
       queryBinds: [allIdsOf(recordId)],
     });
     const { UserId, UserName } = getUserInfo();

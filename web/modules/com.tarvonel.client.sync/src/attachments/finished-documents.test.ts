@@ -1,6 +1,11 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { beforeAll, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import {
+  ListAttachments,
+  ListOutputDocAttachments,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Finalize } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import { Data, OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -86,17 +91,17 @@ async function finish(recordId = ORDER): Promise<void> {
   );
 }
 
-async function ask<Record>(query: string): Promise<Record[]> {
-  const address = `/services/data/v35.0/query?q=${encodeURIComponent(query)}`;
+async function query<Record>(q: string): Promise<Record[]> {
+  const address = `/services/data/v35.0/query?q=${encodeURIComponent(q)}`;
   return (await device.technician.get<{ records: Record[] }>(address)).body.records;
 }
 
 /** The PDFs of all reports at the order, and how often it was visited. */
 async function atTheOrg(recordId = ORDER) {
-  const files = await ask<{ Id: string; Name: string }>(
+  const files = await query<{ Id: string; Name: string }>(
     `SELECT Id, Name FROM Attachment WHERE ParentId = '${recordId}' AND Name LIKE 'WO_REPORT%'`,
   );
-  const [order] = await ask<Record<string, number>>(
+  const [order] = await query<Record<string, number>>(
     `SELECT ${VISITS} FROM ZAVAZ__Service_Order__c WHERE Id = '${recordId}'`,
   );
   const texts = files.map(({ Id }) =>
@@ -118,6 +123,20 @@ const CUTS = Object.entries(MISHAPS).flatMap(([mishap, what]) =>
     cut: { after, isAnswerLost: false, isPowerGone: false, ...what },
   })),
 );
+
+it("lists a report once, and none of its signatures, while it goes up", async () => {
+  const names = async () => {
+    const lists = [ask(ListOutputDocAttachments, { recordId: ORDER }), ask(ListAttachments, { recordId: ORDER })];
+    return (await Promise.all(lists)).flat().map((file) => file?.name);
+  };
+  const before = await names();
+  await finish();
+  const listed: unknown[] = [];
+  line.meanwhile = async () => void listed.push(await names());
+  await sync();
+  line.meanwhile = undefined;
+  expect(listed).toEqual([1, 2, 3].map(() => ["Service Report", ...before])); // with two signatures
+});
 
 it.each(CUTS)("brings a signed document to the order once when exchange $cut.after $mishap", async ({ cut }) => {
   const before = await atTheOrg();
