@@ -4,6 +4,7 @@ import type {
   DPXPageQuestionField,
   Validation,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { DECIMALS_OF_READINGS } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/questions";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import {
   type Choice,
@@ -17,8 +18,6 @@ import { DPXQuestion } from "./question.ts";
 
 /** Longer answers get several lines. */
 const LINE_LENGTH = 255;
-/** At least. */
-const DECIMALS = 2;
 
 /** They have their boxes in a frame of their own. */
 const GROUPS = ["checkbox", "radio button"];
@@ -94,10 +93,9 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     this._createMultiPicklistWithPLValues(field, editor, choicesOf(field));
   }
 
-  /** Readings have decimals, also where the office has planned for whole numbers. */
   protected override createNumber(field: DPXPageField, editor: EditorSettings): void {
     super.createNumber(field, editor);
-    Object.assign(editor, { precision: Math.max(DECIMALS, field.scale || 0), stepValue: "any" });
+    Object.assign(editor, { precision: Math.max(DECIMALS_OF_READINGS, field.scale || 0), stepValue: "any" });
   }
 
   protected override createText(field: DPXPageField, editor: EditorSettings): void {

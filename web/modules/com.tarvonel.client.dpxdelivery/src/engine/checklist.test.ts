@@ -83,14 +83,17 @@ it.each([
 });
 
 it.each([
-  [undefined, "2026-12-27"],
-  ["VIEW" as const, "2026-12-24"],
+  [undefined, ["2026-12-27", 3.33]],
+  ["VIEW" as const, ["2026-12-24", 1]],
 ])("computes answers while they are given, and not when they are read later: %s", async (mode, shown) => {
   const bizRule = { ZAVAZ__Source_Object_Name__c: "ZAVAZ__Checklist__c", ZAVAZ__Rule_Type__c: "Field Update Rule" };
-  const formula = { ZAVAZ__Field_Name__c: "Q5", ZAVAZ__Formula__c: '"2026-12-27"' };
-  const rule = { aliasName: null, sequence: 1, ruleInfo: { bizRule, bizRuleDetails: [formula] } };
-  const { editors } = await openChecklist('{"Q5":"2026-12-24"}', [rule], mode);
-  expect(editors["Q5"]).toBe(shown);
+  const formulas = { Q5: '"2026-12-27"', Q4: "$DIVIDE(10,3)" };
+  const bizRuleDetails = Object.entries(formulas).map(([ZAVAZ__Field_Name__c, ZAVAZ__Formula__c]) => {
+    return { ZAVAZ__Field_Name__c, ZAVAZ__Formula__c };
+  });
+  const rule = { aliasName: null, sequence: 1, ruleInfo: { bizRule, bizRuleDetails } };
+  const { editors } = await openChecklist('{"Q5":"2026-12-24","Q4":1}', [rule], mode);
+  expect([editors["Q5"], editors["Q4"]]).toEqual(shown);
 });
 
 it("lists each process until it has a checklist, and starts a new one only from a completed one", () => {

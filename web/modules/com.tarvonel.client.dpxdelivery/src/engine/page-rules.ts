@@ -26,6 +26,7 @@ import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { decimalsIn } from "./questions.ts";
 import { noteNames } from "./record-names.ts";
 import { isSameValue, storedValue } from "./values.ts";
 
@@ -130,8 +131,10 @@ export class PageFormulas {
     const described = Object.entries(this.objects);
     const recordTypeMaps = Object.fromEntries(described.map(([name, object]) => [name, object?.recordTypeInfos]));
     // else each save would find another value in the record than the server keeps, and send it again
-    const decimalsOf = (objectName: string, field: string) =>
-      this.objects[objectName]?.fields.find(({ name }) => name === field)?.scale;
+    const decimalsOf = (objectName: string, fieldName: string) => {
+      const field = this.objects[objectName]?.fields.find(({ name }) => name === fieldName);
+      return field && decimalsIn(field);
+    };
     const request = { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept };
     const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules(request);
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);

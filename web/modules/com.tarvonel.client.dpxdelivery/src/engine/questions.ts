@@ -53,6 +53,15 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
   };
 }
 
+/** At least: readings have decimals, also where the office has planned for whole numbers. */
+export const DECIMALS_OF_READINGS = 2;
+
+/** To how many decimals a field's numbers are stored; nothing where they stay as they are. */
+export function decimalsIn({ dataType, type, scale }: TransactionField): number | undefined {
+  if (dataType !== "question") return scale;
+  return type === "double" ? Math.max(DECIMALS_OF_READINGS, scale ?? 0) : undefined;
+}
+
 /** An answer as it is stored. A zero and an empty box are answers, too; those of radio buttons are stored as pairs. */
 export function answerTo({ questionType }: Question, value: unknown): unknown {
   const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
