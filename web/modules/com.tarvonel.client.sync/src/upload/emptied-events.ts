@@ -41,7 +41,9 @@ export async function tellOfEmptiedEvents(
       await SyncData.writeSyncRecords({ updateRecords: [{ Id, newValues }], isSuccessive: false, isReplay: true });
       const fields = (await step._describeObjectByName(objectName))?.fields ?? [];
       const labels = lost.map((name) => fields.find((field) => field.name === name)?.label ?? name);
-      const error_message = `${translate("TODO", EMPTIED)} ${labels.join(", ")}`;
+      // what was typed in fields that are closed since then is told already
+      const { error_message: told } = (await step._getSyncConflicts("update"))[Id] ?? {};
+      const error_message = [told, `${translate("TODO", EMPTIED)} ${labels.join(", ")}`].filter(Boolean).join("; ");
       await step._insertUpdateSyncConflict({ Id, operation: "update", error_type: "error", error_message });
     }
   }

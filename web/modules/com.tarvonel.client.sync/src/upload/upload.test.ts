@@ -1076,7 +1076,7 @@ describe("a new record", () => {
   });
 
   it.each([
-    { filled: "nobody", told: [{ message: expect.stringMatching(/: What, Subject$/) }] },
+    { filled: "nobody", told: [{ message: expect.stringMatching(/"Ring twice".*: What, Subject$/) }] },
     { filled: "the office's own code", told: [] },
   ])(
     "that is an appointment says what it has lost in read-only fields that $filled fills",
@@ -1092,7 +1092,10 @@ describe("a new record", () => {
         return insert.call(this, object, { ...given, ...(object === "Event" && values) });
       });
       const times = { StartDateTime: "2026-01-05 08:00:00", EndDateTime: "2026-01-05 09:00:00" };
-      await device.save("Event", { Subject: "Visit", WhatId: KNOWN, ...times });
+      const Id = await device.save("Event", { Subject: "Visit", WhatId: KNOWN, ...times });
+      const justClosed = { fields: { "00U": [{ name: "Location" }] }, unsent: { [Id]: { Location: "Ring twice" } } };
+      const note = { key: "CLOSED_FIELDS", value: JSON.stringify(justClosed) };
+      if (filled === "nobody") device.device.run(insertInto("ClientCache", note));
       await device.sync();
       const conflicts = device.read("SELECT error_message AS message FROM ClientSyncConflict");
       decide("CLIENT_OVERRIDE");
