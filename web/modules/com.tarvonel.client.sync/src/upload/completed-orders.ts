@@ -3,15 +3,29 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
+import type { SyncEvent } from "../syncevent.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
-/** Headers of what has to wait for new records. */
+/**
+ * Headers of what has to wait for new records. A whole record would also overwrite what the org's own code makes of it for its
+ * lines: there they wait for all of these.
+ */
 export async function headersOfWaiting(step: SyncDataEvent): Promise<string[]> {
-  const ids = Object.values(waitingFor(step)).flat();
-  if (ids.length === 0) return [];
-  const query = `SELECT DISTINCT parent_id AS Id FROM ClientSyncLog WHERE parent_id <> '' AND Id IN (${sqlLiteral(ids)})`;
+  const waiting = `Id IN (${sqlLiteral(Object.values(waitingFor(step)).flat())})`;
+  const lines = step._getState("IsFieldMergeEnabled") ? waiting : "record_type <> 'attachment'";
+  const query = `SELECT DISTINCT parent_id AS Id FROM ClientSyncLog WHERE parent_id <> '' AND ${lines}`;
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+}
+
+/** By now the org may have changed them for their lines. That is no question, and what is sent of them goes on from there. */
+export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
+  const ids = step._getState("WAITING_HEADERS") ?? [];
+  for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
+    const object = await step._describeObjectByKeyPrefix(prefix);
+    const values = ids.filter((id) => id.startsWith(prefix));
+    if (object) await step._refreshRecordsFromServer([{ value: object.name, values }]);
+  }
 }
 
 /**

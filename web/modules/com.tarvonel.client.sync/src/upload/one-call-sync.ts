@@ -3,6 +3,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { refreshWaitingHeaders } from "./completed-orders.ts";
 import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
 import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
@@ -76,9 +77,10 @@ export class OneCallSync extends SyncDataEvent {
     if (this.__stopped) return; // the run of now is another one
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
-    // what was held back can only go when another record has got its id, or when it need not wait any longer
-    this._setState("ARE_LINES_STUCK", !hasNewIds);
-    if (this._getState("RECURSIVE_DATA_SYNC") && (hasNewIds || this._getState("HAVE_HEADERS_WAITED"))) {
+    // what was held back can only go when another record has got its id, except for headers
+    const canGo = hasNewIds || Boolean(this._getState("WAITING_HEADERS")?.length);
+    this._setState("HAS_NO_NEW_IDS", !hasNewIds);
+    if (this._getState("RECURSIVE_DATA_SYNC") && canGo) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);
@@ -102,6 +104,7 @@ export class OneCallSync extends SyncDataEvent {
       for (const group of RESPONDERS) {
         // a new record whose id could not be stored would come down once more, beside itself
         if (this._getState("FAILED")) return false;
+        if ("GET_UPDATE" in group && uploads.length > 0) await refreshWaitingHeaders(this);
         await this.#handleGroup(group, page);
         // others may have deleted a new record before its id has arrived here
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);

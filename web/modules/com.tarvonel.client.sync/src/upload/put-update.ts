@@ -75,15 +75,18 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
   }
 
-  /** They wait for their lines, except where the last pass has brought these no further: what they wait for may have been refused. */
+  /** They wait for their lines, except where the last pass has brought no new ids: what these wait for may have been refused. */
   async #leaveOutHeaders(all: SyncRecords[]): Promise<void> {
-    const headers = this._getState("ARE_LINES_STUCK") ? [] : await headersOfWaiting(this);
-    this._setState("HAVE_HEADERS_WAITED", false);
+    const headers = this._getState("HAS_NO_NEW_IDS") ? [] : await headersOfWaiting(this);
+    const waiting = headers.filter((id) => all.some(({ records }) => records[id]));
+    this._setState("WAITING_HEADERS", waiting);
+    if (waiting.length === 0) return;
+    this._setState("RECURSIVE_DATA_SYNC", true);
     for (const found of all) {
-      const kept = Object.keys(found.records).filter((id) => !headers.includes(id));
-      if (kept.length === Object.keys(found.records).length) continue;
-      this._setState("HAVE_HEADERS_WAITED", true);
-      this._filterSyncRecordsById(found, kept);
+      this._filterSyncRecordsById(
+        found,
+        found.ids.filter((id) => !waiting.includes(id)),
+      );
     }
   }
 

@@ -40,10 +40,10 @@ declare module "../api.ts" {
     INCOMPLETE_RECORDS?: string[];
     /** Something was held back: the upload runs once more. */
     RECURSIVE_DATA_SYNC?: boolean;
-    /** Whether changed headers were held back for the sake of their lines. */
-    HAVE_HEADERS_WAITED?: boolean;
-    /** No new id has come in the last pass. */
-    ARE_LINES_STUCK?: boolean;
+    /** Changed records that the last pass has held back for the sake of their lines. */
+    WAITING_HEADERS?: string[];
+    /** Of the last pass. */
+    HAS_NO_NEW_IDS?: boolean;
     PUT_INSERT_TIME?: string;
     /** Formulas have found something else in what others have done, and the upload runs once more. */
     HAS_COMPUTED_ANEW?: true;

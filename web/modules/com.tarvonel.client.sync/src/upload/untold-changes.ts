@@ -5,6 +5,7 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
+import { refreshWaitingHeaders } from "./completed-orders.ts";
 
 /** So many fit into the address of a query. */
 const IDS_PER_QUERY = 400;
@@ -17,6 +18,7 @@ const IDS_PER_QUERY = 400;
  */
 export class SyncFetchUntoldChanges extends SyncEvent {
   protected override async perform(): Promise<void> {
+    await refreshWaitingHeaders(this);
     const edits = ["ClientSyncLog", "ClientSuccSyncLog"].map(
       (log) => `SELECT Id FROM ${log} WHERE operation = 'update'`,
     );

@@ -457,16 +457,23 @@ it("sends what was done on an order before the order itself, which the office ma
 });
 
 it.each([
-  { order: "known", isRefused: false },
-  { order: "known", isRefused: true },
-  { order: "new", isRefused: false },
+  { order: "known", isRefused: false, isMerging: true },
+  { order: "known", isRefused: false, isMerging: false },
+  { order: "known", isRefused: true, isMerging: true },
+  { order: "new", isRefused: false, isMerging: true },
+  { order: "new", isRefused: false, isMerging: false },
 ])(
-  "completes an order only after lines that wait for other lines: $order, $isRefused",
-  async ({ order, isRefused }) => {
+  "completes an order only after all of its lines, and keeps what the org makes of it for them: %o",
+  async (example) => {
+    const { order, isRefused, isMerging } = example;
+    device.set("IPAD018_SET016", String(isMerging));
     const { insert } = Crm.prototype;
     const inserting = vi.spyOn(Crm.prototype, "insert").mockImplementation(function (this: Crm, object, given) {
-      const isLocked = this.find(given[ORDER] as string)?.["ZAVAZ__Order_Status__c"] === "Closed";
-      if (object === LINE && (isLocked || isRefused)) throw new Refusal(400, "The order is completed");
+      if (object !== LINE) return insert.call(this, object, given);
+      const header = this.find(given[ORDER] as string)!;
+      if (isRefused || header["ZAVAZ__Order_Status__c"] === "Closed") throw new Refusal(400, "The order is completed");
+      const street = `${header["ZAVAZ__Street__c"] ?? ""} and a line`;
+      this.update(header.Id, { ZAVAZ__Order_Status__c: "In Progress", ZAVAZ__Street__c: street });
       return insert.call(this, object, given);
     });
     const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Order_Status__c: "Open", ZAVAZ__City__c: "Hamar" };
@@ -476,10 +483,11 @@ it.each([
     await device.save(ORDER, { Id, ZAVAZ__Order_Status__c: "Closed", ZAVAZ__City__c: "Gjøvik" });
     await device.sync();
     inserting.mockRestore();
-    const closed = await office.query(
-      `SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Gjøvik' AND ZAVAZ__Order_Status__c = 'Closed'`,
-    );
-    expect([closed.length, conflicts().length, unsent().length]).toEqual(isRefused ? [1, 1, 2] : [1, 0, 0]);
+    const where = "ZAVAZ__City__c = 'Gjøvik' AND ZAVAZ__Order_Status__c = 'Closed'";
+    const [closed] = await office.query(`SELECT ZAVAZ__Street__c FROM ${ORDER} WHERE ${where}`);
+    const lines = String(closed?.["ZAVAZ__Street__c"] ?? "").split(" and a line").length - 1;
+    expect([lines, conflicts().length, unsent().length]).toEqual(isRefused ? [0, 1, 2] : [2, 0, 0]);
+    expect(closed).toBeDefined();
   },
 );
 
