@@ -1,6 +1,7 @@
 /** The office may lock an order that is completed, and then refuses its lines: these go first, also where they wait for others. */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
@@ -13,9 +14,19 @@ import type { SyncDataEvent } from "./sync-data-event.ts";
  */
 export async function headersOfWaiting(step: SyncDataEvent): Promise<string[]> {
   const waiting = `Id IN (${sqlLiteral(Object.values(waitingFor(step)).flat())})`;
-  const lines = step._getState("IsFieldMergeEnabled") ? waiting : "record_type <> 'attachment'";
-  const query = `SELECT DISTINCT parent_id AS Id FROM ClientSyncLog WHERE parent_id <> '' AND ${lines}`;
-  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+  return headersOf(step, step._getState("IsFieldMergeEnabled") ? waiting : "record_type <> 'attachment'");
+}
+
+/** Of lines that have yet to go up. Those that are saved on pages of their own are logged without their header. */
+export async function headersOf(step: SyncEvent, isWanted = "true"): Promise<string[]> {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  const headers = [`SELECT parent_id AS Id FROM ClientSyncLog WHERE ${isWanted}`];
+  if ((await step._getColumns(lines))?.[orders]) {
+    const logged = `SELECT Id FROM ClientSyncLog WHERE ${isWanted}`;
+    headers.push(`SELECT ${sqlName(orders)} FROM ${sqlName(lines)} WHERE Id IN (${logged})`);
+  }
+  const rows = await step._initSQLServiceRequest<{ Id: string }>({ query: headers.join(" UNION "), isVital: true });
+  return rows.map(({ Id }) => Id);
 }
 
 /** By now the org may have changed them for their lines. That is no question, and what is sent of them goes on from there. */

@@ -5,7 +5,7 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { refreshWaitingHeaders } from "./completed-orders.ts";
+import { headersOf, refreshWaitingHeaders } from "./completed-orders.ts";
 
 /** So many fit into the address of a query. */
 const IDS_PER_QUERY = 400;
@@ -24,9 +24,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     );
     const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = (await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
-    const headers = "SELECT parent_id AS Id FROM ClientSyncLog WHERE parent_id <> ''";
-    const withLines = await this._initSQLServiceRequest<{ Id: string }>({ query: headers, isVital: true });
-    const headerIds = new Set(withLines.map(({ Id }) => Id));
+    const headerIds = new Set(await headersOf(this));
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = await this._describeObjectByKeyPrefix(prefix);
       if (!object) continue;

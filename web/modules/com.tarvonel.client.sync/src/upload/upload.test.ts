@@ -479,7 +479,7 @@ it.each([
     const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Order_Status__c: "Open", ZAVAZ__City__c: "Hamar" };
     const Id = order === "new" ? await device.save(ORDER, values) : KNOWN;
     const first = await device.save(LINE, { [ORDER]: Id }, Id);
-    await device.save(LINE, { [ORDER]: Id, ZAVAZ__Work_Detail__c: first }, Id);
+    await device.save(LINE, { [ORDER]: Id, ZAVAZ__Work_Detail__c: first }); // on a page of its own
     await device.save(ORDER, { Id, ZAVAZ__Order_Status__c: "Closed", ZAVAZ__City__c: "Gjøvik" });
     await device.sync();
     inserting.mockRestore();
