@@ -4,6 +4,7 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { newIdFor } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/new-ids";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
@@ -56,6 +57,7 @@ it.each(HIDDEN)("works without %s for whom the office denies them", async (hidde
     await SyncData.writeRecords([{ objectName, operation: "update", values: { Id, Name: `Before ${type}` } }]);
     expect(await device.sync({ type, IBs: [withPlace] })).toMatchObject({ type: "complete" });
   }
+  await expect(newIdFor(hidden)).rejects.toThrow("may not see");
   org.switches.mishaps = [];
   expect(device.questions).toEqual([]);
   expect(machines()).toEqual(["Control Panel No. 3001"]);

@@ -10,5 +10,9 @@ let count = 1;
 export async function newIdFor(objectName: string): Promise<string> {
   const utils = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.utils");
   const id = (utils?.["Data"] as typeof Data | undefined)?.__generateId(objectName);
-  return id ?? `${(await shareDescribe(objectName))["keyPrefix"]}_local_${loadedAt}_${count++}`;
+  if (id) return id;
+  const { keyPrefix } = await shareDescribe(objectName);
+  if (!keyPrefix)
+    throw new Error(`No record of ${objectName} would ever reach the org: the technician may not see them`);
+  return `${keyPrefix}_local_${loadedAt}_${count++}`;
 }
