@@ -8,6 +8,7 @@ import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -19,6 +20,7 @@ import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
 import { forgetMoves, type Move, noting, readMoves, rejoinParts } from "../upload/given-up-moves.ts";
+import { followWholes } from "../upload/left-behind.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -39,6 +41,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     sync.lastDataSyncTime = new Date(Date.parse(lastSync) - 1000).toISOString();
     await sync.readDescribes();
     const before = await topmostMachines();
+    const unsent = await execQuery<{ Id: string }>({ query: UNSENT_IDS });
     await discardRecords(sync);
     await sendNewRecords(sync);
     await takeDeletions(sync, lastSync);
@@ -55,10 +58,9 @@ export class IncrementalSyncProvider extends SyncProvider {
     await finish(sync, [...providers, this]);
     for (const move of this.#givenUp) await rejoinParts(move);
     await this.#showRestored();
-    if (this.#givenUp.length > 0) {
-      await execQuery({ query: forgetMoves });
-      await sendChanges(sync, await readLastSync());
-    }
+    if (this.#givenUp.length > 0) await execQuery({ query: forgetMoves });
+    const haveFollowed = await followWholes(unsent.map(({ Id }) => currentIdOf(Id)));
+    if (haveFollowed || this.#givenUp.length > 0) await sendChanges(sync, await readLastSync());
     await this.#noteUpdated();
   }
 

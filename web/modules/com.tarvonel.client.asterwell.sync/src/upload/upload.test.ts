@@ -279,6 +279,19 @@ it.each([
   expect(await atOrg(MACHINE, `${family} AND ZAVAZ__Company__c = '${owner}'`)).toHaveLength(3);
 });
 
+it("lets a new part follow the machine that a colleague has put into another one meanwhile", async () => {
+  const [whole, yard] = ["a0I000000000004EAA", "a0S000000000004EAA"];
+  const links = { ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER, ZAVAZ__Site__c: "a0S000000000002EAA" };
+  await make(MACHINE, "a0I_local_1_1", { Name: "New Pump", ...links });
+  await make(MACHINE, "a0I_local_1_2", { Name: "New Seal", ...links, ZAVAZ__Parent__c: "a0I_local_1_1" });
+  const moved = { ZAVAZ__Parent__c: whole, ZAVAZ__Top_Level__c: whole, ZAVAZ__Site__c: yard };
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, ...moved });
+  await device.sync({ type: "incremental" });
+  const together = `ZAVAZ__Top_Level__c = '${whole}' AND ZAVAZ__Site__c = '${yard}' AND Name LIKE 'New%'`;
+  expect(await atOrg(MACHINE, together)).toMatchObject([{ Name: "New Pump" }, { Name: "New Seal" }]);
+  expect([waiting(), conflicts()]).toEqual([[], []]);
+});
+
 it("removes a record that the technician gives up, and the org has no more", async () => {
   const gone = "a0I000000000999EAA"; // deleted so long ago that the org doesn't even tell
   device.run(`UPDATE ${MACHINE} SET Id = '${gone}' WHERE Name = 'Seal Kit'`);
