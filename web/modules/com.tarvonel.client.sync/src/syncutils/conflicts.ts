@@ -52,9 +52,9 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   // a checklist has no page of its own to look at
   const served = record?.[KLOR.getCustomFieldName("What_Id")];
   const isChecklist = object_name === KLOR.getCustomObjectName("Checklist");
-  // nor have lines in most offices; one that was changed on a page about itself was logged without its order
+  // nor have lines in most offices; what was changed on a page about one was logged without its order, as were its files
   const hasPage = MetaData.doesObjectHaveViewProcess(object_name);
-  const order = header_id || record?.[KLOR.getCustomObjectName("Service_Order")];
+  const order = record?.[KLOR.getCustomObjectName("Service_Order")] || header_id;
   const detailId = (isChecklist && served) || (!hasPage && order) || id;
   return { ...conflict, label, error_message, detailId, nameValue };
 }

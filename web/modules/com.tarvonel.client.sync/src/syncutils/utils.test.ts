@@ -25,14 +25,17 @@ it("puts values into queries, and tells who asks of a failure", async () => {
 });
 
 it("leads from a line that has no page of its own to the order on which it is mended", async () => {
-  const [added, changed, order] = ["a0L_local_1_1", "a0L000000000001EAA", "a0W000000000001EAA"];
+  const [added, changed, photo] = ["a0L_local_1_1", "a0L000000000001EAA", "attach_local_1"];
+  const order = "a0W000000000001EAA";
   device.run(
     `INSERT INTO ZAVAZ__Service_Order_Line__c (Id, ZAVAZ__Service_Order__c) VALUES ('${changed}', '${order}')`,
   );
   for (const Id of [added, changed]) device.run(insertInto("ClientSyncConflict", { Id, operation: "update" }));
   device.run(insertInto("ClientSyncLog", { Id: added, operation: "insert", parent_id: order }));
   device.run(insertInto("ClientSyncLog", { Id: changed, operation: "update", parent_id: "" }));
+  device.run(insertInto("ClientSyncConflict", { Id: photo, operation: "insert", parent_id: changed }));
+  device.run(insertInto("ClientSyncLog", { Id: photo, operation: "insert", parent_id: changed }));
   const conflicts = await Utils.getDetailedSyncConflicts();
   const places = conflicts.map(({ Id, detailId }) => [Id, detailId]);
-  expect(places).toEqual(expect.arrayContaining([added, changed].map((line) => [line, order])));
+  expect(places).toEqual(expect.arrayContaining([added, changed, photo].map((id) => [id, order])));
 });
