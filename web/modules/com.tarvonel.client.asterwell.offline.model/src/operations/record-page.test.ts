@@ -122,9 +122,9 @@ it("takes a machine's parts along to where its page says that it is", async () =
   const rows = (...all: unknown[][]) =>
     all.map((row) => Object.fromEntries(fields.map((field, at) => [field, row[at]])));
   await save({ changes: { ZAVAZ__Parent__c: other }, isConfirmed: true });
-  expect(links()).toEqual(rows([other, other, hall], [ID, other, hall], [pump, other, hall]));
-  await save({ changes: { ZAVAZ__Parent__c: "", ZAVAZ__Site__c: plant }, isConfirmed: true });
-  expect(links()).toEqual(rows(["", "", plant], [ID, ID, plant], [pump, ID, plant]));
+  expect(links()).toEqual(rows([other, other, plant], [ID, other, plant], [pump, other, plant]));
+  await save({ changes: { ZAVAZ__Parent__c: "", ZAVAZ__Site__c: hall }, isConfirmed: true });
+  expect(links()).toEqual(rows(["", "", hall], [ID, ID, hall], [pump, ID, hall]));
 });
 
 it("stores a word that every object has as a member", async () => {
