@@ -32,7 +32,6 @@ const UNREAD = new Set([
   "soapType",
   "sortable",
   "unique",
-  "updateable",
   "writeRequiresMasterRead",
 ]);
 

@@ -4,6 +4,7 @@ import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
 import { Data, OfflineRecord } from "../utils.ts";
+import { forgetConfiguration } from "./cache/memory-cache.ts";
 import { mappedMoment } from "./data/mapping-words.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
@@ -110,6 +111,11 @@ it("writes back into the source record what a process changes there", async () =
   const flag = "ZAVAZ__Is_Entitlement_Performed__c";
   device.fill(ORDER, [{ Id: "a0W000000000001AAA", IsDeleted: "false", ZAVAZ__Latitude__c: 0.1, [flag]: "true" }]);
   device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);
+  const closed = '"name":"ZAVAZ__City__c"';
+  device.run(
+    `UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '${closed}', '${closed},"updateable":false')`,
+  );
+  forgetConfiguration();
   const update = (source_field_name: string, action: Row<"SFSourceUpdate">["action"], display_value: string) =>
     device.fill("SFSourceUpdate", [{ target_process_node: "C1", source_field_name, action, display_value }]);
   update("ZAVAZ__Latitude__c", "Increase", "0.2");
@@ -117,6 +123,7 @@ it("writes back into the source record what a process changes there", async () =
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
   update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
+  update("ZAVAZ__City__c", "Set", "Molde"); // the server wouldn't hear of it
   update("Order_Status__c", "Set", "Hidden"); // the customer's own, which the technician may not see
   update("ZAVAZ__Actual_Resolution__c", "Set", "24/12/2026");
   update("ZAVAZ__Actual_Resolution__c", "Increase", "30");
@@ -125,9 +132,9 @@ it("writes back into the source record what a process changes there", async () =
   expect(
     device.read(
       `SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c, ${flag} AS d,
-        ZAVAZ__Actual_Resolution__c AS e FROM ${ORDER}`,
+        ZAVAZ__Actual_Resolution__c AS e, ZAVAZ__City__c AS f FROM ${ORDER}`,
     ),
-  ).toEqual([{ a: 0.3, b: -2, c: "Closed", d: "false", e: null }]);
+  ).toEqual([{ a: 0.3, b: -2, c: "Closed", d: "false", e: null, f: null }]);
   await Data.writeSyncRecords(); // after whatever is still being written down
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
 });

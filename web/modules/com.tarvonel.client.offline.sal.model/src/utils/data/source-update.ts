@@ -122,6 +122,10 @@ export function changeField(
   const field = source.getConfiguredField(name);
   if (!field) return;
   const { type = "" } = field;
+  // it would stand here until the next sync only: the server gets no such field but references
+  if (field["updateable"] === false && type !== "reference") {
+    return void logger().error(`Source Update: ${name} is read-only for this technician. Please correct the mapping!`);
+  }
   const value = valueFor(type);
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
