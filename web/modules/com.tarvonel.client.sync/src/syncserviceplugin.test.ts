@@ -22,6 +22,9 @@ it("finds on the server what the device lacks, in the form of a search on the de
     { fieldName: "Phone", displayType: "PHONE", parentReferenceName: "ZAVAZ__Company__c", parentName: "Account" },
     { fieldName: "ZAVAZ__City__c", displayType: "STRING" },
   ];
+  const deleted = "a0W000000000004EAA"; // the server will hear of it with the next sync
+  device.run(`DELETE FROM ${ORDER} WHERE Id = '${deleted}'`);
+  device.run(`INSERT INTO ClientSyncLog (Id, operation) VALUES ('${deleted}', 'delete')`);
   const found = await pluginMethods.getOnlineSearchResults({
     data: {
       ProcessId: "a2P000000000101EAA",
@@ -43,7 +46,8 @@ it("finds on the server what the device lacks, in the form of a search on the de
     { key: "online", value: true },
   ]);
   const here = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Service_Order__c").map(({ Id }) => Id);
-  expect(MapStringMap.filter(({ Id }) => here.includes(Id))).toEqual([]);
+  expect(MapStringMap.filter(({ Id }) => [...here, deleted].includes(Id))).toEqual([]);
+  device.run("DELETE FROM ClientSyncLog");
 });
 
 it("tells a machine on the server from those that it is part of", () => {

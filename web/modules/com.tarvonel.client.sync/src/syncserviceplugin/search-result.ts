@@ -121,9 +121,14 @@ function nameInReply({ parentReferenceName, parentName, fieldName }: SearchField
   return parentReferenceName ? `${parentName}_${fieldName}` : fieldName;
 }
 
+/** Nor those that the technician has deleted here, which the server still has until the next sync. */
 async function withoutKnown(found: FoundRecord[], table: string): Promise<FoundRecord[]> {
   const ids = sqlLiteral(found.map(({ Id }) => Id));
-  const rows = await askDevice<{ Id: string }[]>({ query: `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})` });
+  const deleted = ["ClientSyncLog", "ClientSuccSyncLog"].map(
+    (log) => `SELECT Id FROM ${log} WHERE operation = 'delete'`,
+  );
+  const query = [`SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})`, ...deleted].join(" UNION ");
+  const rows = await askDevice<{ Id: string }[]>({ query });
   const known = new Set(rows.map(({ Id }) => Id));
   return found.filter(({ Id }) => !known.has(Id));
 }
