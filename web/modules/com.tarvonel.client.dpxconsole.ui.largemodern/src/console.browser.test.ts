@@ -138,6 +138,18 @@ it("goes back from what can't be opened, says so, and opens it when it can", asy
   await vi.waitFor(() => expect(log).toContain("ready whole"));
 });
 
+it("offers the other apps where the start app isn't there", () => {
+  const client = KLOR.getClient();
+  for (const start of ["unknown", ""]) {
+    states().reset();
+    app.root!.navMenu.hide();
+    client.addApplicationParameter("dpxconsole-runtime-start", start);
+    app.__openFirstConsoleApp();
+    expect(app.root!.navMenu.isHidden(), start).toBe(false);
+  }
+  client.addApplicationParameter("dpxconsole-runtime-start", "calendar");
+});
+
 it("opens a record once for two quick taps", () => {
   app.launchConsoleApp("calendar");
   for (const order of ["one", "one", "two"]) app.launchConsoleApp("record", { order, onClose: () => undefined });

@@ -113,8 +113,16 @@ export abstract class ShellApplication extends Application {
     this.tellNotOpened();
     if (this.#states.getPriorState()) this.#states.back();
     else if (state.app !== this.__getFirstConsoleApp()) this.__openFirstConsoleApp();
-    else this.#logger.error("There is no view to go back to");
+    else {
+      this.#logger.error("There is no view to go back to");
+      this.#offerApps();
+    }
     this.#end(app);
+  }
+
+  /** The menu comes with the first screen. Without one, the technician still gets to the other apps by it. */
+  #offerApps(): void {
+    this.getRoot()?.handleStateModified({});
   }
 
   tellNotOpened(): void {
@@ -203,9 +211,9 @@ export abstract class ShellApplication extends Application {
 
   override __openFirstConsoleApp(keepStates = false): void {
     const app = this.__getFirstConsoleApp();
-    if (!app) return;
     if (!keepStates && this.#states.getState()) this.#states.reset();
-    this.pushState({ app });
+    if (app) this.pushState({ app });
+    else if (!this.#states.getState()) this.#offerApps();
   }
 
   override showConsoleApp(): void {}
