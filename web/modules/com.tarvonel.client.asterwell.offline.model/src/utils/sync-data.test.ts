@@ -9,6 +9,7 @@ import { CUSTOMER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/u
 import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { GetMetadata } from "../operations/get-metadata.ts";
+import { UpdateIBHierarchy } from "../operations/update-ib-hierarchy.ts";
 import type { Values } from "../requests.ts";
 import { SyncData } from "./sync-data.ts";
 
@@ -96,6 +97,21 @@ it("goes on with a new record while the org is giving it an id", async () => {
   await device.sync();
   const machines = await atOrg(MACHINE, "Name, ZAVAZ__Site__r.Name", "Name LIKE 'Pump%'");
   expect(machines).toMatchObject([{ Name: "Pump 2", ZAVAZ__Site__r: { Name: "Hall 4" } }]);
+  expect(unsent()).toEqual([]);
+});
+
+it("moves a machine's parts at the org when the machine goes there, too, which waits for a name", async () => {
+  const [filler, pump, plant] = ["a0I000000000001EAA", "a0I000000000002EAA", "a0S000000000001EAA"];
+  const call = (Name: string) =>
+    SyncData.writeRecords([{ objectName: MACHINE, operation: "update", values: { Id: filler, Name } }]);
+  const movedAtOrg = () => atOrg(MACHINE, "Id", `Id IN ('${filler}', '${pump}') AND ZAVAZ__Site__c = '${plant}'`);
+  await call("");
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: filler, Site: plant } });
+  await device.sync();
+  expect(await movedAtOrg()).toEqual([]);
+  await call("Filler");
+  await device.sync();
+  expect(await movedAtOrg()).toHaveLength(2);
   expect(unsent()).toEqual([]);
 });
 

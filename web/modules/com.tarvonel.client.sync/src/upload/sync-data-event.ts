@@ -1,4 +1,4 @@
-import { KLOR, type Outcome } from "#lib/utils";
+import { KLOR, type Outcome, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -74,11 +74,29 @@ export class SyncDataEvent extends SyncEvent {
       query: `SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
         UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`,
     });
+    if (rows.length > 0) rows.push(...(await this.#partsMovedAlong()));
     const incomplete = new Set([...(this._getState("INCOMPLETE_RECORDS") ?? []), ...rows.map(({ Id }) => Id)]);
     if (incomplete.size === 0) return;
     const ready = completeRecords(found, incomplete);
     this._setState("INCOMPLETE_RECORDS", [...incomplete]);
     this._filterSyncRecordsById(found, ready);
+  }
+
+  /** Parts that have gone to another place with an incomplete machine: there, they would be without it. */
+  async #partsMovedAlong(): Promise<{ Id: string }[]> {
+    const machines = packageName("Installed_Product__c");
+    const [known] = await this._initSQLServiceRequest({
+      query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
+    });
+    if (!known) return []; // not every device has machines
+    const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
+    return this._initSQLServiceRequest<{ Id: string }>({
+      isVital: false, // who may not see what a machine is part of sends all
+      query: `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
+        WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
+          UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
+        SELECT Id FROM family)`,
+    });
   }
 
   _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {
