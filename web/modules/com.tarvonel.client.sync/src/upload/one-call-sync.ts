@@ -73,17 +73,27 @@ export class OneCallSync extends SyncDataEvent {
     }
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
     const haveCalled = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
-    if (haveCalled) await new Promise((go) => setTimeout(go, SERVER_WORK));
+    if (haveCalled) {
+      await new Promise((go) => setTimeout(go, SERVER_WORK));
+      this.#fetchAnew();
+    }
     if (this.__stopped) return; // the run of now is another one
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
     // what was held back can only go when another record has got its id, except for headers
     const canGo = hasNewIds || Boolean(this._getState("WAITING_HEADERS")?.length);
     this._setState("HAS_NO_NEW_IDS", !hasNewIds);
-    if (this._getState("RECURSIVE_DATA_SYNC") && canGo) {
+    if ((this._getState("RECURSIVE_DATA_SYNC") && canGo) || this._getState("OWN_CHANGES")?.length) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);
+  }
+
+  /** Web services may have changed what went up, after it had come back. */
+  #fetchAnew(): void {
+    const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+    const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
+    for (const id of Object.values(uploaded).flat()) delete fetched[id];
   }
 
   /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */

@@ -4,6 +4,7 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { answersField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
+import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   noteComputedFields,
@@ -19,6 +20,7 @@ import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
 import { disputedIn } from "../syncevent/server-changes.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
 import { headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
@@ -56,12 +58,14 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
     const undecided = new Set(rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)));
+    const settled = (this._getState("OWN_CHANGES") ?? []).filter((id) => found.records[id] && !undecided.has(id));
+    this._setState("OWN_CHANGES", undefined);
     this._filterSyncRecordsById(
       found,
-      found.ids.filter((id) => !undecided.has(id)),
+      found.ids.filter((id) => !undecided.has(id) && !settled.includes(id)),
     );
     if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
-    const insisted = await this.#changesOf(decided("CLIENT_OVERRIDE", "conflict"));
+    const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...settled]);
     await this.#leaveOutHeaders([found, insisted]);
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
@@ -154,8 +158,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   /**
-   * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side.
-   * Answers the records in which nothing else is in dispute.
+   * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side. Of whole
+   * records it doesn't know either that the technician's own web services have changed them. Answers the records in which
+   * nothing else is in dispute.
    */
   async #settleNeedless(disputed: readonly string[]): Promise<string[]> {
     const computed = disputed.length > 0 ? await readComputedFields() : [];
@@ -163,13 +168,32 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const isMerging = this._getState("IsFieldMergeEnabled");
     const hasAnswers = (id: string) => isMerging && answersField() in (this.#sent.get(id) ?? {});
     const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
-    const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id));
+    const own = isMerging ? [] : await this.#lastChangedByUser(disputed);
+    const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id) || own.includes(id));
     for (const id of ids) {
       const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
       await this._commonSyncObjectRecords([{ value: object!.name, values: [id] }], "update.incremental");
     }
     const contested = ids.length > 0 ? await this._getSyncConflicts("update") : {};
-    return ids.filter((id) => !contested[id]);
+    const settled = ids.filter((id) => !contested[id]);
+    const earlier = this._getState("OWN_CHANGES") ?? [];
+    this._setState("OWN_CHANGES", [...earlier, ...own.filter((id) => settled.includes(id))]);
+    return settled;
+  }
+
+  async #lastChangedByUser(ids: readonly string[]): Promise<string[]> {
+    const user = this._getUserId();
+    if (!user) return [];
+    const answers = [...new Set(ids.map((id) => id.slice(0, 3)))].flatMap((prefix) => {
+      const among = ids.filter((id) => id.startsWith(prefix));
+      return conditionsFor("Id", among).map(async (condition) => {
+        const { name } = (await this._describeObjectByKeyPrefix(prefix))!;
+        const question = `SELECT Id FROM ${name} WHERE LastModifiedById = ${queryLiteral(user)} AND ${condition}`;
+        const answer = await queryServer<{ Id: string }>(question).catch(() => undefined);
+        return (answer?.records ?? []).map(({ Id }) => Id);
+      });
+    });
+    return (await Promise.all(answers)).flat();
   }
 
   /**

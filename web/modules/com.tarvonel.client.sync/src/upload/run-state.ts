@@ -42,6 +42,8 @@ declare module "../api.ts" {
     RECURSIVE_DATA_SYNC?: boolean;
     /** Changed records that the last pass has held back for the sake of their lines. */
     WAITING_HEADERS?: string[];
+    /** To which the server has objected though only the technician has changed them: they go up once more. */
+    OWN_CHANGES?: string[];
     /** Of the last pass. */
     HAS_NO_NEW_IDS?: boolean;
     PUT_INSERT_TIME?: string;

@@ -4,6 +4,9 @@ import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
+import { UPLOAD } from "../syncservice/runs.ts";
+import { Office } from "../testing/office.ts";
+import { USERNAME } from "../testing/sync-device.ts";
 import { CUSTOMER, ORDER, WorkingDevice } from "./testing/working-device.ts";
 import "../upload.ts";
 
@@ -214,4 +217,28 @@ it("leave the next run alone when theirs is stopped", async () => {
   org.switches.delay = 1000; // long enough for the stopped run to go on
   await device.sync([["SyncInitServer"]]);
   expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: KNOWN }]);
+});
+
+it.each([
+  { event: "Before Save/Update", isMerging: false },
+  { event: "After Save/Update", isMerging: false },
+  { event: "After Save/Update", isMerging: true },
+] as const)("change the record in the technician's name, who gets it back and isn't asked: %o", async (example) => {
+  device.set("IPAD018_SET016", String(example.isMerging));
+  const service = await Office.open(org, USERNAME);
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, ...more) => {
+    if (path.includes("/Soap/class/")) await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
+    return post(path, ...more);
+  };
+  logAction(KNOWN, example.event, "Prepare.order");
+  const steps = [...UPLOAD, ["SyncFetchUpdatedRecords"]];
+  for (const city of ["Vadsø", "Moss"]) {
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: city });
+    await device.sync(structuredClone(steps), "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+    const fields = "ZAVAZ__Street__c AS street, ZAVAZ__City__c AS city";
+    expect(device.read(`SELECT ${fields} FROM ${ORDER} WHERE Id = '${KNOWN}'`)).toEqual([{ street: "Dock 4", city }]);
+    expect(device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncConflict")).toEqual([]);
+  }
 });
