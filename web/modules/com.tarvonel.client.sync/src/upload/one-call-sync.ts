@@ -4,6 +4,7 @@ import type { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
+import { linesOf } from "./forget-records.ts";
 import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
 import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
@@ -72,10 +73,10 @@ export class OneCallSync extends SyncDataEvent {
       this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     }
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
-    const haveCalled = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
-    if (haveCalled) {
+    const served = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
+    if (served.length > 0) {
       await new Promise((go) => setTimeout(go, SERVER_WORK));
-      this.#fetchAnew();
+      await this.#fetchAnew(served);
     }
     if (this.__stopped) return; // the run of now is another one
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
@@ -89,11 +90,16 @@ export class OneCallSync extends SyncDataEvent {
     this._setState("RECURSIVE_DATA_SYNC", false);
   }
 
-  /** Web services may have changed what went up, after it had come back. */
-  #fetchAnew(): void {
+  /** Web services may have changed these records and all of their lines since they came back. */
+  async #fetchAnew(ids: string[]): Promise<void> {
     const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
-    const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
-    for (const id of Object.values(uploaded).flat()) delete fetched[id];
+    const wanted = { ...this._getState("DATA_PURGE.FETCH_IDS") };
+    for (const id of [...ids, ...(await linesOf(this, ids))]) {
+      delete fetched[id];
+      const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
+      if (object) wanted[object.name] = [...(wanted[object.name] ?? []), id];
+    }
+    this._setState("DATA_PURGE.FETCH_IDS", wanted);
   }
 
   /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */

@@ -7,7 +7,7 @@ import { type Org, startOrg } from "#org/org";
 import { UPLOAD } from "../syncservice/runs.ts";
 import { Office } from "../testing/office.ts";
 import { USERNAME } from "../testing/sync-device.ts";
-import { CUSTOMER, ORDER, WorkingDevice } from "./testing/working-device.ts";
+import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 import "../upload.ts";
 
 const KNOWN = "a0W000000000001EAA";
@@ -223,22 +223,30 @@ it.each([
   { event: "Before Save/Update", isMerging: false },
   { event: "After Save/Update", isMerging: false },
   { event: "After Save/Update", isMerging: true },
-] as const)("change the record in the technician's name, who gets it back and isn't asked: %o", async (example) => {
-  device.set("IPAD018_SET016", String(example.isMerging));
-  const service = await Office.open(org, USERNAME);
-  const { technician } = device.device;
-  const { post } = technician;
-  technician.post = async (path, ...more) => {
-    if (path.includes("/Soap/class/")) await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
-    return post(path, ...more);
-  };
-  logAction(KNOWN, example.event, "Prepare.order");
-  const steps = [...UPLOAD, ["SyncFetchUpdatedRecords"]];
-  for (const city of ["Vadsø", "Moss"]) {
-    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: city });
-    await device.sync(structuredClone(steps), "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
-    const fields = "ZAVAZ__Street__c AS street, ZAVAZ__City__c AS city";
-    expect(device.read(`SELECT ${fields} FROM ${ORDER} WHERE Id = '${KNOWN}'`)).toEqual([{ street: "Dock 4", city }]);
-    expect(device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncConflict")).toEqual([]);
-  }
-});
+] as const)(
+  "change an order in the technician's name, who gets it back with its lines and isn't asked: %o",
+  async (example) => {
+    device.set("IPAD018_SET016", String(example.isMerging));
+    const service = await Office.open(org, USERNAME);
+    const { technician } = device.device;
+    const { post } = technician;
+    technician.post = async (path, ...more) => {
+      if (path.includes("/Soap/class/")) {
+        await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
+        await service.change(LINE, { Id: line!.Id, ZAVAZ__Work_Description__c: "Free" });
+      }
+      return post(path, ...more);
+    };
+    const [line] = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`);
+    logAction(KNOWN, example.event, "Prepare.order");
+    const steps = [...UPLOAD, ["SyncFetchUpdatedRecords"]];
+    for (const city of ["Vadsø", "Moss"]) {
+      await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: city });
+      await device.sync(structuredClone(steps), "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+      const fields = "ZAVAZ__Street__c AS street, ZAVAZ__City__c AS city";
+      expect(device.read(`SELECT ${fields} FROM ${ORDER} WHERE Id = '${KNOWN}'`)).toEqual([{ street: "Dock 4", city }]);
+      expect(device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Work_Description__c = 'Free'`)).toEqual([line]);
+      expect(device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncConflict")).toEqual([]);
+    }
+  },
+);

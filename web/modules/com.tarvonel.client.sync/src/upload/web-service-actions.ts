@@ -25,14 +25,14 @@ export async function hasWebServiceActions(step: SyncDataEvent, kinds: ActionKin
 /**
  * Calls the web services that saves have asked for. A record that the server doesn't have as it is on the device keeps its
  * calls for a later sync, and so does every call that fails, which ends the run as failed. Where the service itself refuses,
- * the technician decides about the record. Answers whether it has called any.
+ * the technician decides about the record. Answers the ids of those for which it has called any.
  */
-export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<boolean> {
+export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
   const actions = await readActions(step, kinds);
-  if (actions.length === 0) return false;
+  if (actions.length === 0) return [];
   const excludeIds = await unsentRecords(step, kinds);
-  if (step._getState("FAILED")) return false; // nobody knows for certain which records have to wait
-  const haveCalled = await Promise.all(
+  if (step._getState("FAILED")) return []; // nobody knows for certain which records have to wait
+  const areCalled = await Promise.all(
     actions.map((action) =>
       callWebService(step, action, excludeIds).catch((error: unknown) => {
         step.__logger.error(`Error in executing webservice actions. ${error}`);
@@ -41,7 +41,7 @@ export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]):
     ),
   );
   step.__logger.info("Finished executing webservice actions.");
-  return haveCalled.includes(true);
+  return actions.filter((_, at) => areCalled[at]).map(({ Id }) => Id);
 }
 
 function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Action[]> {
