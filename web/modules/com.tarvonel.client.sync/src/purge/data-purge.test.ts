@@ -65,7 +65,19 @@ const accounts = () => device.read<{ Name: string }>("SELECT Name FROM Account O
 
 describe("what is old and no longer wanted goes", () => {
   const stays = [
-    ...["answered", "atWork", "conflict", "justSaved", "listed", "parent", "reported", "saving", "signed", "timeless"],
+    ...[
+      "answered",
+      "atWork",
+      "billed",
+      "conflict",
+      "justSaved",
+      "listed",
+      "parent",
+      "reported",
+      "saving",
+      "signed",
+      "timeless",
+    ],
     ...["typedOn", "visited", "young"],
   ];
   const typedOn = `DRAFT.PAGE_INPUT.${account("typedOn")}.p1`;
@@ -83,6 +95,7 @@ describe("what is old and no longer wanted goes", () => {
     await new SetupTableInDBExtension().perform();
     device.run(`INSERT INTO ZAVAZ__Checklist__c VALUES ('a5C_local_1_1', '${account("answered")}')`);
     device.run(insertInto("ClientSyncLog", { Id: "a5C_local_1_1", record_type: "master", operation: "insert" }));
+    device.run(insertInto("DpxWebServiceActionsLog", { Id: account("billed"), event_type: "After Save/Update" }));
     device.run(insertInto("QuillsheetHTML", { Id: "qvt_local_1", record_id: account("reported") }));
     device.run(insertInto("QuillsheetSignature", { Id: "sig_local_1", record_id: account("signed") }));
     device.run(insertInto("ClientCache", { key: typedOn, value: "{}" }));

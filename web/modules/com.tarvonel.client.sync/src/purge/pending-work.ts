@@ -13,11 +13,13 @@ const ABOUT = `SELECT substr(key, instr(substr(key, ${DRAFT.length + 1}), '.') +
 
 const UNFINISHED = `${PENDING_IDS} UNION SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})
   UNION SELECT record_id FROM QuillsheetHTML WHERE record_id <> ''
-  UNION SELECT record_id FROM QuillsheetSignature WHERE record_id <> ''`;
+  UNION SELECT record_id FROM QuillsheetSignature WHERE record_id <> ''
+  UNION SELECT Id FROM DpxWebServiceActionsLog WHERE Id <> ''`;
 
 /**
  * Ids of records with work that isn't finished: what was typed and never saved, or signed, can be reached only through them.
- * Also of those on open pages: a save would bring back what was changed there, and nothing else.
+ * Also of those on open pages: a save would bring back what was changed there, and nothing else. A web service that has still
+ * to be called gets the record as it is here.
  */
 export function inWork(): string {
   const open = getOpenRecords().map((id) => `(${sqlLiteral(id)})`);
