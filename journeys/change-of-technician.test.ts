@@ -98,22 +98,20 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
       return console.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" }); // as the schedule does
     });
   // one that still runs comes first, and at its end it would open the list of conflicts
-  const failure = page.getByText("Keine Verbindung", { exact: true });
-  await expect
-    .poll(async () => {
-      await startSync();
-      return failure.waitFor({ timeout: 3000 }).then(
-        () => true,
-        () => false,
-      );
-    })
-    .toBe(true);
+  const isToldAfterSync = async (text: string) => {
+    await startSync();
+    const isTold = page.getByText(text, { exact: true }).waitFor({ timeout: 3000 });
+    return isTold.then(
+      () => true,
+      () => false,
+    );
+  };
+  await expect.poll(() => isToldAfterSync("Keine Verbindung")).toBe(true);
   await page.evaluate(async () => {
     const query = "INSERT INTO ClientSyncConflict (Id, error_type, operation) VALUES ('001', 'error', 'update')";
     await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });
-  await startSync();
-  await page.getByText("Keine Verbindung - 1 Konflikt").waitFor();
+  await expect.poll(() => isToldAfterSync("Keine Verbindung - 1 Konflikt")).toBe(true);
   tablet.container.switches.noNetwork = false;
 
   org.happen("everybody is signed out");
