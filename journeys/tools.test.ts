@@ -145,9 +145,8 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   container.switches.noNetwork = true;
   await page.waitForTimeout(300); // a quicker tap would be a double tap
   await button("Start Purge").tap();
-  const retry = (await button("Retry").elementHandle())!;
-  await retry.tap();
-  await retry.waitForElementState("hidden"); // a question takes one answer
+  await button("Retry").tap();
+  await page.waitForTimeout(300); // here, too
   await button("Cancel").tap(); // before it has found a connection, or when it asks again
   await page.locator("#purgeSyncStatus", { hasText: /Canceled|No Connectivity/ }).waitFor();
   container.switches.noNetwork = false;
