@@ -183,9 +183,13 @@ export class Device {
   sync(type: "ONECALLSYNC" | "AGGRESSIVE" | "PURGE" = "ONECALLSYNC"): Promise<void> {
     return this.page.evaluate(async (type) => {
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
-      const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
-      manager.startSync({ type });
-      await isOver;
+      let run = manager.startSync({ type });
+      while (!run) {
+        // one that began by itself comes first
+        await new Promise((resolve) => setTimeout(resolve, 100));
+        run = manager.startSync({ type });
+      }
+      await new Promise((resolve) => run.bind("SYNC_STOPPED", resolve));
     }, type);
   }
 

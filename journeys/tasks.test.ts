@@ -25,17 +25,6 @@ function drafts(): Promise<unknown> {
   return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
 }
 
-function sync(): Promise<void> {
-  return page.evaluate(async () => {
-    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
-    const stops = () => new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
-    while (manager.getIsRunning()) await stops(); // one that the start or a save has set off
-    const isOver = stops();
-    manager.startSync({ type: "ONECALLSYNC" });
-    await isOver;
-  });
-}
-
 async function tasksOfOrg(): Promise<string[][]> {
   const technician = await signIn(filled.org);
   const query = new URLSearchParams({ q: "SELECT Subject, Priority FROM Task ORDER BY Subject" });
@@ -86,14 +75,14 @@ it("keeps the technician's tasks in order, here and at the office", async () => 
   await task("Kühlraum <b>abschließen</b>").waitFor();
 
   await swipeLeft(task("Check van stock"));
-  await sync();
+  await filled.device.sync();
   await button("Delete").tap();
   await button("Delete").tap();
   await task("Check van stock").waitFor({ state: "detached" });
 
   await task("Order seal kits").tap();
   filled.org.happen("a task gets other words");
-  await sync();
+  await filled.device.sync();
   await page.getByText("Normal", { exact: true }).tap();
   await button("Save").tap();
   await description().waitFor({ state: "detached" });
@@ -107,7 +96,7 @@ it("keeps the technician's tasks in order, here and at the office", async () => 
   ];
   expect(await subjects()).toEqual(expected);
 
-  await sync();
+  await filled.device.sync();
   await expect.poll(subjects).toEqual(expected);
   expect(await tasksOfOrg()).toEqual([
     ["Call Anna Brandt", "Normal"],
@@ -124,11 +113,11 @@ it("deletes a new task that a sync has brought to the office while it was open",
   await description().fill("Typed in error");
   await button("Save").tap();
   await task("Typed in error").tap();
-  await sync();
+  await filled.device.sync();
   await button("Delete Task").tap();
   await button("Delete").tap();
   await task("Typed in error").waitFor({ state: "detached" });
-  await sync();
+  await filled.device.sync();
   expect((await tasksOfOrg()).flat()).not.toContain("Typed in error");
 });
 
@@ -138,10 +127,10 @@ it("opens a new task that gets the office's id under the finger", async () => {
   await button("Save").tap();
   await task("Just written").hover();
   await page.mouse.down();
-  await sync();
+  await filled.device.sync();
   await expect.poll(() => idsOf("Just written")).toEqual([expect.not.stringContaining("local")]);
   await (await Office.open(filled.org)).change("Task", { Id: (await idsOf("Just written"))[0]!, Subject: "Just read" });
-  await sync();
+  await filled.device.sync();
   await task("Just read").waitFor();
   await page.mouse.up();
   await description().waitFor();
@@ -169,7 +158,7 @@ it("asks where the office has given an open task other words than the technician
   await task("Clean tools").tap();
   const [Id] = await idsOf("Clean tools");
   await (await Office.open(filled.org)).change("Task", { Id: Id!, Subject: "Clean all tools" });
-  await sync();
+  await filled.device.sync();
   await description().fill("Clean tools and van");
   await button("Save").tap();
   await description().waitFor({ state: "detached" });

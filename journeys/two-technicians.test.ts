@@ -1,7 +1,5 @@
 import type { Browser } from "playwright-core";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { AbstractApplication } from "#lib/api";
-import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
@@ -53,15 +51,6 @@ function save(device: Device, type: string, values: Record<string, string>): Pro
   );
 }
 
-function sync(device: Device): Promise<void> {
-  return device.page.evaluate(async () => {
-    const console = KLOR.getCurrentApplication<AbstractApplication & { getSyncImpl(): SyncImpl }>()!;
-    const completed = new Promise((resolve) => console.bind("SYNC_STOPPED", resolve));
-    void console.getSyncImpl().performSync("ONECALLSYNC");
-    await completed;
-  });
-}
-
 function read(device: Device, query: string): Promise<Record<string, string>[]> {
   return device.page.evaluate(
     async (query) => com.tarvonel.client.offline.sal.model.utils.execQuery<Record<string, string>>({ query }),
@@ -82,22 +71,22 @@ it("brings the work of two technicians together, also after a day without a conn
 
   await save(erik, ORDER, { Id: SHARED, ZAVAZ__City__c: "Oslo" });
   org.switches.delay = 100;
-  const sent = sync(erik);
+  const sent = erik.sync();
   await new Promise((pass) => setTimeout(pass, 400));
   await save(erik, ORDER, { Id: SHARED, ZAVAZ__Street__c: "Karl Johans gate 1" });
   await sent;
   org.switches.delay = 0;
-  await sync(erik);
+  await erik.sync();
 
   jonas.container.switches.noNetwork = false;
   await jonas.page.waitForFunction(() => nativeBridge.connection !== "none");
-  await sync(jonas);
+  await jonas.sync();
   expect(await read(jonas, "SELECT Id, error_type FROM ClientSyncConflict")).toEqual([
     { Id: SHARED, error_type: "conflict" },
   ]);
   await read(jonas, "UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
-  await sync(jonas);
-  await sync(erik);
+  await jonas.sync();
+  await erik.sync();
 
   const shared = `SELECT * FROM ${ORDER} WHERE Id = '${SHARED}'`;
   const [atErik, atJonas] = [await read(erik, shared), await read(jonas, shared)];
