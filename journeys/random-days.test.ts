@@ -7,6 +7,7 @@ import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { OwnPage } from "./own-page.ts";
+import { openRandomOffice } from "./random-office.ts";
 
 /** `DAYS=200 DAY_SEED=1000` goes through many days, `DAY_STEPS=1000` through long ones. */
 const DAYS = Number(process.env["DAYS"] ?? 2);
@@ -68,10 +69,13 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   const around = { org, office: await Office.open(org), book };
   const dispatcher = await signIn(org, "dispatch@demo.example");
   const devices: { page: OwnPage; work: Work; chance: Chance }[] = [];
+  const undo: (() => void)[] = [];
+  openRandomOffice({ org, book, chance: new Chance(-seed), undo });
   onTestFailed(() => console.log(book.diary.join("\n")));
   onTestFinished(async () => {
     for (const { page, work } of devices) await page.run(() => work.stop());
     await org.stop();
+    for (const each of undo) each();
   });
   process.env["TZ"] = new Chance(seed).one(ZONES).TimeZone;
   for (const [index, { device, username }] of PEOPLE.entries()) {

@@ -1,5 +1,6 @@
 import type { AddressInfo } from "node:net";
 import fastify from "fastify";
+import type { OwnCode } from "#org/crm/own-code";
 import { answerFeeds } from "#org/feeds/feeds";
 import { keepIn } from "#org/keeping";
 import { answerMaps } from "#org/maps/maps";
@@ -30,6 +31,8 @@ export interface Org {
   /** Where technicians sign in, and where all requests go. */
   address: string;
   switches: Switches;
+  /** Code of the office's own, which runs whenever a record is saved. */
+  ownCode: OwnCode[];
   /** What the org's own web services were called for so far. */
   webServiceCalls: readonly WebServiceCall[];
   /** How laptops say their syncs went, as far as `switches.usageLogging` asks them. */
@@ -74,6 +77,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
   return {
     address: state.address,
     switches: state.switches,
+    ownCode: state.records.ownCode,
     webServiceCalls: state.webServiceCalls,
     usageReports: state.usageReports,
     happen: (what) => void happenings[what](state),

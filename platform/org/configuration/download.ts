@@ -50,7 +50,7 @@ export const sections: Record<string, Section> = {
   },
   SETTINGS: {
     tables: {
-      MobileDeviceSettings: ({ state }) => settingRows(state.switches.secondSettings),
+      MobileDeviceSettings: ({ state }) => settingRows(state.switches),
       MobileDeviceTags: ({ crm }) => textRows(String(crm.user["LanguageLocaleKey"])),
     },
     objects: [],

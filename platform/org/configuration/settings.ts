@@ -1,18 +1,19 @@
 import type { Rows } from "#org/configuration/row";
 import { readData } from "#org/data-files";
+import type { Switches } from "#org/switches/switches";
 
 /** A setting has one value, or another one for the org's second set. */
 const settings = readData<Record<string, string | [string, string]>>("configuration/settings");
 /** Texts by language, dictionary and tag. */
 const texts = readData<Record<string, Record<string, Record<string, string>>>>("configuration/tags");
 
-export function settingOf(name: string, second: boolean): string {
-  const value = settings[name] ?? "";
-  return typeof value === "string" ? value : value[second ? 1 : 0];
+export function settingOf(name: string, switches: Switches): string {
+  const value = switches.settings[name] ?? settings[name] ?? "";
+  return typeof value === "string" ? value : value[switches.secondSettings ? 1 : 0];
 }
 
-export function settingRows(second: boolean): Rows<"MobileDeviceSettings"> {
-  return Object.keys(settings).map((setting_id) => ({ setting_id, value: settingOf(setting_id, second) }));
+export function settingRows(switches: Switches): Rows<"MobileDeviceSettings"> {
+  return Object.keys(settings).map((setting_id) => ({ setting_id, value: settingOf(setting_id, switches) }));
 }
 
 /** The texts in somebody's language, and in English where there are none. */

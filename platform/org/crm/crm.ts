@@ -106,7 +106,11 @@ export class Crm {
       SystemModstamp: time,
       ChangedBy: this.author,
     };
+    const before = this.records.find(record.Id);
+    const saving = { object: object.name, record: written, before, crm: this };
+    const following = this.records.ownCode.map((run) => run(saving));
     this.records.of(object.name).put(written);
+    for (const follow of following) follow?.();
     return written;
   }
 

@@ -1,5 +1,6 @@
 import { withCheck } from "#org/crm/ids";
 import { findObject, objectOf } from "#org/crm/objects";
+import type { OwnCode } from "#org/crm/own-code";
 import type { Value } from "#org/crm/values";
 
 /** Fields without a value may be missing. */
@@ -10,6 +11,7 @@ export interface CrmRecord {
 
 /** All records of the org in memory, without regard to who asks. */
 export class Records {
+  readonly ownCode: OwnCode[] = [];
   readonly #tables = new Map<string, Table>();
 
   /** The table of an object that exists. */

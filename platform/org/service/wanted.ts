@@ -57,7 +57,7 @@ function latestStart(time: number, state: State): Moment {
 }
 
 function daysOf(setting: string, { switches }: State): number {
-  return Number(settingOf(setting, switches.secondSettings)) * DAY;
+  return Number(settingOf(setting, switches)) * DAY;
 }
 
 /** The objects whose records devices hold by themselves. */

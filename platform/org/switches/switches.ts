@@ -11,6 +11,8 @@ export interface Switches {
   noProfile: boolean;
   /** The second value of each setting counts. */
   secondSettings: boolean;
+  /** Settings that have another value than the demonstration's, by their names. */
+  settings: Record<string, string>;
   /** An explorer's new records are taken for new ones each time they come. */
   forgetsLocalIds: boolean;
   /** Of which syncs laptops report how they went. */
@@ -27,6 +29,7 @@ export function allOff(): Switches {
     pageSize: 2000,
     noProfile: false,
     secondSettings: false,
+    settings: {},
     forgetsLocalIds: false,
     usageLogging: "never",
     mishaps: [],

@@ -58,8 +58,14 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
     post: (path, body, headers) =>
       send(path, { method: "POST", headers, body: typeof body === "string" ? body : JSON.stringify(body) }),
     async query<Row>(text: string) {
-      const path = `/services/data/v35.0/query?${new URLSearchParams({ q: text })}`;
-      return (await send<{ records: Row[] }>(path, {})).body.records;
+      const rows: Row[] = [];
+      let path: string | undefined = `/services/data/v35.0/query?${new URLSearchParams({ q: text })}`;
+      while (path) {
+        const { body }: Answer<{ records: Row[]; nextRecordsUrl?: string }> = await send(path, {});
+        rows.push(...body.records);
+        path = body.nextRecordsUrl;
+      }
+      return rows;
     },
     async renewAt(other) {
       const grant = new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken });

@@ -58,9 +58,8 @@ export class Technician {
 
   /** What the org holds now. */
   async askOrg(q: string): Promise<Record<string, unknown>[]> {
-    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
-    const { body } = await this.device.technician.get<{ records: Record<string, unknown>[] }>(path);
-    return body.records.map(({ attributes: _, ...values }) => values);
+    const records = await this.device.technician.query<Record<string, unknown>>(q);
+    return records.map(({ attributes: _, ...values }) => values);
   }
 
   /** Opens a record in a process. */

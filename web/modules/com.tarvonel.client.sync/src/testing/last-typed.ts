@@ -8,6 +8,8 @@ export class LastTyped {
   /** What people have replaced with their eyes open: record, field and both texts. */
   readonly #replaced: string[][] = [];
   readonly #kept: string[][] = [];
+  /** Record, field, what was sent, and what the org has made of it. */
+  readonly #adapted: string[][] = [];
 
   /** `nameOf` tells by what name a record is known. It may only find out later that two ids mean the same. */
   constructor(private readonly nameOf = (id: string) => id) {}
@@ -27,6 +29,11 @@ export class LastTyped {
     this.#kept.push([record, field, text]);
   }
 
+  /** The org's own code writes a text in another way, whoever sends it. */
+  adapt(record: string, field: string, text: string, made: string): void {
+    if (text !== made) this.#adapted.push([record, field, text, made]);
+  }
+
   /** What somebody types who thinks better of it. */
   correction(record: string, field: string, present: string): string {
     const texts = this.#typed.flatMap((each) =>
@@ -41,14 +48,19 @@ export class LastTyped {
 
   /** What the records lack, by their names. Those that are gone lack nothing, and nobody can refer to `deleted` ones. */
   missingIn(records: ReadonlyMap<string, Texts>, deleted: ReadonlySet<string> = new Set()): string[] {
-    const keyOf = (parts: readonly string[]) => JSON.stringify(parts.map((part) => this.nameOf(part)));
+    const named = (parts: readonly string[]) => JSON.stringify(parts.map((part) => this.nameOf(part)));
+    const adapted = new Map(
+      this.#adapted.map(([record, field, text, made]) => [named([record!, field!, text!]), made!]),
+    );
+    const keyOf = ([record, field, ...texts]: readonly string[]) =>
+      named([record!, field!, ...texts.map((text) => adapted.get(named([record!, field!, text])) ?? text)]);
     const [replaced, kept] = [this.#replaced, this.#kept].map((all) => new Set(all.map(keyOf)));
     const last = new Map(this.#typed.map((each) => [keyOf([each.record, each.field]), each]));
     return [...last.values()].flatMap(({ record, field, text }) => {
       const found = records.get(this.nameOf(record))?.[field];
-      if (text === undefined || !records.has(this.nameOf(record)) || found === this.nameOf(text)) return [];
-      if (deleted.has(this.nameOf(text))) return [];
-      if (kept!.has(keyOf([record, field, String(found)]))) return [];
+      if (text === undefined || !records.has(this.nameOf(record)) || deleted.has(this.nameOf(text))) return [];
+      const there = keyOf([record, field, String(found)]);
+      if (there === keyOf([record, field, text]) || kept!.has(there)) return [];
       if (replaced!.has(keyOf([record, field, text, String(found)]))) return [];
       return `${this.nameOf(record)}: ${field}: "${this.nameOf(text)}" was typed, "${found}" is there`;
     });
