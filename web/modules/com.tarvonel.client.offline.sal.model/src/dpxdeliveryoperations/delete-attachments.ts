@@ -44,9 +44,19 @@ export async function deleteFilesOfLostPages(): Promise<void> {
 }
 
 export async function deleteFiles(ids: readonly string[]): Promise<void> {
-  const stored = await readFiles(ids.flatMap(allIdsOf));
+  const known = ids.flatMap(allIdsOf);
+  const stored = await readFiles([...known, ...(await reportsSignedWith(known))]);
   await deleteRows([...new Set([...ids, ...stored.map(({ Id }) => Id)])]);
   await Promise.all(stored.map(({ path }) => new File(path).deleteFile()));
+}
+
+/** Without one of its signatures a report would go to the office as if nobody had signed there. */
+async function reportsSignedWith(ids: string[]): Promise<string[]> {
+  const reports = await execQuery<{ Id: string }>({
+    query: `SELECT Id FROM QuillsheetHTML WHERE name IN (SELECT html_name FROM QuillsheetSignature WHERE Id IN (?))`,
+    queryBinds: [ids],
+  });
+  return reports.map(({ Id }) => Id);
 }
 
 /** Where the files lie now: a sync may have moved them since they were listed, and others may have taken their places. */

@@ -240,6 +240,27 @@ it("brings the document of an order that the server doesn't know yet", async () 
   expect([names, visits]).toEqual([[expect.stringMatching(/pdf$/)], 1]);
 });
 
+it("deletes a report whole, as it has said, when the technician gives up a signature that the server refuses", async () => {
+  const { names } = await atTheOrg();
+  await finish();
+  org.switches.mishaps = [{ kind: "forbidden", on: "_Customer_" }];
+  await sync();
+  const refusals = "SELECT error_message FROM ClientSyncConflict";
+  expect(device.read(refusals)).toEqual([{ error_message: expect.stringContaining("deletes the whole report") }]);
+  org.switches.mishaps = [];
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_DELETE'");
+  for (const _ of ["deletes it here", "deletes what has gone up"]) {
+    const synced = heard("SYNC_STOPPED");
+    device.manager.startSync({ type: "ONECALLSYNC" });
+    await synced;
+  }
+  expect((await atTheOrg()).names).toEqual(names);
+  const left = ["ClientSyncConflict", "QuillsheetHTML", "QuillsheetSignature"].map(
+    (table) => `SELECT Id FROM ${table}`,
+  );
+  expect(device.read(left.join(" UNION "))).toEqual([]);
+});
+
 type State = Awaited<ReturnType<typeof atTheOrg>>;
 
 /** Each with its signatures, and the order knows of each. */

@@ -45,6 +45,10 @@ export class OutputDocuments {
     }
   }
 
+  isSignature(localId: string): boolean {
+    return this.#registered.get(localId) === "QuillsheetSignature";
+  }
+
   /** The statements that give an uploaded file its new id, or nothing for a file that is no document. */
   rekey(localId: string, id: string): string[] | undefined {
     const table = this.#registered.get(localId);

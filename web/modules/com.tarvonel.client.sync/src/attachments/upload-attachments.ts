@@ -161,7 +161,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       parent_id,
       operation: "insert",
       error_type: "error",
-      error_message: `${reason} (${name})`,
+      error_message: `${reason} (${name})${this.#documents.isSignature(Id) ? ` ${partOfReport()}` : ""}`,
     });
   }
 }
@@ -187,6 +187,10 @@ function isMissing(error: unknown): boolean {
 
 function missing(): string {
   return translate("TODO", "This file is no longer on the device. Please add it again.");
+}
+
+function partOfReport(): string {
+  return translate("TODO", "A signed report waits for this signature. Deleting it deletes the whole report.");
 }
 
 /** Tells the screens that show a record's files. */
