@@ -111,9 +111,11 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await askOrg()).toBe(200);
     });
 
-    it.each(["refuses", "leads there"])("the session follows the org, whose old address %s", async (answers) => {
+    const OLD_ADDRESS = ["refuses", "leads there", "leads there in vain"];
+    it.each(OLD_ADDRESS)("the session follows the org, whose old address %s", async (answers) => {
       await signIn();
       const moved = await openOrg();
+      moved.answersSentPages = answers !== "leads there in vain";
       if (answers === "refuses") org.accessTokens.clear();
       else org.answers.set(QUERY, (response) => response.writeHead(302, { Location: moved.address + QUERY }).end());
       org.answers.set(

@@ -21,6 +21,8 @@ export class ScriptedOrg {
   technician = "0051";
   /** Answers of the test's own, by path. */
   readonly answers = new Map<string, Answer>();
+  /** Whether it also answers pages that another server has sent on to it. */
+  answersSentPages = true;
   #challenge?: string;
   /** The one that the org takes: each can be used once. */
   #refreshToken = 1;
@@ -47,7 +49,7 @@ export class ScriptedOrg {
 
   async #serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = "", headers } = incoming;
-    if (headers.origin) allow(headers.origin, response);
+    if (headers.origin && (this.answersSentPages || headers.origin !== "null")) allow(headers.origin, response);
     if (method === "OPTIONS") return void response.writeHead(204).end();
     const request = { method, headers, url: new URL(incoming.url!, this.address), body: await text(incoming) };
     this.seen.push(request);

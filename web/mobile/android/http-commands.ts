@@ -1,7 +1,7 @@
 import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { credentials } from "./credentials.ts";
 import type { Reply } from "./file.ts";
-import { type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs, refusesToken } from "./http.ts";
+import { type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs, leadsElsewhere, refusesToken } from "./http.ts";
 import { OAUTH } from "./sign-in.ts";
 
 interface HttpParameters {
@@ -32,12 +32,12 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
   const request = requestOf(method.toLowerCase(), parameters);
   const { session_id: token } = credentials();
   try {
-    const answer = await HTTP.setSalesforceRequest(request);
+    const answer = await ask(request);
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer, request);
 
     const renewed = await renewSession(token, answer.isFromElsewhere);
     if (renewed === "revoked" && mayInterrupt()) return void (await signOutOnce());
-    return replyOf(renewed === "renewed" ? await HTTP.setSalesforceRequest(request) : answer, request);
+    return replyOf(renewed === "renewed" ? await ask(request) : answer, request);
   } catch (error) {
     return { Status: false, Result: (error as Error).message };
   }
@@ -72,6 +72,18 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
   // what isn't a path of the data API is posted, whatever method was meant
   const type = uri?.startsWith("/services/data/") ? RequestMethod : "POST";
   return { headers, uri, data: RequestBody, type };
+}
+
+/** Many orgs take nothing from a page that their old address has sent on. To the page that looks like a lost connection. */
+async function ask(request: CrmRequest): Promise<HttpAnswer> {
+  try {
+    return await HTTP.setSalesforceRequest(request);
+  } catch (error) {
+    const { href } = new URL(request.uri ?? "", credentials().instance_url);
+    if (!isOurs(href) || !(await leadsElsewhere(href))) throw error;
+    const message = "The org has moved to another address. Please sign out and sign in again.";
+    return { status: 401, headers: [], body: JSON.stringify([{ errorCode: "MOVED", message }]), isFromElsewhere: true };
+  }
 }
 
 function isForOrg({ uri = "" }: CrmRequest): boolean {

@@ -38,6 +38,7 @@ export interface HttpAnswer {
 export class NoAnswer extends Error {}
 
 const THREE_MINUTES = 180_000;
+const SHORT_PATIENCE = 3000;
 let defaultTimeout = THREE_MINUTES;
 
 export const HTTP = { setTimeout, sendRequest, sendRequestNative, setSalesforceRequest };
@@ -103,6 +104,13 @@ function isRead({ uri = "", type, data }: CrmRequest): boolean {
 export function isOurs(address: string): boolean {
   const { instance_url, user_info_url } = credentials();
   return address === user_info_url || originOf(address) === originOf(instance_url);
+}
+
+/** Whether the address only names another one. */
+export async function leadsElsewhere(address: string): Promise<boolean> {
+  const signal = AbortSignal.timeout(SHORT_PATIENCE);
+  const answer = await fetch(address, { redirect: "manual", signal }).catch(() => undefined);
+  return answer?.type === "opaqueredirect";
 }
 
 /** The org no longer takes the access token that came with the request. */
