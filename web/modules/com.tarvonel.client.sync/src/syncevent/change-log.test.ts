@@ -34,6 +34,7 @@ describe("what the server is told of a record", () => {
       { name: "Count", type: "int", updateable: true },
       { name: "Note", type: "string", updateable: true },
       { name: "Total", type: "double", updateable: false },
+      { name: "Origin", type: "string", updateable: false, createable: true },
       { name: "CurrencyIsoCode", type: "picklist", updateable: true },
       { name: "Card", type: "encryptedstring", updateable: true },
     ],
@@ -45,13 +46,18 @@ describe("what the server is told of a record", () => {
     Count: 7,
     Note: "",
     Total: 9,
+    Origin: "Tablet",
     CurrencyIsoCode: "",
     Card: "****34",
     Extra: "x",
   };
   const remoteIds = { local: ACCOUNT };
   it.each([
-    ["a new one", { isInsert: true, remoteIds }, { Id: "1", AccountId: ACCOUNT, Count: "7", Card: "****34" }],
+    [
+      "a new one",
+      { isInsert: true, remoteIds },
+      { Id: "1", AccountId: ACCOUNT, Count: "7", Origin: "Tablet", Card: "****34" },
+    ],
     [
       "its values before",
       { isInsert: false, isOld: true },

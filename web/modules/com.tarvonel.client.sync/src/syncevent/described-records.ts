@@ -12,7 +12,7 @@ export type SyncRecord = Record<string, unknown>;
 /** As much of a describe as the change log needs, for many objects at once. */
 export interface ReducedDescribe {
   name: string;
-  fields: { name: string; type: string; updateable: boolean }[];
+  fields: { name: string; type: string; updateable: boolean; createable?: boolean }[];
   /** Ids of the record types that the org knows. */
   recordTypes?: string[];
 }
@@ -45,7 +45,9 @@ export class StepDescribedRecords extends StepServerRequests {
       .map((row) => KLOR.toObject<ObjectDescribe | undefined>(row.object_describe))
       .find((found) => found?.["keyPrefix"] === keyPrefix);
     if (!describe) return null;
-    const fields = (describe.fields ?? []).map(({ name, type, updateable }) => ({ name, type, updateable }));
+    const fields = (describe.fields ?? []).map(({ name, type, updateable, createable }) => {
+      return { name, type, updateable, createable };
+    });
     const recordTypes = describe.recordTypeInfos?.map(({ recordTypeId }) => recordTypeId);
     const reduced = { name: describe.name, fields, recordTypes } as ReducedDescribe;
     Cache.writeToJSCache(BY_KEY, keyPrefix, reduced);

@@ -35,7 +35,9 @@ export function valuesForServer(
   const values: SyncRecord = {};
   for (const [column, value] of Object.entries(row)) {
     const field = described.get(column);
-    if (!field || (!field.updateable && field.type !== "id" && field.type !== "reference")) continue;
+    if (!field) continue;
+    const isTaken = field.updateable || (isInsert && field.createable);
+    if (!isTaken && field.type !== "id" && field.type !== "reference") continue;
     if (isInsert && EMPTY_ON_INSERT.includes(value)) continue;
     if (column === "CurrencyIsoCode" && !value) continue; // the server refuses an empty one
     // and a type that the office has removed, but without one it chooses its own
