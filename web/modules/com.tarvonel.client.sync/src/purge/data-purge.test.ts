@@ -118,6 +118,18 @@ describe("what is old and no longer wanted goes", () => {
     expect(left).toEqual([{ key: `DRAFT.${YOUNG}` }, { key: typedOn }, { key: "DRAFT.POST" }]);
   });
 
+  it("also which new records were deleted, once nothing can name them any more", async () => {
+    device.run(insertInto("ClientCache", { key: "DISCARDED_RECORD.a0M_local_1_1", value: "true" }));
+    const noted = () => device.read("SELECT key FROM ClientCache WHERE key LIKE 'DISCARDED%'").length;
+    await purge();
+    expect(noted()).toBe(1);
+    const work = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent", "DpxWebServiceActionsLog"];
+    for (const table of [...work, "QuillsheetHTML", "QuillsheetSignature"]) device.run(`DELETE FROM ${table}`);
+    device.run("DELETE FROM ClientCache WHERE key LIKE 'DRAFT.%'");
+    await purge();
+    expect(noted()).toBe(0);
+  });
+
   it("also when the power fails in between", async () => {
     for (let requests = 2; requests < 30; requests += 3) {
       addAccounts({ [`old${requests}`]: OLD });

@@ -1,10 +1,12 @@
 import { KLOR } from "#lib/utils";
+import { FORGET_DISCARDED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { SyncEvent } from "../syncevent.ts";
 import { purgeAttachments } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
 import { purgeFiles, purgeProductDocuments } from "./files.ts";
 import { purgeOldRecords } from "./old-records.ts";
+import { inWork } from "./pending-work.ts";
 
 /** In days: longer than any holiday. */
 const INPUT_STAYS = 60;
@@ -28,6 +30,8 @@ export class DataPurge extends SyncEvent {
     purgeProductAttributes(this);
     await purgeInstalledBase(this);
     await this.#purgeOldInput();
+    // unfinished work may still name what was deleted
+    await this._initSQLServiceRequest({ query: `${FORGET_DISCARDED} AND NOT EXISTS (${inWork()})` });
   }
 
   /** Of pages that were never saved, and that nobody has opened again. */

@@ -68,14 +68,9 @@ interface News {
 async function findNews(step: SyncEvent): Promise<News> {
   const tables = Object.keys(step._tempTableCreated()).filter((table) => !step._isTableInDatabase(table));
   const news = { tables, seenAgain: await objectsSeenAgain(step) };
-  if (!hasObjects(news)) letQuestionsFail(step);
+  // an org that can't list so much at once still has a new configuration for a device that knows all objects
+  step.canFail = !hasObjects(news);
   return news;
-}
-
-/** An org that can't list so much at once still has a new configuration for a device that knows all objects. */
-function letQuestionsFail(step: SyncEvent): void {
-  const ask = step._initHTTPServiceRequest;
-  step._initHTTPServiceRequest = (request) => ask.call(step, { ...request, canFail: true }) as never;
 }
 
 function hasObjects({ tables, seenAgain }: News): boolean {

@@ -26,6 +26,9 @@ interface Result {
  * without a connection a request waits until there is one.
  */
 export class StepServerRequests extends StepTimeLogs {
+  /** Set where the run can do without all that the step asks for. */
+  canFail = false;
+
   /**
    * Answers the reply, or null when the request was given up; `done` then also hears the reason and its details. When the
    * run is stopped meanwhile, there is no answer.
@@ -36,7 +39,8 @@ export class StepServerRequests extends StepTimeLogs {
   ): Outcome<Reply | null> {
     const answer = new Deferred<Reply | null>();
     this.__serviceRequestCount++;
-    const request: ServerRequest = { protocol: "APEXREST", ...asked, data: asked.data ?? {} };
+    const canFail = asked.canFail || this.canFail;
+    const request: ServerRequest = { protocol: "APEXREST", ...asked, canFail, data: asked.data ?? {} };
     this._addClientInfo(request);
     const state = stateOf(this.__name, request);
     if (!asked.isFarewell) this.__onRequestStarted(state);

@@ -14,6 +14,8 @@ const DISCARDED = "DISCARDED_RECORD.";
 /** Selects the ids that `notingDiscarded` has written down. */
 export const DISCARDED_IDS = `SELECT substr(key, ${DISCARDED.length + 1}) FROM ClientCache WHERE key LIKE '${DISCARDED}%'`;
 
+export const FORGET_DISCARDED = `DELETE FROM ClientCache WHERE key LIKE '${DISCARDED}%'`;
+
 /** No save waits for this or fails by it. */
 export function updateDependentRecords(fields: readonly DescribedField[], table: string, data: RecordData): void {
   for (const { name, type, referenceTo } of fields) {
