@@ -190,9 +190,12 @@ it("shows the tick that a save would store", async () => {
   });
 });
 
-it("still shows who somebody is when a snippet has written the fields down anew, without their texts", async () => {
-  device.fill("Contact", [{ Id: "003000000000001AAA", Name: "Ann" }]);
-  const pairs = "context.headerRecord.records[0].targetRecordAsKeyValue";
-  const { data } = await run([`${pairs} = ${pairs}.map(({ key, value }) => ({ key, value })); $RETURN(context)`]);
-  expect(data.getValueFromPath("ZAVAZ__Contact__c")).toMatchObject({ fieldvalue: { value: "Ann" } });
-});
+it.each(["({ key, value })", "({ key, value, value1: value })"])(
+  "still shows who somebody is when a snippet has written the fields down anew as %s",
+  async (pair) => {
+    device.fill("Contact", [{ Id: "003000000000001AAA", Name: "Ann" }]);
+    const pairs = "context.headerRecord.records[0].targetRecordAsKeyValue";
+    const { data } = await run([`${pairs} = ${pairs}.map(({ key, value }) => ${pair}); $RETURN(context)`]);
+    expect(data.getValueFromPath("ZAVAZ__Contact__c")).toMatchObject({ fieldvalue: { value: "Ann" } });
+  },
+);

@@ -22,12 +22,13 @@ async function nameIn({ objName, records }: AnsweredSection): Promise<void> {
   for (const { pairs, values } of changes) for (const pair of pairs) pair.value1 = values[pair.key];
 }
 
-/** Those with a new value, but no text of its own, and those that have lost their text. */
+/** Those with a new value, but no text of its own, and those that have lost their text. Some snippets write the id there, too. */
 function changedPairs({ targetRecordAsKeyValue }: SavedRecord, before?: SavedRecord): Pair[] {
   const earlier = new Map(before?.targetRecordAsKeyValue.map((pair) => [pair.key, pair]));
   return listOf<Pair>(targetRecordAsKeyValue).filter(({ key, value, value1 }) => {
     const { value: oldValue, value1: oldText } = earlier.get(key) ?? {};
-    const isChanged = value !== oldValue || (!value1 && oldText);
-    return key !== "Id" && isChanged && (!value1 || value1 === oldText);
+    const lacksText = !value1 || value1 === value;
+    const isChanged = value !== oldValue || (lacksText && oldText && oldText !== value);
+    return key !== "Id" && isChanged && (lacksText || value1 === oldText);
   });
 }
