@@ -140,6 +140,18 @@ describe("a save", () => {
     expect(device.read("SELECT Name, Phone FROM Contact")).toEqual([{ Name: "Ann Lee", Phone: "1" }]);
   });
 
+  it.each(["string", "phone", "url", "combobox", "encryptedstring"])(
+    "cuts a text that a mapping has copied to a %s without room for it",
+    async (type) => {
+      const room = `'"name":"Phone"', '"length":8,"name":"Phone"'`;
+      device.run(
+        `UPDATE SFObjectDescribe SET object_describe = replace(replace(object_describe, ${room}), '"phone"', '"${type}"')`,
+      );
+      await Data.writeRecord({ data: { LastName: "Lee", Phone: "040 1234, mornings only" }, type: "Contact" });
+      expect(device.read("SELECT Phone FROM Contact")).toEqual([{ Phone: "040 1234" }]);
+    },
+  );
+
   it.each([
     ["Latitude", null, 0],
     ["Latitude", 0, ""],

@@ -20,7 +20,7 @@ export type RecordData = { Id?: string } & Record<string, unknown>;
 type Values = Record<string, SqlValue>;
 
 const FLAGS = ["bool", "boolean"];
-const TEXTS = ["string", "textarea"];
+const TEXTS = ["string", "textarea", "phone", "url", "combobox", "encryptedstring"];
 /** Longer fields may hold what makes no sense any more when a part is missing, such as the answers of a checklist. */
 const SHORT = 255;
 const JSON_TEXT = /^\s*[[{]/;
