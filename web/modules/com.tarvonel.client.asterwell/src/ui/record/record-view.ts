@@ -112,7 +112,9 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   #take(field: ShownField): void {
-    if (this.#isShowing || !this.#record || !field.isEdited) return;
+    if (this.#isShowing || !this.#record) return;
+    field.mark(); // what can't be stored looks like any other number
+    if (!field.isEdited) return;
     const { beforeTyping } = field;
     const edit = field.takeEdit();
     const changed = { ...edit, ...clearedBy(edit, this.#record.values, this.#described!.fields) };

@@ -207,11 +207,15 @@ it("says what it can't store in the technician's language, and shows it in no ot
   stored.set("pump", { ...PUMP, Notes: "Longer than the office allows" } as StoredRecord);
   await record.refreshData();
   const parts = page.getByRole("spinbutton", { name: "Parts" });
+  const isMarked = () => parts.element().closest(".x-invalid") !== null;
   await userEvent.fill(parts, "1.5");
+  await userEvent.tab();
+  expect(isMarked()).toBe(true);
   await record.refreshData();
   await expect.element(parts).toHaveValue(1.5);
   await record.showNode(node("seal"));
   await expect.element(parts).toHaveValue(null);
+  expect(isMarked()).toBe(false);
   await expect.element(page.getByText("Nicht gespeichert: Pump: Parts")).toBeVisible();
   expect(saved).toEqual([]);
 });

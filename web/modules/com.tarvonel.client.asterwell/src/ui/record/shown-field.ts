@@ -54,7 +54,12 @@ export class ShownField {
     this.#known = this.#value;
     this.#isKnownInvalid = this.widget.getIsInvalid();
     this.#isBeingTyped = false;
-    this.widget.toggleCls("x-invalid", this.isMissing);
+    this.mark();
+  }
+
+  /** Shows whether the record lacks something here, or can't take it. */
+  mark(): void {
+    this.widget.toggleCls("x-invalid", this.isMissing || this.isUnusable);
   }
 
   /** Whether the record needs a value here and has none. */
