@@ -1152,3 +1152,15 @@ it.each([
   if (table === LINE) expect(visits()).toBe(counted);
   page.cancel();
 });
+
+it("saves an event that was moved on a page with a length in place of an end, which the office's rules ask for", async () => {
+  const replace = (field: string, other: string) =>
+    technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, '"${field}"', '"${other}"')`);
+  replace("EndDateTime", "DurationInMinutes");
+  onTestFinished(() => replace("DurationInMinutes", "EndDateTime"));
+  const page = await technician.open("EVT_004", "00U000000000004EAA");
+  page.type("StartDateTime", "2031-06-16 14:00:00");
+  await save(page);
+  const ends = "SELECT EndDateTime AS 'end' FROM Event WHERE StartDateTime = '2031-06-16 14:00:00'";
+  expect(technician.device.read(ends)).toEqual([{ end: "2031-06-16 14:15:00" }]);
+});

@@ -21,6 +21,7 @@ import type {
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
+import { recordToCheck } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-records";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -95,7 +96,7 @@ export class PageRules {
     await noteNames(pageModel.getRawValues(), layout, fieldsIn(rules));
     return new BusinessRuleValidator().evaluateBusinessRules({
       rules,
-      data: pageModel.getRawValues(),
+      data: recordToCheck(pageModel, layout),
       fields: this.page.getFieldTypes(),
       pageModel,
       recordTypeMaps: this.page.getRecordTypeMaps(),

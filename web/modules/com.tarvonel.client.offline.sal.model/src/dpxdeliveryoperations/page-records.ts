@@ -10,7 +10,7 @@ import { isAsRead, type WriteRequest } from "../utils/data/write-record.ts";
 import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable, getTableForId } from "../utils/meta-data/object-maps.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
-import { completeTimes } from "./page-data/event-times.ts";
+import { completeTimes, withWorkedOutEnd } from "./page-data/event-times.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 
 declare module "#lib/utils" {
@@ -146,6 +146,12 @@ function headerValues(record: TransactionRecord, type: string, layout: PageLayou
   const isEvent = type === packageName("KLOR_Event__c");
   if (isEvent && UserTechId && !isChosen) setPackageField(values, "Technician__c", UserTechId);
   return values;
+}
+
+/** The header and its lines, as rules have to judge them before a save. */
+export function recordToCheck(data: DPXDeliveryData, layout: PageLayoutDocument): TransactionRecord {
+  const record = data.getRawValues();
+  return withWorkedOutEnd(record, record.attributes?.type ?? "", (field) => isOpen(field, layout));
 }
 
 /** Whether the technician can change a field of the header on the page. */

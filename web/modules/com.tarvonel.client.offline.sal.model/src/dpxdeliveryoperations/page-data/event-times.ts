@@ -58,6 +58,17 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
   return asIfRead(values, Object.fromEntries(fields.map((field) => [field, stored[field]])));
 }
 
+/** The event as rules judge it: with the end that a save would work out. */
+export function withWorkedOutEnd(
+  record: TransactionRecord,
+  type: string,
+  isOpen: (field: string) => boolean,
+): TransactionRecord {
+  const start = isEvent(type) && storedPart(record[fieldOf(type, "StartDateTime")]);
+  const end = start && endByLength(record as RecordData, type, isOpen, false);
+  return end ? { ...record, [fieldOf(type, "EndDateTime")]: end } : record;
+}
+
 /** Where the technician gives a length in place of an end, or moves an event whose end the page doesn't let them change. */
 function endByLength(
   record: RecordData,
