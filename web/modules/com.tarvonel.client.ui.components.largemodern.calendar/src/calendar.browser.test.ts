@@ -57,6 +57,19 @@ describe("a calendar", () => {
     expect([paper.startsWith("color("), getComputedStyle(bar).backgroundColor]).toEqual([true, paper]);
   });
 
+  it.each([
+    ["#ADDFFF", "oklch(0.24 0 0)"],
+    ["#00205B", "oklch(1 0 0)"],
+  ])("shows the signs of an event on %s", async (color, sign) => {
+    const noon = event("2026-06-16 12:00:00", "2026-06-16 13:00:00", "Noon");
+    const calendar = await openOn(new Date(2026, 5, 16), [noon], { viewMode: "day" });
+    const edge = document.createElement("div");
+    edge.className = "dpxevent-colorbar";
+    edge.style.setProperty("--priority", color);
+    calendar.view.element.querySelector("[eventID]")!.append(edge);
+    expect(getComputedStyle(edge).color).toBe(sign);
+  });
+
   it("opens other days at the hour of the one before", async () => {
     const calendar = await openOn(new Date(2026, 5, 16), [], { viewMode: "day" });
     calendar.view.getScrollable()!.scrollTo(null, 775);
