@@ -44,6 +44,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       else {
         await deleteUnsentFilesOf(this, ids);
         await this._deleteRecentItems(ids);
+        await this._deleteWebserviceActionsLog(ids);
       }
       await settle(this, ids, { deletedFrom: objectName });
     }

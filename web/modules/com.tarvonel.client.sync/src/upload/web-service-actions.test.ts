@@ -250,3 +250,11 @@ it.each([
     }
   },
 );
+
+it("are given up with a record that the technician deletes", async () => {
+  const [line] = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} LIMIT 1`);
+  logAction(line!.Id, "After Save/Update", "Bill.line");
+  await device.delete(line!.Id);
+  await device.sync();
+  expect([org.webServiceCalls, waiting()]).toEqual([[], []]);
+});
