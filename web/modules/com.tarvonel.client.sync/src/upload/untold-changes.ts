@@ -43,9 +43,11 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, "Id, LastModifiedDate");
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
+    const unasked = this._getState("OWN_CHANGES") ?? []; // the server won't object to these once more
     return answer.records.flatMap(({ Id, LastModifiedDate }) => {
       const time = String(toStoredTime(LastModifiedDate));
-      return (time < lastSync || headerIds.has(Id)) && time !== known.get(Id) ? Id : [];
+      const isUntold = (time < lastSync || headerIds.has(Id)) && time !== known.get(Id);
+      return isUntold || unasked.includes(Id) ? Id : [];
     });
   }
 }

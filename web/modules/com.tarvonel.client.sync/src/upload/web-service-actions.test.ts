@@ -251,6 +251,22 @@ it.each([
   },
 );
 
+it("leave the technician the question about what the office changes before the record goes up once more", async () => {
+  const [service, office] = [await Office.open(org, USERNAME), await Office.open(org)];
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
+  const { manager } = device.device;
+  const sendAgain = manager.triggerRecursiveDataSync.bind(manager);
+  manager.triggerRecursiveDataSync = async (goOn) => {
+    await office.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+    sendAgain(goOn);
+  };
+  await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+  expect(device.read("SELECT Id, error_type AS type FROM ClientSyncConflict")).toEqual([
+    { Id: KNOWN, type: "conflict" },
+  ]);
+});
+
 it("are given up with a record that the technician deletes", async () => {
   const [line] = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} LIMIT 1`);
   logAction(line!.Id, "After Save/Update", "Bill.line");
