@@ -267,10 +267,11 @@ it("leave the technician the question about what the office changes before the r
   ]);
 });
 
-it("are given up with a record that the technician deletes", async () => {
+it.each(["known", "new"])("are given up with a record that the technician deletes: a %s one", async (kind) => {
   const [line] = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} LIMIT 1`);
-  logAction(line!.Id, "After Save/Update", "Bill.line");
-  await device.delete(line!.Id);
+  const id = kind === "new" ? await device.save(LINE, { [ORDER]: KNOWN }, KNOWN) : line!.Id;
+  logAction(id, "After Save/Update", "Bill.line");
+  await device.delete(id);
   await device.sync();
   expect([org.webServiceCalls, waiting()]).toEqual([[], []]);
 });

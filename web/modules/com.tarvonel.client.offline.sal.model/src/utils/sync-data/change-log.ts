@@ -129,6 +129,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
     ...lines.flatMap(({ Id }) => deleteFrom<string>(getTableForId(Id)!, { Id: allIdsOf(Id) })),
     ...(deletes.length > 0 ? conflictsOfDeleted(allIdsOfAll([...deletes, ...lines])) : []),
     ...deletes.flatMap(({ Id }) => notingDiscarded(Id)),
+    ...callsOfUnsent([...deletes, ...lines]),
     ...(isReplay ? [] : openedDecisions([...inserts, ...updates])),
     ...(intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : []),
   ];
@@ -139,6 +140,12 @@ function unsentLines(stored: readonly LoggedChange[], deletes: readonly Change[]
   const headers = new Set(deletes.map(({ Id }) => Id));
   const lines = stored.filter(({ Id, parentId }) => isLocalId(Id) && headers.has(parentId ?? "") && getTableForId(Id));
   return [...new Map(lines.map((line) => [line.Id, line])).values()];
+}
+
+/** Web services can't do anything for a record that never comes. Where the server has it, it may refuse the deletion. */
+function callsOfUnsent(deletes: readonly Change[]): string[] {
+  const Id = deletes.map((change) => change.Id).filter(isLocalId);
+  return Id.length > 0 ? [deleteFrom("DpxWebServiceActionsLog", { Id })] : [];
 }
 
 /** Somebody else's change of a record is still there for the technician to decide about; what was refused is settled. */
