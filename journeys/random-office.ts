@@ -3,6 +3,7 @@ import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chanc
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
 import { findObject } from "#org/crm/objects";
 import type { Saving } from "#org/crm/own-code";
+import type { Value } from "#org/crm/values";
 import type { Org } from "#org/org";
 import { Refusal } from "#org/refusal";
 
@@ -29,11 +30,15 @@ const differences: Record<string, (office: Office) => void> = {
     org.switches.pageSize = chance.one([5, 20, 100]);
   },
 
-  "cities are written in capitals": writes(ORDER, "ZAVAZ__City__c", (city) => city.toUpperCase()),
-  "descriptions of lines are trimmed": writes(LINE, "ZAVAZ__Work_Description__c", (text) => text.slice(0, 12).trim()),
+  "cities are written in capitals": writes(ORDER, "ZAVAZ__City__c", (city) => String(city).toUpperCase()),
+  "descriptions of lines are short": writes(LINE, "ZAVAZ__Work_Description__c", (text) => String(text).slice(0, 12)),
   "machines are numbered with a sign": writes("ZAVAZ__Installed_Product__c", "Name", (name) =>
-    name.startsWith("№ ") ? name : `№ ${name}`.slice(0, 80),
+    String(name)
+      .replace(/^(№ )?/, "№ ")
+      .slice(0, 80),
   ),
+  "prices are whole amounts": writes(LINE, "ZAVAZ__Actual_Price2__c", (price) => Math.round(Number(price))),
+  "visits begin on the hour": writes("Event", "StartDateTime", (time) => String(time).replace(/:\d\d:/, ":00:")),
   "an order counts its lines": runs(({ object, record, crm }) => {
     const id = record[ORDER];
     if (object !== LINE || !id) return;
@@ -61,18 +66,28 @@ const differences: Record<string, (office: Office) => void> = {
     });
   },
 
-  "a completed order takes no more lines": runs(({ object, record, crm }) => {
-    const order = object === LINE && isTechnician(crm) && crm.find(record[ORDER]);
-    if (order && isCompleted(order)) throw new Refusal(400, "The order is completed and takes no more lines");
+  "an order takes no more lines once it is under way": refuses("Only open orders take lines", (saving) => {
+    const order = saving.object === LINE && saving.crm.find(saving.record[ORDER]);
+    return order && !isOpen(order);
   }),
-  "completed orders are locked": runs(({ object, before, crm }) => {
-    if (object !== ORDER || !isTechnician(crm) || !before || !isCompleted(before)) return;
-    throw new Refusal(400, "The order is completed");
-  }),
-  "nobody needs more than 50 of a part": runs(({ object, record }) => {
-    if (object !== LINE || Number(record["ZAVAZ__Actual_Quantity2__c"]) <= 50) return;
-    throw new Refusal(400, "Ask the office if you need more than 50 of a part");
-  }),
+  "orders are locked once they are under way": refuses(
+    "The order isn't open any more",
+    ({ object, before }) => object === ORDER && before && !isOpen(before),
+  ),
+  "nobody takes more than 50 of a part": refuses(
+    "Ask the office if you need more than 50",
+    ({ object, record }) =>
+      object === LINE && !record["IsDeleted"] && Number(record["ZAVAZ__Actual_Quantity2__c"]) > 50,
+  ),
+  "no order comes without a description": refuses(
+    "What is the matter?",
+    ({ object, record, before }) => object === ORDER && !before && !record["ZAVAZ__Problem_Description__c"],
+  ),
+  "nobody works at weekends": refuses(
+    "Nobody works at weekends",
+    ({ object, record }) =>
+      object === "Event" && !record["IsDeleted"] && [0, 6].includes(new Date(String(record["StartDateTime"])).getDay()),
+  ),
 
   "technicians don't say how urgent an order is": closes(ORDER, "ZAVAZ__Priority__c"),
   "lines are billed as the office says": closes(LINE, "ZAVAZ__Billing_Information__c"),
@@ -96,14 +111,21 @@ function runs(code: (saving: Saving) => undefined | (() => void)) {
   return ({ org }: Office): void => void org.ownCode.push(code);
 }
 
-/** The org's own code has the last word on how a text is written. */
-function writes(object: string, field: string, adapt: (text: string) => string) {
+/** What technicians may not do. The office may. */
+function refuses(reason: string, isWrong: (saving: Saving) => unknown) {
+  return runs((saving) => {
+    if (saving.crm.user["Title"] === "Technician" && isWrong(saving)) throw new Refusal(400, reason);
+  });
+}
+
+/** The org's own code has the last word on how a value is written. */
+function writes(object: string, field: string, adapt: (value: Value) => Value) {
   return ({ org, book }: Office): void => {
     org.ownCode.push((saving) => {
-      const text = textOf(saving.record[field]);
-      if (saving.object !== object || !text) return;
-      saving.record[field] = adapt(text);
-      book.typed.adapt(saving.record.Id, field, text, adapt(text));
+      const value = saving.record[field];
+      if (saving.object !== object || !value) return;
+      saving.record[field] = adapt(value);
+      book.typed.adapt(saving.record.Id, field, textOf(value), textOf(adapt(value)));
     });
   };
 }
@@ -118,10 +140,6 @@ function closes(object: string, name: string) {
   };
 }
 
-function isTechnician({ user }: Saving["crm"]): boolean {
-  return user["Title"] === "Technician";
-}
-
-function isCompleted(order: Saving["record"]): boolean {
-  return order["ZAVAZ__Order_Status__c"] === "Closed";
+function isOpen(order: Saving["record"]): boolean {
+  return order["ZAVAZ__Order_Status__c"] === "Open";
 }

@@ -202,7 +202,7 @@ export class RandomWork {
       );
       if (isGivenUp) {
         this.around.book.typed.forget(name, Object.keys(values));
-        if (operation === "insert") this.around.book.made.delete(name);
+        if (operation === "insert") this.#giveUpNew(Id);
       } else {
         for (const [field, value] of Object.entries(values)) {
           this.around.book.typed.keep(name, field, this.#textOf(value));
@@ -212,6 +212,21 @@ export class RandomWork {
       const decision = isGivenUp ? givingUp : "CLIENT_OVERRIDE";
       device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}' WHERE Id = '${Id}'`);
     }
+  }
+
+  /** A new record takes along what was done for it. */
+  #giveUpNew(id: string): void {
+    const { book } = this.around;
+    const { device } = this.technician;
+    book.made.delete(this.nameOf(id));
+    for (const { name } of device.read<{ name: string }>(`SELECT name FROM SFAttachments WHERE parent_id = '${id}'`)) {
+      book.photos.delete(name);
+    }
+    const parts = device.read<{ Id: string }>(
+      `SELECT Id FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = '${id}'
+       UNION SELECT Id FROM ZAVAZ__Checklist__c WHERE ZAVAZ__What_Id__c = '${id}'`,
+    );
+    for (const { Id } of parts) this.#giveUpNew(Id);
   }
 
   #report(faults: string[]): void {
