@@ -1,10 +1,13 @@
-import { isEmpty } from "#lib/utils";
+import { isEmpty, packageName } from "#lib/utils";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
@@ -70,9 +73,10 @@ async function beginAttempt(
     return undefined;
   }
   const beginning = await readBeginning(sync, objectName);
+  const unseen = await unseenOwners(sync, unsent);
   return SyncData.inTurn(async () => {
     const batch = (await readUnsent()).filter((change) => canGo(change, objectName)).slice(0, AT_ONCE);
-    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change)) };
+    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen)) };
     await execQuery({ query: noting(attempt) }); // from here on nobody deletes them
     return attempt;
   });
@@ -91,13 +95,41 @@ function withNeeded(waiting: readonly WaitingChange[], wanted: readonly string[]
   return waiting.filter(({ Id }) => needed.has(Id));
 }
 
+/**
+ * A new machine gets the customer of what it is put into, also one that the technician can't see. The org refuses it for good
+ * then. Without its customer it goes: the machine or place around it tells whose it is.
+ */
+async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Promise<Set<string>> {
+  const refused = await execQuery<{ Id: string }>({ query: "SELECT Id FROM ClientSyncConflict WHERE Type = 'error'" });
+  const isRefused = (id: string) => refused.some(({ Id }) => Id === id);
+  const owners = new Set(unsent.flatMap(({ Id, record }) => (isRefused(Id) && ownerOfPlaced(record)) || []));
+  for (const condition of conditionsFor("Id", [...owners])) {
+    const seen = await sync.http.findAllowed<{ Id: string }>(`SELECT Id FROM Account WHERE ${condition}`);
+    for (const { Id } of seen) owners.delete(Id);
+  }
+  return owners;
+}
+
+function ownerOfPlaced(record: StoredRecord): string {
+  const [site, parent] = [record[packageName("Site__c")], record[packageName("Parent__c")]];
+  const owner = String(record[packageName("Company__c")] ?? "");
+  return (site || parent) && !isLocalId(owner) ? owner : "";
+}
+
 /** Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. */
-function toSend(sync: SyncRun, { Id: localId, objectName, changedAt, record }: WaitingChange): SentRecord {
+function toSend(
+  sync: SyncRun,
+  { Id: localId, objectName, changedAt, record }: WaitingChange,
+  unseen: ReadonlySet<string>,
+): SentRecord {
   const { fields, recordTypeInfos } = sync.describe(objectName);
   // the org refuses a type that the office has removed, but without one it chooses its own
   const isRemoved = (name: string) =>
     name === "RecordTypeId" && !recordTypeInfos.some(({ recordTypeId }) => recordTypeId === record[name]);
-  const filled = fields.filter(({ name, createable }) => createable && !isEmpty(record[name]) && !isRemoved(name));
+  const isUnseen = (name: string) => name === packageName("Company__c") && unseen.has(ownerOfPlaced(record));
+  const filled = fields.filter(
+    ({ name, createable }) => createable && !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name),
+  );
   const values = filled.map((field) => [field.name, valueForOrg(record, field)]);
   return { localId, changedAt, values: Object.fromEntries(values) };
 }

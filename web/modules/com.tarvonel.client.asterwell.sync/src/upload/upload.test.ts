@@ -13,6 +13,7 @@ import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { SyncRun } from "../sync-run.ts";
@@ -140,6 +141,26 @@ it("sends a new machine whose record type the office has removed, and lets the o
     { Name: "Pump", RecordTypeId: null },
     { Name: "Seal", RecordTypeId: "012000000000022AAA" },
   ]);
+});
+
+it.each(["this customer", "all customers"])("sends a new part whose customer is hidden: %s", async (hidden) => {
+  const [Id, owner] = ["a0I_local_1_1", "001000000000002AAA"];
+  const { viewOf, knows } = Rights.prototype;
+  const viewing = vi.spyOn(Rights.prototype, "viewOf").mockImplementation(function (this: Rights, object) {
+    const sees = viewOf.call(this, object);
+    return (record) => record["Id"] !== owner && sees(record);
+  });
+  const knowing = vi.spyOn(Rights.prototype, "knows").mockImplementation(function (this: Rights, object) {
+    return knows.call(this, object) && !(object === "Account" && hidden === "all customers");
+  });
+  await make(MACHINE, Id, { Name: "Valve", ZAVAZ__Company__c: owner, ZAVAZ__Parent__c: FILLER });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id }]);
+  await device.sync({ type: "incremental" });
+  for (const restriction of [viewing, knowing]) restriction.mockRestore();
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  const valves = device.read(`SELECT Id FROM ${MACHINE} WHERE Name = 'Valve' AND ZAVAZ__Parent__c = '${FILLER}'`);
+  expect(valves).toContainEqual({ Id: expect.stringMatching(/^a0I0/) });
 });
 
 it("knows a new machine again that others have changed before its id has arrived", async () => {

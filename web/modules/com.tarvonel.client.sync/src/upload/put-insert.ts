@@ -20,6 +20,7 @@ import { mergeCollection } from "./one-call-request.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 
 /** By object: the server's id for each id of the device. */
 type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: string; ERROR?: unknown };
@@ -41,6 +42,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const found = await this._getSyncRecords("insert");
     await this.#leaveOutDeleted(found);
     await this._leaveOutIncomplete(found);
+    await leaveOutUnseenOwners(this, found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     if (wanted.length > 0) await this.#keepWanted(found, wanted);
     else {

@@ -9,6 +9,7 @@ import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { Crm } from "#org/crm/crm";
 import { findObject } from "#org/crm/objects";
+import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
@@ -1113,6 +1114,30 @@ describe("a new record", () => {
       expect([conflicts, unsent()]).toEqual([told, []]);
     },
   );
+
+  it("that is a machine goes without a customer that the technician can't see, if something else tells whose it is", async () => {
+    const [machines, hidden] = ["ZAVAZ__Installed_Product__c", "001000000000002AAA"];
+    const explorer = await WorkingDevice.start(org, "explorer", [machines, "ZAVAZ__Site__c"]);
+    const { viewOf } = Rights.prototype;
+    const viewing = vi.spyOn(Rights.prototype, "viewOf").mockImplementation(function (this: Rights, object) {
+      const sees = viewOf.call(this, object);
+      return (record) => record["Id"] !== hidden && sees(record);
+    });
+    const Parent = "a0I000000000001EAA";
+    const part = await explorer.save(machines, { Name: "Valve", ZAVAZ__Company__c: hidden, ZAVAZ__Parent__c: Parent });
+    const alone = await explorer.save(machines, { Name: "Pump", ZAVAZ__Company__c: hidden });
+    const refused = () => explorer.read<{ Id: string }>("SELECT Id FROM ClientSyncConflict").map(({ Id }) => Id);
+    await explorer.sync();
+    expect(refused()).toEqual([part, alone]);
+    await explorer.sync();
+    viewing.mockRestore();
+    expect(refused()).toEqual([alone]);
+    const valves = explorer.read(
+      `SELECT ZAVAZ__Parent__c AS Parent FROM ${machines} WHERE Name = 'Valve' AND Id LIKE 'a0I0%'`,
+    );
+    expect(valves).toContainEqual({ Parent });
+    explorer.stop();
+  });
 
   it("that the server refuses waits for the technician, who may give it up", async () => {
     const Id = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });

@@ -1,0 +1,39 @@
+import { KLOR, packageName } from "#lib/utils";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { isRefusal } from "../attachments/server-copies.ts";
+import type { SyncRecords } from "../syncevent/change-log.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
+import type { Failure } from "../syncserviceplugin/request-base.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
+import type { SyncDataEvent } from "./sync-data-event.ts";
+
+/**
+ * A new machine gets the customer of what it is put into, also one that the technician can't see. The server refuses it for good
+ * then. Without its customer it goes: the machine or place around it tells whose it is.
+ */
+export async function leaveOutUnseenOwners(step: SyncDataEvent, { records, describe }: SyncRecords): Promise<void> {
+  const [owner, site, parent] = ["Company__c", "Site__c", "Parent__c"].map(packageName) as [string, string, string];
+  const machines = KLOR.getCustomObjectName("Installed_Product");
+  const refused = Object.keys(await step._getSyncConflicts("insert")).flatMap((id): SyncRecord[] => {
+    const record = describe[id.slice(0, 3)]?.name === machines ? records[id] : undefined;
+    const isKnown = record?.[owner] && !isLocalId(String(record[owner]));
+    return isKnown && (record[site] || record[parent]) ? [record] : [];
+  });
+  const owners = [...new Set(refused.map((record) => String(record[owner])))];
+  if (owners.length === 0) return;
+  const seen = await readSeen(owners);
+  for (const record of refused) if (!seen.includes(String(record[owner]))) delete record[owner];
+}
+
+/** Those that the technician sees, or all as long as nobody knows. */
+async function readSeen(accountIds: string[]): Promise<string[]> {
+  const questions = conditionsFor("Id", accountIds).map((condition) =>
+    queryServer<{ Id: string }>(`SELECT Id FROM Account WHERE ${condition}`),
+  );
+  try {
+    return (await Promise.all(questions)).flatMap(({ records }) => records.map(({ Id }) => Id));
+  } catch (failure) {
+    return isRefusal((failure as Failure).error) ? [] : accountIds;
+  }
+}
