@@ -244,6 +244,14 @@ describe("a record", () => {
     });
   });
 
+  it.each(["Contact", "Lead"])("leads to a record of the first of two objects, the other being %s", async (other) => {
+    const both = `'"referenceTo":["Account"]', '"referenceTo":["Account","${other}"]'`;
+    device.run(`UPDATE SFObjectDescribe SET object_describe = replace(object_describe, ${both})`);
+    const order = await Data.getRecord({ Id: KNOWN_ORDER });
+    const { fieldvalue } = order.getValue("Company") as ReferenceValue;
+    expect(fieldvalue).toEqual({ key: "001000000000001AAA", value: "O'Neil & Søn", hasViewDPX: false });
+  });
+
   it("can refer to more tables than a statement joins", () => {
     const fields = Array.from({ length: 80 }, (_, place) => ({
       name: "ZAVAZ__Company__c",

@@ -1,7 +1,7 @@
 import { type DescribedField, fieldNamed, shareFields } from "../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
 import { sqlName } from "../statements.ts";
-import { referredName } from "./referred-records.ts";
+import { columnOfRecord, referredName } from "./referred-records.ts";
 
 /** The database joins 64 tables at most. Some are kept for those that a condition names. */
 const MOST_JOINS = 50;
@@ -72,20 +72,35 @@ export function buildQuery(
   const joins: string[] = [];
   for (const { field, column, alias } of referenceColumns(fields)) {
     const referred = field.referenceTo?.at(-1);
-    if (!referred || !isTableInDatabase(referred)) continue;
+    const others = namesElsewhere(field);
+    if (!referred || !isTableInDatabase(referred)) {
+      if (others.length > 0) columns.push(`${firstOf(others)} AS ${sqlName(column)}`);
+      continue;
+    }
     const ownName = nameIn(referred, sqlName(alias));
     const shown = displayColumns[field.name]?.(sqlName(alias));
     const name = shown ?? ownName;
     const source = `${sqlName(referred)} AS ${sqlName(alias)}`;
     const isReferred = `MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`;
     if (joins.length < MOST_JOINS || `${condition}${order}`.includes(alias)) {
-      columns.push(`${name} AS ${sqlName(column)}`);
+      columns.push(`${firstOf([name, ...others])} AS ${sqlName(column)}`);
       if (shown) columns.push(`${ownName} AS ${sqlName(ownNameColumn(column))}`);
       joins.push(`LEFT JOIN ${source} ON ${isReferred}`);
     } else {
-      columns.push(`(SELECT ${name} FROM ${source} WHERE ${isReferred}) AS ${sqlName(column)}`);
+      const found = `(SELECT ${name} FROM ${source} WHERE ${isReferred})`;
+      columns.push(`${firstOf([found, ...others])} AS ${sqlName(column)}`);
     }
   }
   const where = condition ? ` WHERE ${condition}` : "";
   return `SELECT ${columns.join(", ")} FROM ${[`${sqlName(table)} AS MAIN`, ...joins].join(" ")}${where}${order}`;
+}
+
+/** An event is about an order, a customer or a machine: names of what belongs to any other object than the last one. */
+function namesElsewhere({ name, referenceTo }: DescribedField): string[] {
+  const tables = (referenceTo ?? []).slice(0, -1).filter((table) => isTableInDatabase(table));
+  return tables.map((table) => columnOfRecord(table, getNameField(table), `MAIN.${sqlName(name)}`));
+}
+
+function firstOf(values: string[]): string {
+  return values.length > 1 ? `COALESCE(${values.join(", ")})` : values[0]!;
 }
