@@ -26,13 +26,19 @@ export class IBSyncProvider extends SyncProvider {
     sync.IBs = [...new Set([...sync.IBs, ...inserted])];
   }
 
-  /** Others may have made a machine of this device a part of one that isn't here yet: then that comes with all its parts. */
+  /**
+   * Others may have made a machine of this device a part of one that isn't here yet: then that comes with all its parts. Or they
+   * have taken a part out: then it has parts of its own, maybe new ones.
+   */
   async #followMoved(): Promise<void> {
     const { IBs, state } = this.sync;
-    await this.refresh(machines());
+    const changed = await this.refresh(machines());
     const tops = await this.referencesOf(machines(), "Top_Level__c");
     const known = new Set([...IBs, ...(state.inserted[machines()] ?? [])]);
-    await this.download(machines(), this.#treesOf(tops.filter((id) => !known.has(id))));
+    const unknown = this.#treesOf(tops.filter((id) => !known.has(id)));
+    const chosen = new Set(IBs);
+    const takenOut = changed.filter((id) => !chosen.has(id));
+    await this.download(machines(), [...unknown, ...this.conditionsBy(machines(), topLevel(), takenOut)]);
   }
 
   /** The parts of parts, level by level, where the technician may not see to which topmost machine they belong. */
@@ -51,7 +57,7 @@ export class IBSyncProvider extends SyncProvider {
   async #findAtWorkOrders(): Promise<string[]> {
     const places = (await ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS")) ?? [];
     const atPlaces = conditionsFor(packageName("Site__c"), [...new Set(places)]);
-    const isTopmost = this.#knowsTopmost() ? `${packageName("Top_Level__c")} = NULL AND ` : "";
+    const isTopmost = this.#knowsTopmost() ? `${topLevel()} = NULL AND ` : "";
     return this.download(
       machines(),
       atPlaces.map((condition) => isTopmost + condition),
@@ -59,18 +65,22 @@ export class IBSyncProvider extends SyncProvider {
   }
 
   #knowsTopmost(): boolean {
-    return this.sync.describe(machines()).fields.some(({ name }) => name === packageName("Top_Level__c"));
+    return this.sync.describe(machines()).fields.some(({ name }) => name === topLevel());
   }
 
   /** Conditions that find the machines and all their parts. */
   #treesOf(ids: string[]): string[] {
     const chosen = [...new Set(ids)];
-    return [...conditionsFor("Id", chosen), ...this.conditionsBy(machines(), packageName("Top_Level__c"), chosen)];
+    return [...conditionsFor("Id", chosen), ...this.conditionsBy(machines(), topLevel(), chosen)];
   }
 }
 
 function machines(): string {
   return packageName("Installed_Product__c");
+}
+
+function topLevel(): string {
+  return packageName("Top_Level__c");
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("IBSyncProvider", IBSyncProvider);

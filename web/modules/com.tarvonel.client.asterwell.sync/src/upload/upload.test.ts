@@ -485,6 +485,15 @@ it("follows a part that others have put into a machine that isn't here", async (
   expect(device.read(`${above} WHERE part.Id = '${values.Id}'`)).toEqual([{ Id: other }]);
 });
 
+it("brings what others have added to a part after they had taken it out of its machine", async () => {
+  const pump = "a0I000000000002EAA";
+  await (await Office.open(org)).change(MACHINE, { Id: pump, ZAVAZ__Parent__c: null, ZAVAZ__Top_Level__c: null });
+  const lamp = { Name: "Lamp", ZAVAZ__Parent__c: pump, ZAVAZ__Top_Level__c: pump };
+  await office.post(`/services/data/v24.0/sobjects/${MACHINE}`, lamp);
+  await device.sync({ type: "incremental" });
+  expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Lamp'`)).toHaveLength(1);
+});
+
 it.each([
   ["purge", "taken out", null],
   ["initial", "taken out", null],
