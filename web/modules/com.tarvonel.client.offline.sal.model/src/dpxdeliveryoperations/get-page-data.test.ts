@@ -416,6 +416,30 @@ it.each([
   expect(device.read(query)).toEqual([{ EndDateTime: end }]);
 });
 
+it.each([
+  ["Event", "WhatId", ""],
+  ["ZAVAZ__KLOR_Event__c", "ZAVAZ__WhatId__c", "a0M000000000001EAA"],
+])(
+  "knows when a visit ends, and whose it is, that was planned as a line of its order: %s",
+  async (type, parent, technician) => {
+    device.run(`UPDATE SFProcessComponent SET object_name = '${type}', parent_column = '${parent}', expression_id = ''
+    WHERE Id = 'C_WO_EDIT_LABOUR'`);
+    const name = (field: string) => (type === "Event" ? field : `ZAVAZ__${field}__c`);
+    const data = await open("WO_EDIT", FULL_ORDER);
+    const metadata = (await ask(GetPageLayout, { processId: "WO_EDIT" })) as PageLayoutDocument;
+    const save = () => ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId: "WO_EDIT" } });
+    const visit: TransactionRecord = { attributes: { type } };
+    data.getRawValues().details!["DL_WO_EDIT_LABOUR"]!.lines.push(visit);
+    Object.assign(visit, { [name("StartDateTime")]: "2031-06-16 14:00:00", [name("DurationInMinutes")]: 30 });
+    await save();
+    visit[name("StartDateTime")] = "2031-06-17 09:00:00"; // on the page that stays open
+    await save();
+    const owner = technician && ", ZAVAZ__Technician__c AS technician";
+    const stored = device.read(`SELECT ${name("EndDateTime")} AS 'end' ${owner} FROM ${type} WHERE Id = '${visit.Id}'`);
+    expect(stored).toEqual([{ end: "2031-06-17 09:30:00", ...(technician && { technician }) }]);
+  },
+);
+
 it("lets an event keep whole days also where clocks skip the midnight at which it begins", async () => {
   DatetimeUtil.setTimezone("Africa/Cairo");
   const training = "00U000000000006EAA";

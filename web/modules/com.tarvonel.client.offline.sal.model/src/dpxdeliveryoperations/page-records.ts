@@ -11,7 +11,7 @@ import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes
 import { getIdForTable, getTableForId } from "../utils/meta-data/object-maps.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { completeTimes, withWorkedOutEnd } from "./page-data/event-times.ts";
-import type { PageLayoutDocument } from "./page-layout.ts";
+import type { LayoutField, PageLayoutDocument } from "./page-layout.ts";
 
 declare module "#lib/utils" {
   interface PackageFields {
@@ -36,6 +36,8 @@ export interface PageRecords {
 
 export interface PageLine {
   request: WriteRequest;
+  /** As the page holds it. */
+  record: TransactionRecord;
   /** Where the technician finds it, such as "Parts 2". */
   place: string;
 }
@@ -52,6 +54,8 @@ interface Section {
   objectName: string;
   /** The field that points to the header. */
   parentColumn: string;
+  /** What it shows of each line. */
+  fields: LayoutField[];
   lines: TransactionRecord[];
   removed: DeletedLine[];
 }
@@ -96,7 +100,7 @@ function changedBlindly({ lines, objectName: type, title }: Section, computed: r
     const isChanged = (name: string) =>
       !computed.includes(name) && String(storedPart(record[name]) ?? "") !== String(known![name] ?? "");
     if (known && !Object.keys(known).some(isChanged)) return [];
-    return { request: { data: { ...record }, type }, place: `${title} ${index + 1}` };
+    return { request: { data: { ...record }, type }, record, place: `${title} ${index + 1}` };
   });
 }
 
@@ -107,7 +111,8 @@ function formulaFields({ page: { businessRules = [] } }: PageLayoutDocument): un
     .map((detail) => packageField(detail, "Formula__c") && packageField(detail, "Field_Name__c"));
 }
 
-function sectionsOf(data: DPXDeliveryData, { page, response }: PageLayoutDocument): Section[] {
+function sectionsOf(data: DPXDeliveryData, layout: PageLayoutDocument): Section[] {
+  const { page, response } = layout;
   return Object.entries(data.getRawValues().details ?? {}).flatMap(([alias, { lines }]) => {
     const removed = data.getDeletedRecords().filter((entry) => entry.alias === alias);
     if (lines.length + removed.length === 0) return [];
@@ -120,6 +125,7 @@ function sectionsOf(data: DPXDeliveryData, { page, response }: PageLayoutDocumen
       title: packageField(section?.DetailLayout, "Name__c") || objectName,
       objectName,
       parentColumn,
+      fields: fieldsOfLines(alias, layout),
       lines,
       removed,
     };
@@ -139,31 +145,49 @@ async function describeAll(objectNames: string[]): Promise<Describes> {
 }
 
 function headerValues(record: TransactionRecord, type: string, layout: PageLayoutDocument): RecordData {
-  const values = completeTimes(valuesOf(record, type), type, (field) => isOpen(field, layout));
-  const { UserTechId } = getUserInfo();
+  const fields = fieldsOfHeader(layout);
+  const values = completeTimes(valuesOf(record, type), type, (field) => isOpen(field, fields));
   // a page may let the technician plan for a colleague
-  const isChosen = packageField(values, "Technician__c") && isOpen(packageName("Technician__c"), layout);
-  const isEvent = type === packageName("KLOR_Event__c");
-  if (isEvent && UserTechId && !isChosen) setPackageField(values, "Technician__c", UserTechId);
+  const isChosen = packageField(values, "Technician__c") && isOpen(packageName("Technician__c"), fields);
+  if (!isChosen) nameTechnician(values, type);
   return values;
+}
+
+/** Whose service event it is. */
+function nameTechnician(values: RecordData, type: string): void {
+  const { UserTechId } = getUserInfo();
+  if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
 }
 
 /** The header and its lines, as rules have to judge them before a save. */
 export function recordToCheck(data: DPXDeliveryData, layout: PageLayoutDocument): TransactionRecord {
-  const record = data.getRawValues();
-  return withWorkedOutEnd(record, record.attributes?.type ?? "", (field) => isOpen(field, layout));
+  const completed = (record: TransactionRecord, fields: readonly LayoutField[]) =>
+    withWorkedOutEnd(record, record.attributes?.type ?? "", (field) => isOpen(field, fields));
+  const { details, ...header } = data.getRawValues();
+  const sections = Object.entries(details ?? {}).map(([alias, section]) => {
+    const fields = fieldsOfLines(alias, layout);
+    return [alias, { ...section, lines: section.lines.map((line) => completed(line, fields)) }];
+  });
+  return { ...completed(header, fieldsOfHeader(layout)), details: Object.fromEntries(sections) };
 }
 
-/** Whether the technician can change a field of the header on the page. */
-function isOpen(name: string, { page }: PageLayoutDocument): boolean {
-  const fields = (page.header?.sections ?? []).flatMap((section) => section.fields);
+function fieldsOfLines(alias: string, { page }: PageLayoutDocument): LayoutField[] {
+  return page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias)?.fields ?? [];
+}
+
+function fieldsOfHeader({ page }: PageLayoutDocument): LayoutField[] {
+  return (page.header?.sections ?? []).flatMap((section) => section.fields);
+}
+
+/** Whether the technician can change a field on the page. */
+function isOpen(name: string, fields: readonly LayoutField[]): boolean {
   return fields.some(({ fieldDetail: field }) => {
     return packageField(field, "Field_API_Name__c") === name && !packageField(field, "Readonly__c");
   });
 }
 
 function linesOf(
-  { title, objectName: type, parentColumn, lines }: Section,
+  { title, objectName: type, parentColumn, fields, lines }: Section,
   header: RecordData,
   describes: Describes,
 ): PageLine[] {
@@ -174,8 +198,10 @@ function linesOf(
     if (currency && !storedPart(record["CurrencyIsoCode"])) record["CurrencyIsoCode"] = currency;
     if (isAsRead(record, describes.get(type)!)) return [];
     // the technician may have given the line to another record
-    const data = { ...valuesOf(record, type), [parentColumn]: storedPart(record[parentColumn]) || parentId };
-    return { request: { data, type, parentId }, place: `${title} ${index + 1}` };
+    const values = { ...valuesOf(record, type), [parentColumn]: storedPart(record[parentColumn]) || parentId };
+    const data = completeTimes(values, type, (field) => isOpen(field, fields));
+    if (!storedPart(packageField(data, "Technician__c"))) nameTechnician(data, type);
+    return { request: { data, type, parentId }, record, place: `${title} ${index + 1}` };
   });
 }
 

@@ -55,7 +55,9 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     });
 
     const { header } = records;
-    if (!outcome.failures.has(header)) takeTimes(data, header.data, header.type);
+    for (const { request, record } of [{ request: header, record: data.getRawValues() }, ...records.lines]) {
+      if (!outcome.failures.has(request)) takeTimes(data, record, request.data, request.type);
+    }
     forgetRemoved(data, records, outcome);
     rememberSources(data, changed, outcome);
     for (const change of outcome.updateRecords) {

@@ -93,9 +93,8 @@ function endByLength(
  * A page that stays open after its save goes on with the times that were stored, and with whole days by the user's clock. Its
  * fields show them: who changes one of them sees what the other holds.
  */
-export function takeTimes(data: DPXDeliveryData, stored: RecordData, type: string): void {
+export function takeTimes(data: DPXDeliveryData, page: TransactionRecord, stored: RecordData, type: string): void {
   if (!isEvent(type)) return;
-  const page = data.getRawValues();
   const isOtherwise = ENDS.some(
     (end) => storedPart(page[fieldOf(type, end)]) !== storedPart(stored[fieldOf(type, end)]),
   );
