@@ -440,6 +440,29 @@ it.each([
   },
 );
 
+it("moves a visit among the lines of its order as a whole, also when the page stays open", async () => {
+  DatetimeUtil.setTimezone("America/New_York");
+  const [repair, training] = ["00U000000000001EAA", "00U000000000007EAA"];
+  device.run(`UPDATE SFProcessComponent SET object_name = 'Event', parent_column = 'WhatId', expression_id = '',
+    advanced_options = '' WHERE Id = 'C_WO_EDIT_LABOUR'`);
+  device.run(`UPDATE Event SET StartDateTime = '2026-06-16 09:00:00', EndDateTime = '2026-06-16 10:30:00'
+    WHERE Id = '${repair}'`);
+  device.run(`UPDATE Event SET IsAllDayEvent = 'true', StartDateTime = '2026-06-16 00:00:00',
+    EndDateTime = '2026-06-16 00:00:00' WHERE Id = '${training}'`);
+  const data = await open("WO_EDIT", FULL_ORDER);
+  const metadata = (await ask(GetPageLayout, { processId: "WO_EDIT" })) as PageLayoutDocument;
+  const visit = (id: string) => linesOf(data)[1]!.find(({ Id }) => Id === id)!;
+  expect(unwrap(visit(training)["StartDateTime"])).toBe("2026-06-16 04:00:00"); // midnight there
+  for (const hour of [14, 16]) {
+    visit(repair)["StartDateTime"] = `2026-06-16 ${hour}:00:00`;
+    await ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId: "WO_EDIT" } });
+    const query = `SELECT EndDateTime, ActivityDateTime FROM Event WHERE Id = '${repair}'`;
+    expect(device.read(query)).toEqual([
+      { EndDateTime: `2026-06-16 ${hour + 1}:30:00`, ActivityDateTime: `2026-06-16 ${hour}:00:00` },
+    ]);
+  }
+});
+
 it("lets an event keep whole days also where clocks skip the midnight at which it begins", async () => {
   DatetimeUtil.setTimezone("Africa/Cairo");
   const training = "00U000000000006EAA";

@@ -22,7 +22,10 @@ export async function showRecord(request: PageRequest): Promise<PageRecords> {
       return { component, lines: await reader.read(component, wanted) };
     }),
   ]);
-  for (const { component, lines } of sections) sortLines(lines, sortingOf(component));
+  for (const { component, lines } of sections) {
+    sortLines(lines, sortingOf(component));
+    for (const line of lines) showWholeDays(line, component.target_object_name);
+  }
   return { header, sections };
 }
 
