@@ -79,8 +79,7 @@ async function ask(request: CrmRequest): Promise<HttpAnswer> {
   try {
     return await HTTP.setSalesforceRequest(request);
   } catch (error) {
-    const { href } = new URL(request.uri ?? "", credentials().instance_url);
-    if (!isOurs(href) || !(await leadsElsewhere(href))) throw error;
+    if (!(await leadsElsewhere(request))) throw error;
     const message = "The org has moved to another address. Please sign out and sign in again.";
     return { status: 401, headers: [], body: JSON.stringify([{ errorCode: "MOVED", message }]), isFromElsewhere: true };
   }

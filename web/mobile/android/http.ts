@@ -81,8 +81,8 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
   const { instance_url, session_id } = credentials();
   if (!instance_url || !session_id) return Promise.reject(new NoAnswer("Nobody is signed in"));
 
-  const { uri = "", headers = [] } = request;
-  const address = /^https?:/i.test(uri) ? uri : instance_url + uri;
+  const { headers = [] } = request;
+  const address = addressOf(request);
   const token = { Header: "Authorization", Value: `OAuth ${session_id}` };
   const prepared = {
     ...request,
@@ -91,6 +91,10 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
     headers: isOurs(address) ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token] : headers,
   };
   return isForContainer(request) ? sendRequestNative(prepared) : sendRequest(prepared);
+}
+
+function addressOf({ uri = "" }: CrmRequest): string {
+  return /^https?:/i.test(uri) ? uri : credentials().instance_url + uri;
 }
 
 /** Paths of the data API are read, unless something is posted that is no query. */
@@ -106,8 +110,10 @@ export function isOurs(address: string): boolean {
   return address === user_info_url || originOf(address) === originOf(instance_url);
 }
 
-/** Whether the address only names another one. */
-export async function leadsElsewhere(address: string): Promise<boolean> {
+/** Whether the org only names another address for what it is asked. */
+export async function leadsElsewhere(request: CrmRequest): Promise<boolean> {
+  const address = addressOf(request);
+  if (!isOurs(address)) return false;
   const signal = AbortSignal.timeout(SHORT_PATIENCE);
   const answer = await fetch(address, { redirect: "manual", signal }).catch(() => undefined);
   return answer?.type === "opaqueredirect";
