@@ -148,7 +148,7 @@ it("brings a photo to the server once when its sync is stopped and another one s
     line.meanwhile = async () => {
       device.manager.stopAttachmentSync();
       resolve();
-      await wait(1000);
+      await heard("SYNC_ATTACHMENTS_STARTED"); // that of the next sync
     };
   });
   device.manager.startSync({ type: "ONECALLSYNC" });
