@@ -109,8 +109,14 @@ export class Crm {
     const before = this.records.find(record.Id);
     const saving = { object: object.name, record: written, before, crm: this };
     const following = this.records.ownCode.map((run) => run(saving));
-    this.records.of(object.name).put(written);
-    for (const follow of following) follow?.();
+    const table = this.records.of(object.name);
+    table.put(written);
+    try {
+      for (const follow of following) follow?.();
+    } catch (error) {
+      table.put(before ?? { ...written, IsDeleted: true }); // all of it is saved, or nothing
+      throw error;
+    }
     return written;
   }
 
