@@ -9,6 +9,7 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
+import { Refusal } from "#org/refusal";
 import type { PageSave } from "./commands/save-target-record.ts";
 import { DeliveryEngineImpl, type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
 import { linesOf, removeLine } from "./screens/edit/remove-line.ts";
@@ -316,6 +317,25 @@ it("adds up a line again that comes back when the technician gives up its deleti
   technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
   expect(await technician.sync()).toBe(true);
   expect(technician.device.read(total)).toEqual([{ total: before!.total + 10 }]);
+});
+
+it("leaves a locked order as the office has it once the technician gives up what it refuses, also another sum", async () => {
+  const Id = "a0W000000000006EAA";
+  await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__Estimated_Total__c: 79 });
+  org.ownCode.push(({ record, crm }) => {
+    if (record.Id === Id && crm.user["Title"] === "Technician") throw new Refusal(400, "The order is locked");
+  });
+  onTestFinished(() => void org.ownCode.pop());
+  const page = await technician.open("WO_EDIT", Id);
+  page.type("ZAVAZ__City__c", "Preetz");
+  await save(page);
+  for (let giveUp = 0; giveUp < 3; giveUp++) {
+    expect(await technician.sync()).toBe(true);
+    technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  }
+  const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${Id}'`;
+  expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
+  expect([logged(), await technician.askOrg(q)]).toEqual([[], technician.device.read(q)]);
 });
 
 it("sends an order in one sync, also where others have changed its sum meanwhile and nothing else", async () => {

@@ -7,6 +7,7 @@ import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
+  type ComputedFields,
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -263,12 +264,24 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   async #takeServerVersions(ids: string[]): Promise<void> {
+    const query = `SELECT Id, new_values FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
+    const givenUp = ids.length > 0 ? await this._initSQLServiceRequest<LogRow>({ query }) : [];
     const restored = await this._takeServerVersions(ids);
     if (restored.length === 0) return;
     await this._initSQLServiceRequest({ query: forgetCallsFor(restored) });
-    const computed = (await readComputedFields()).filter(({ recordId }) => restored.includes(recordId));
-    for (const fields of computed) await noteComputedFields({ ...fields, values: {} }); // the technician's lines are still there
+    for (const fields of await readComputedFields()) {
+      if (!restored.includes(fields.recordId)) continue;
+      const change = givenUp.find(({ Id }) => Id === fields.recordId);
+      // the technician's lines are still there; but who gives up nothing but a sum doesn't want it again
+      const values = isOnlyComputed(change, fields) ? undefined : {};
+      await noteComputedFields({ ...fields, values });
+    }
   }
+}
+
+function isOnlyComputed(change: LogRow | undefined, { values }: ComputedFields): boolean {
+  const fields = Object.keys(KLOR.toObject(change?.new_values || "{}")).filter((field) => field !== "Id");
+  return fields.length > 0 && fields.every((field) => field in values);
 }
 
 /** What a service has to do for a new record doesn't depend on what was changed in it later. */
