@@ -292,6 +292,16 @@ it("says when nothing could be stored, and leaves the event as it was", async ()
   expect(logged()).toEqual([]);
 });
 
+it("deletes only unsent events where the technician may delete none", async () => {
+  const describe = await shareDescribe("Event");
+  const { recordId } = await create({ subject: "Typed in error" });
+  Object.assign(describe, { deletable: false });
+  const remove = (recordId: string) => request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId });
+  expect([await remove(SEALS!), await remove(recordId!)]).toEqual([{ error: expect.any(String) }, undefined]);
+  Object.assign(describe, { deletable: true });
+  expect([stored("Event", SEALS!), stored("Event", recordId!)]).toEqual([expect.anything(), undefined]);
+});
+
 it.each(["StartDateTime", "EndDateTime"])(
   "moves and plans no event where the technician may only read its %s",
   async (name) => {

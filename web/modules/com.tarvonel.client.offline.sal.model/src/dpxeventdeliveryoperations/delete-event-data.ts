@@ -2,7 +2,10 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { deleteRecord } from "../utils/data/delete-record.ts";
 import { isStored } from "../utils/data/read-record.ts";
+import { shareDescribe } from "../utils/meta-data/describes.ts";
+import { getTableForId } from "../utils/meta-data/object-maps.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
 import type { EventFailure } from "./requests.ts";
@@ -11,10 +14,13 @@ type Deletion = Ask<"DPXEVENTDELIVERY.DELETE_EVENT_DATA">;
 
 /** Deletes an event. One that is gone already is no failure. */
 export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DATA"> {
-  protected override async perform({ recordId }: Deletion): Promise<undefined> {
-    if (!(await isStored(recordId))) return;
+  protected override async perform({ recordId }: Deletion): Promise<EventFailure | undefined> {
+    if (!(await isStored(recordId))) return undefined;
+    const isKept = (await shareDescribe(getTableForId(recordId)!))["deletable"] === false;
+    if (isKept && !isLocalId(currentIdOf(recordId))) return { error: "Only the office can delete this event." };
     const change = await deleteRecord({ Id: recordId });
     await logChange({ deleteRecords: [change] }, !isLocalId(change.Id));
+    return undefined;
   }
 
   protected override recover(reason: unknown, { recordId }: Deletion): EventFailure {
