@@ -372,3 +372,23 @@ it("still sends a moved event when the power went right after the move", async (
   const [seals] = await technician.askOrg(`SELECT StartDateTime FROM Event WHERE Id = '${SEALS}'`);
   expect(seals!["StartDateTime"]).toContain("2026-05-02T08:00:00");
 });
+
+it("keeps a service event that was planned among the lines of its order", async () => {
+  const { device } = technician;
+  const fields = ["StartDateTime__c", "EndDateTime__c"].map((name) => `ZAVAZ__${name}`);
+  const shown = ["Activity_Type__c", ...fields, "Name"].map(
+    (name, at) => `'$.details[1].fields[${at}].fieldDetail.ZAVAZ__Field_API_Name__c', '${name}'`,
+  );
+  device.run(`UPDATE SFPageLayout SET page_data = json_set(page_data, ${shown},
+    '$.details[1].DetailLayout.ZAVAZ__Object_Name__c', '${PACKAGE_EVENT}') WHERE page_layout_id = 'PL_WO_EDIT'`);
+  device.run(`UPDATE SFProcessComponent SET object_name = '${PACKAGE_EVENT}', parent_column = 'ZAVAZ__WhatId__c',
+    expression_id = '', value_mapping_id = '' WHERE Id = 'C_WO_EDIT_LABOUR'`);
+  const page = await technician.open("WO_EDIT", "a0W000000000003EAA");
+  const now = DatetimeUtil.getCurrentDatetimeGMT();
+  await page.grid("Labour").add({ Name: "Return visit", ...Object.fromEntries(fields.map((field) => [field, now])) });
+  await page.save();
+  await page.save(); // it stays open
+  page.close();
+  expect(await technician.sync()).toBe(true);
+  expect(device.read(`SELECT Name FROM ${PACKAGE_EVENT} WHERE Name = 'Return visit'`)).toHaveLength(1);
+});

@@ -153,7 +153,14 @@ function headerValues(record: TransactionRecord, type: string, layout: PageLayou
   return values;
 }
 
-/** Whose service event it is. */
+/** Not where the office has left it open whose the line is, or where the technician sees it and does. */
+function isNobodys(line: RecordData, fields: readonly LayoutField[]): boolean {
+  const field = packageName("Technician__c");
+  const known = knownRow(line);
+  return !storedPart(line[field]) && !isOpen(field, fields) && (!known || Boolean(known[field]));
+}
+
+/** A service event that is nobody's would leave the device with the next sync. */
 function nameTechnician(values: RecordData, type: string): void {
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
@@ -200,7 +207,7 @@ function linesOf(
     // the technician may have given the line to another record
     const values = { ...valuesOf(record, type), [parentColumn]: storedPart(record[parentColumn]) || parentId };
     const data = completeTimes(values, type, (field) => isOpen(field, fields));
-    if (!storedPart(packageField(data, "Technician__c"))) nameTechnician(data, type);
+    if (isNobodys(data, fields)) nameTechnician(data, type);
     return { request: { data, type, parentId }, record, place: `${title} ${index + 1}` };
   });
 }
