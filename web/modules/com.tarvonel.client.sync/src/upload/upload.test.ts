@@ -306,6 +306,7 @@ describe("a record that somebody deletes while the technician changes it", () =>
   it("stays, and they are asked again, when they type on while it is being given up", async () => {
     decide("SERVER_OVERRIDE");
     await duringSync(() => device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" }));
+    await device.sync(); // the org tells of the deletion only once, and then refuses the edit
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Moss" }]);
     expect(conflicts()).toMatchObject([{ Id: KNOWN, override_flag: "" }]);
   });
