@@ -53,8 +53,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
 
     this.#sent = found.syncLogRecords;
     this.#records = found.records;
+    const going = new Set<string>();
     for (const tier of found.byOrder) {
-      const valueMap = this.#entriesFor(tier, found);
+      const valueMap = this.#entriesFor(tier, found, going);
       if (valueMap.length > 0) {
         this.setStateForSyncRequest("PUT_INSERT", this._uploadRequest("PUT_INSERT", valueMap), this);
       }
@@ -235,7 +236,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     this._filterSyncRecordsById(found, [...kept]);
   }
 
-  #entriesFor(tier: Tier, { describe }: SyncRecords): ValueMapEntry[] {
+  /** Each record goes once: a line with lines of its own stands in its own tier, and in theirs. */
+  #entriesFor(tier: Tier, { describe }: SyncRecords, going: Set<string>): ValueMapEntry[] {
     const details = filled(tier["detail"] ?? {}).filter(([id]) => isLocalId(id));
     const groups = [
       ["Parent_Object", filled(tier["master"] ?? {})],
@@ -244,6 +246,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     return groups.flatMap(([key, records]) => {
       const fields = new Map<string, ValueMapEntry[]>();
       for (const [id, record] of records) {
+        if (going.has(id)) continue;
+        going.add(id);
         const object = describe[id.slice(0, 3)]!.name!;
         const own = fields.get(object) ?? [];
         own.push({ key: id, value: JSON.stringify(record) });

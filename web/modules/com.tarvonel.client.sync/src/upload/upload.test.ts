@@ -444,6 +444,15 @@ it.each([
   expect(conflicts()).toHaveLength(asked);
 });
 
+it("sends a new order once that was made as a line of its customer and has lines of its own", async () => {
+  const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Selent" }, CUSTOMER);
+  await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
+  await device.save("Account", { Name: "Old Mill" });
+  expect(await device.sync()).toBe(true);
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  expect(await ordersAtOrg("ZAVAZ__City__c = 'Selent'")).toHaveLength(1);
+});
+
 it("sends what was done on an order before the order itself, which the office may lock once it is completed", async () => {
   const { update } = Crm.prototype;
   const updating = vi.spyOn(Crm.prototype, "update").mockImplementation(function (this: Crm, id, given) {
