@@ -5,6 +5,7 @@ import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/im
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { type Ask, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl } from "./engine.ts";
@@ -91,6 +92,15 @@ it("says what could not be stored, and leaves it as it was", async () => {
   expect(logged()).toEqual([]);
   const failure = "Create/Update Task Failed!";
   expect(alert.mock.calls).toEqual([[failure], ["deleteRecord on Task failed!"]]);
+});
+
+it("keeps a task that the technician may not delete", async () => {
+  await shareDescribe("Task"); // the first to read it gets a copy
+  const describe = await shareDescribe("Task");
+  Object.assign(describe, { deletable: false });
+  await expect(manage({ type: "delete", recordId: STOCK! })).rejects.toBeDefined();
+  Object.assign(describe, { deletable: true });
+  expect(technician.device.read(`SELECT Id FROM Task WHERE Id = '${STOCK}'`)).toHaveLength(1);
 });
 
 it("lists tasks by subject where none has a day, and says when they can't be read", async () => {

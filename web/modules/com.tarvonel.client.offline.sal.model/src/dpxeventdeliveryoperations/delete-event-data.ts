@@ -1,11 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { deleteRecord } from "../utils/data/delete-record.ts";
+import { deleteRecord, mayDelete } from "../utils/data/delete-record.ts";
 import { isStored } from "../utils/data/read-record.ts";
-import { shareDescribe } from "../utils/meta-data/describes.ts";
-import { getTableForId } from "../utils/meta-data/object-maps.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
-import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
 import type { EventFailure } from "./requests.ts";
@@ -16,8 +13,7 @@ type Deletion = Ask<"DPXEVENTDELIVERY.DELETE_EVENT_DATA">;
 export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DATA"> {
   protected override async perform({ recordId }: Deletion): Promise<EventFailure | undefined> {
     if (!(await isStored(recordId))) return undefined;
-    const isKept = (await shareDescribe(getTableForId(recordId)!))["deletable"] === false;
-    if (isKept && !isLocalId(currentIdOf(recordId))) return { error: "Only the office can delete this event." };
+    if (!(await mayDelete(recordId))) return { error: "Only the office can delete this event." };
     const change = await deleteRecord({ Id: recordId });
     await logChange({ deleteRecords: [change] }, !isLocalId(change.Id));
     return undefined;

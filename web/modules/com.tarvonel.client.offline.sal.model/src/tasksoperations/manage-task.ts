@@ -3,7 +3,7 @@ import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.m
 import { getConsole, getUserInfo } from "../utils/colleagues.ts";
 import type { RecordData } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
-import { deleteRecord } from "../utils/data/delete-record.ts";
+import { deleteRecord, mayDelete } from "../utils/data/delete-record.ts";
 import { rememberRow } from "../utils/data/row-as-read.ts";
 import { writeRecord } from "../utils/data/write-record.ts";
 import { execQuery } from "../utils/query.ts";
@@ -36,6 +36,7 @@ async function write(task: RecordData): Promise<Answer<Name>> {
 }
 
 async function remove(recordId: string): Promise<Answer<Name>> {
+  if (!(await mayDelete(recordId))) throw new Error(`Only the office can delete task ${recordId}`);
   const change = await deleteRecord({ Id: recordId });
   void logChanges({ deleteRecords: [change] }); // the list need not wait for it
   return change as Answer<Name>;
