@@ -31,7 +31,9 @@ const differences: Record<string, (office: Office) => void> = {
   },
 
   "cities are written in capitals": writes(ORDER, "ZAVAZ__City__c", (city) => String(city).toUpperCase()),
-  "descriptions of lines are short": writes(LINE, "ZAVAZ__Work_Description__c", (text) => String(text).slice(0, 12)),
+  "lines are described in one line": writes(LINE, "ZAVAZ__Work_Description__c", (text) =>
+    String(text).replaceAll("\n", " "),
+  ),
   "machines are numbered with a sign": writes("ZAVAZ__Installed_Product__c", "Name", (name) =>
     String(name)
       .replace(/^(№ )?/, "№ ")
@@ -47,6 +49,17 @@ const differences: Record<string, (office: Office) => void> = {
       if (crm.find(id)) crm.update(String(id), { ZAVAZ__Estimated_Total__c });
     };
   }),
+  "lines are billed when their order is no longer open": ({ org, book }) => {
+    org.ownCode.push(({ object, record, before, crm }) => {
+      if (object !== ORDER || !before || !isOpen(before) || isOpen(record)) return;
+      return () => {
+        for (const { Id } of crm.whereAny(LINE, ORDER, [record.Id])) {
+          crm.update(Id, { ZAVAZ__Billing_Information__c: "Billed" });
+          book.typed.forget(Id, ["ZAVAZ__Billing_Information__c"]);
+        }
+      };
+    });
+  },
   "a new order gets a line for the journey": ({ org, book }) => {
     org.ownCode.push(({ object, record, before, crm }) => {
       if (object !== ORDER || before) return;

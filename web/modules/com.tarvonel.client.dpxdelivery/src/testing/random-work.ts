@@ -111,6 +111,10 @@ export class RandomWork {
         isDone = true;
       });
     await Promise.race([work, this.#wentDark(() => isDone)]);
+    if (device.requestsLeft <= 0) return;
+    // until the next sync people may still do something for what they have given up
+    const givenUp = "SELECT Id FROM ClientSyncConflict WHERE override_flag = 'CLIENT_DELETE'";
+    for (const { Id } of device.read<{ Id: string }>(givenUp)) this.#giveUpNew(Id);
   }
 
   /** Who is waiting for the org when the power goes will never hear of it: nothing goes on there. */
