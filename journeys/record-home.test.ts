@@ -115,7 +115,7 @@ it("has earlier orders at hand, and fetches those that only the office has", asy
   await page.locator(".dpxdelivery-history-download-icon").tap();
   await page.locator(".dpxdelivery-history-download-icon").waitFor({ state: "hidden" });
   await page.getByText("Downloading...").waitFor({ state: "hidden" }); // until then a tap gives it up
-  await onPage("WO-00090").tap();
+  await page.getByRole("grid", { name: "Product History" }).getByText("WO-00090").tap();
   await isOn("Work Order", "WO-00090");
   await tap("Actions");
   await tap("Refresh from Salesforce");
