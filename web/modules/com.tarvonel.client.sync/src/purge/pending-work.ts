@@ -11,7 +11,10 @@ export const PENDING_IDS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIn
 const ABOUT = `SELECT substr(key, instr(substr(key, ${DRAFT.length + 1}), '.') + ${DRAFT.length + 1}) || '.' AS about
   FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
 
-const UNFINISHED = `${PENDING_IDS} UNION SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})
+/** Ids of records on whose pages something was typed, or signed, that nobody has saved yet. */
+export const DRAFTED_IDS = `SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})`;
+
+const UNFINISHED = `${PENDING_IDS} UNION ${DRAFTED_IDS}
   UNION SELECT record_id FROM QuillsheetHTML WHERE record_id <> ''
   UNION SELECT record_id FROM QuillsheetSignature WHERE record_id <> ''
   UNION SELECT Id FROM DpxWebServiceActionsLog WHERE Id <> ''`;

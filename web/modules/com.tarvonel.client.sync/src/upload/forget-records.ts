@@ -5,7 +5,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
-import { IS_LOCAL, inWork } from "../purge/pending-work.ts";
+import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import { readRows } from "./read-rows.ts";
@@ -19,10 +19,12 @@ const idsToSend = (column: "Id" | "parent_id") =>
 export const TO_SEND = idsToSend("Id");
 
 /**
- * These, and the ids of those that they belong to. A report that has just been finished is noted when files go up. What the
- * technician is being asked about stays, also when its new lines have gone up meanwhile.
+ * These, and the ids of those that they belong to, or on whose pages something was typed and not saved yet. A report that has
+ * just been finished is noted when files go up. What the technician is being asked about stays, also when its new lines have
+ * gone up meanwhile.
  */
-const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
+const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
+  UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
 
 const DELETED = "Somebody has deleted this record. Your changes can only be kept once the office has restored it.";
@@ -34,25 +36,32 @@ const DELETED = "Somebody has deleted this record. Your changes can only be kept
 export async function takeDeletions(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
   const own = `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
+  const needed = [NEEDED, ...(await checklistOwners(step))].join(" UNION ");
   const typedMeanwhile = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(ids)})`;
   const queryArray = [
-    `DELETE ${own} AND coalesce(Id IN (${NEEDED}), 0) = 0`,
+    `DELETE ${own} AND coalesce(Id IN (${needed}), 0) = 0`,
     `SELECT Id ${own} UNION ${typedMeanwhile}`, // also where the record itself is gone already
   ];
   const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
   if (!left) return;
-  const needed = left.map(({ Id }) => Id);
-  if (needed.length > 0) {
+  const kept = left.map(({ Id }) => Id);
+  if (kept.length > 0) {
     await step._insertUpdateSyncConflict({
-      Id: needed,
+      Id: kept,
       operation: "update",
       error_type: "conflict",
       error_message: translate("TODO", DELETED),
     });
   }
-  const gone = ids.filter((id) => !needed.includes(id));
+  const gone = ids.filter((id) => !kept.includes(id));
   await forgetRecords(step, objectName, gone);
   await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, gone));
+}
+
+/** Selects the records of checklists with unsent answers, whose log doesn't say whose they are. */
+async function checklistOwners(step: SyncEvent): Promise<string[]> {
+  const place = await ownerOfChecklists(step);
+  return place ? [`SELECT ${sqlName(place.field)} FROM ${sqlName(place.table)} WHERE Id IN (${TO_SEND})`] : [];
 }
 
 /**
@@ -123,11 +132,17 @@ export async function deleteUnsentFilesOf(step: SyncEvent, ids: readonly string[
 }
 
 async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
-  const [checklists, whatId] = ["Checklist", "What_Id"].map(KLOR.getCustomObjectName) as [string, string];
-  if (!(await step._getColumns(checklists))?.[whatId]) return []; // the office may hide whose they are
-  const isTheirs = `${sqlName(whatId)} IN (${sqlLiteral(ids)})`;
-  const query = `SELECT Id FROM ${sqlName(checklists)} WHERE ${isTheirs} AND ${IS_LOCAL}`;
+  const place = await ownerOfChecklists(step);
+  if (!place) return [];
+  const isTheirs = `${sqlName(place.field)} IN (${sqlLiteral(ids)})`;
+  const query = `SELECT Id FROM ${sqlName(place.table)} WHERE ${isTheirs} AND ${IS_LOCAL}`;
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+}
+
+/** Where checklists say whose they are, unless the office hides it. */
+async function ownerOfChecklists(step: SyncEvent): Promise<{ table: string; field: string } | undefined> {
+  const [table, field] = ["Checklist", "What_Id"].map(KLOR.getCustomObjectName) as [string, string];
+  return (await step._getColumns(table))?.[field] ? { table, field } : undefined;
 }
 
 /**

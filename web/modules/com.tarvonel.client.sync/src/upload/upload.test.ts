@@ -26,6 +26,7 @@ import { SyncPutUpdate } from "./put-update.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
 const KNOWN = "a0W000000000001EAA";
+const CHECKLIST = "ZAVAZ__Checklist__c";
 
 let org: Org;
 let office: Visitor;
@@ -348,6 +349,24 @@ describe("an order that somebody deletes while the technician only adds a line",
     expect(orders).toMatchObject([[{ city: "Bergen" }], [{ city: "Bergen" }], []]);
   });
 });
+
+it.each<[string, () => Promise<unknown>]>([
+  ["typed on its page", async () => new Draft(() => `PAGE_INPUT.${KNOWN}.WO_EDIT`).writeAtOnce({ city: "Oslo" })],
+  ["answered in its checklist", () => device.save(CHECKLIST, { ZAVAZ__What_Id__c: KNOWN })],
+])(
+  "keeps an order that somebody deletes until the technician has heard of it, where they have only %s",
+  async (_, work) => {
+    device.stop();
+    device = await WorkingDevice.start(org, "tablet", [CHECKLIST]);
+    await work();
+    await sendFromOffice("PUT_DELETE", { value: KNOWN });
+    await device.sync();
+    expect([ordersHere(`Id = '${KNOWN}'`), conflicts()]).toMatchObject([[{}], [{ Id: KNOWN, error_type: "conflict" }]]);
+    decide("SERVER_OVERRIDE");
+    await device.sync();
+    expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
+  },
+);
 
 it("takes away the lines of an order that somebody has deleted, except where something waits for upload", async () => {
   const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
