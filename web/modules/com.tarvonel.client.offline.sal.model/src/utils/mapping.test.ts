@@ -138,3 +138,22 @@ it("writes back into the source record what a process changes there", async () =
   await Data.writeSyncRecords(); // after whatever is still being written down
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
 });
+
+it.each([
+  { theirs: "ZAVAZ__Order_Status__c = 'Canceled'", isAsked: true },
+  { theirs: "ZAVAZ__Latitude__c = 5", isAsked: false },
+])("asks before a process overwrites what others have set since the record was opened: $theirs", async (example) => {
+  const Id = "a0W000000000001AAA";
+  device.fill(ORDER, [{ Id, ZAVAZ__Order_Status__c: "Open", LastModifiedDate: "2026-01-05 08:00:00" }]);
+  device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);
+  for (const [source_field_name, action, display_value] of [
+    ["ZAVAZ__Order_Status__c", "Set", "Closed"],
+    ["ZAVAZ__Latitude__c", "Increase", "1"],
+  ] as const) {
+    device.fill("SFSourceUpdate", [{ target_process_node: "C1", source_field_name, action, display_value }]);
+  }
+  const data = await Data.getRecord({ Id });
+  device.run(`UPDATE ${ORDER} SET ${example.theirs}, LastModifiedDate = '2026-01-05 09:00:00'`);
+  await Data.executeSourceUpdateMapping({ processId: "P1", data });
+  expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual(example.isAsked ? [{ Id }] : []);
+});

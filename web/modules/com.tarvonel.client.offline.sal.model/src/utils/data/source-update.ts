@@ -1,6 +1,7 @@
 import { KLOR, type Outcome, withFallback, withoutNoise } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
+import { getUserInfo } from "../colleagues.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { OfflineRecord } from "../records/record.ts";
@@ -13,6 +14,7 @@ import { type RecordData, storedPart } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
 import { runPlans, type Written } from "./planned-writes.ts";
+import { knownRow, rememberRow } from "./row-as-read.ts";
 import { DATES, wantedBy } from "./typed-values.ts";
 import { planUpdate } from "./write-record.ts";
 
@@ -70,6 +72,7 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
   const [updates, [row]] = await Promise.all([readSourceUpdates(processId), execQuery<StoredRow>({ query })]);
   const source = row ? OfflineRecord.ofRow(row, type) : new OfflineRecord(data, type);
   await new Promise<void>((go) => source.onReady(() => go()));
+  if (row) rememberAsOpened(source, row, updates, data);
   for (const update of updates) {
     const { target_field_name: copied, action, display_value: text } = update;
     if (copied || !["Set", "Increase", "Decrease"].includes(action)) continue; // there is no record to copy from
@@ -78,6 +81,19 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
     );
   }
   return source;
+}
+
+/**
+ * What others have put since then into the fields that the process sets is news to the technician, who is asked before it is
+ * overwritten. Counts go on from what is there now.
+ */
+function rememberAsOpened(source: OfflineRecord, row: StoredRow, updates: SourceUpdate[], data: OfflineRecord): void {
+  const opened = knownRow(data as RecordData) as StoredRow | undefined;
+  if (!opened || row["LastModifiedById"] === getUserInfo().UserId) return;
+  const set = updates.filter(({ action }) => action === "Set").map((update) => update.source_field_name);
+  const names = set.flatMap((name) => source.getConfiguredField(name)?.name ?? []);
+  const asOpened = ["LastModifiedDate", ...names].map((name) => [name, opened[name] ?? null]);
+  rememberRow(source as Parameters<typeof rememberRow>[0], { ...row, ...Object.fromEntries(asOpened) });
 }
 
 async function write(source: OfflineRecord, alongside: () => string[]): Promise<Written> {
