@@ -571,6 +571,24 @@ it("says what was typed before the power went on a page that the office has take
   await configure([]);
 });
 
+it("says what was typed before the power went on a page that the office has closed by canceling its order", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Ring at <gate 3>");
+  writeDraft(page);
+  await technician.restart();
+  const setStatus = (status: string) =>
+    technician.device.run(`UPDATE ${ORDER} SET ZAVAZ__Order_Status__c = '${status}' WHERE Id = '${WORK_ORDER}'`);
+  setStatus("Canceled");
+  await technician.open("WO_EDIT", WORK_ORDER);
+  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/canceled.*: "Ring at &lt;gate 3&gt;"$/) }]);
+  technician.confirm();
+  setStatus("Open");
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  expect(again.valueOf("ZAVAZ__City__c")).toBe("Ring at <gate 3>");
+  again.engine.draft.forget();
+  again.cancel();
+});
+
 it("says what was typed in a field that the office has renamed before the page was saved, and not what it fills unseen", async () => {
   technician.device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, mapping_value)
     SELECT object_mapping_id, 'ZAVAZ__Hidden__c', 'Not typed' FROM SFProcessComponent WHERE object_mapping_id <> ''`);

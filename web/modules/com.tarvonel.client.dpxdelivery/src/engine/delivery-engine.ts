@@ -31,7 +31,7 @@ import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
-import { editedLinesIn, PAGE_INPUT, resumeInput, type UnsavedInput } from "./unsaved-input.ts";
+import { editedLinesIn, PAGE_INPUT, resumeInput, textsIn, type UnsavedInput } from "./unsaved-input.ts";
 
 /** A process that was left for one of its lines. */
 export interface LeftProcess extends Target {
@@ -182,7 +182,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!isCurrent()) return;
     if (qualification?.isQualified === false) {
       this.#logger.error("Not qualified!");
-      return this.#fail(qualification.errorMessage, "WARN");
+      const text = [qualification.errorMessage, ...(await this.#tellOfUnsavedInput())].join("<br>");
+      return isCurrent() ? this.#fail(text, "WARN") : undefined;
     }
 
     const [userInfo, layout, isOpenElsewhere, settings, input] = await Promise.all([
@@ -238,6 +239,14 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!input) return undefined;
     const { values, before } = input.header;
     return (await isStored(values.Id!)) === Boolean(before) ? input : undefined;
+  }
+
+  /** The record may have become closed to this page since: what was typed can still be written down elsewhere. */
+  async #tellOfUnsavedInput(): Promise<string[]> {
+    const input = await this.#readDraft();
+    const texts = input ? textsIn(input) : [];
+    const text = translate("TODO", "You had typed this here and never saved it: {{texts}}");
+    return texts.length > 0 ? [KLOR.string.substitute(text, { texts: quote(texts) })] : [];
   }
 
   #qualify(processId: string): Promise<Qualification> {
@@ -400,8 +409,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   tellOfLostTexts(texts: string[]): void {
     if (texts.length === 0) return;
     const text = translate("TODO", "The office has taken away the fields in which you had typed this: {{texts}}");
-    const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
-    this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { texts: quoted }), buttons: ["OK"] });
+    this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { texts: quote(texts) }), buttons: ["OK"] });
   }
 
   #tellOfLostNumbers(numbers: string[]): void {
@@ -667,6 +675,11 @@ function lineIdsIn(data?: DPXDeliveryData): Record<string, string[]> {
 
 function isFailure(error: unknown): boolean {
   return typeof error === "object" && error ? error instanceof Error || Object.keys(error).length > 0 : Boolean(error);
+}
+
+/** What somebody has typed, as messages take it. */
+function quote(texts: string[]): string {
+  return texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
 }
 
 /** As messages take it. */
