@@ -4,6 +4,7 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
+import { withoutOwnCopies } from "../syncevent/own-copies.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
 /** Records of one object. */
@@ -63,7 +64,9 @@ function hasPlace(objectName: string): boolean {
  */
 export async function storeServerRecord(step: SyncEvent, { parent, lines, prices }: ServerRecord): Promise<void> {
   for (const group of [parent, ...lines]) if (group) step._bufferRecordNames(group.records);
-  for (const { name, records } of [...lines, ...prices, parent].flatMap((group) => group ?? [])) {
+  for (const { name, records: sent } of [...lines, ...prices, parent].flatMap((group) => group ?? [])) {
+    const records = await withoutOwnCopies(step, name, sent);
+    if (records.length === 0) continue;
     const index = records.map(({ Id, LastModifiedDate }) => ({
       Id,
       last_modified_date: step._convertRecordFieldTypeDatetime(LastModifiedDate),

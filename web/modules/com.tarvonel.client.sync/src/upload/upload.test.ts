@@ -915,6 +915,13 @@ describe("a new record", () => {
       expect([...conflicts(), ...unsent()]).toEqual([]);
     });
 
+    it("doesn't stand beside itself when the technician fetches it by hand", async () => {
+      const [{ Id }] = (await atOrg()) as [Order];
+      device.device.application.getUserInfo = () => ({ UserId: "005000000000001AAA" });
+      await device.device.manager.downloadRecordOnDemand({ data: { recordId: Id, objectName: ORDER } });
+      expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ Id: order }]);
+    });
+
     it("asks where somebody else has gone on with what was typed here", async () => {
       await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
       const [{ Id }] = (await atOrg()) as [Order];
