@@ -190,6 +190,18 @@ it("brings an order with the orders on its page, and these with their own lines"
   expect(here()).toHaveLength(2);
 });
 
+it("leaves the visits of colleagues out of the calendar that an order has on its page", async () => {
+  const [recordId, visits] = ["a0W000000000091EAA", "ZAVAZ__KLOR_Event__c"];
+  device.run(`DELETE FROM ${visits}`);
+  const visit = { Id: "a0E000000000001EAA", ZAVAZ__Technician__c: "a0M000000000002EAA", ZAVAZ__WhatId__c: recordId };
+  await (await Office.open(org)).change(visits, visit);
+  device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
+    ('plan', 'TARGET', '${ORDER}', '', ''), ('plan', 'TARGETCHILD', '${visits}', 'ZAVAZ__WhatId__c', 'visits')`);
+  await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: ORDER } });
+  device.run("DELETE FROM SFProcessComponent WHERE process_id = 'plan'");
+  expect(device.read(`SELECT Id FROM ${visits}`)).toEqual([]);
+});
+
 it("takes away what the office has deleted since from an order that is fetched once more", async () => {
   const [recordId, line] = ["a0W000000000091EAA", "a0L000000000901EAA"];
   const fetchLines = async () => {

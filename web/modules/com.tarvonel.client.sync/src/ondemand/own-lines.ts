@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { ServerReply } from "../api.ts";
 import { recordsIn } from "../syncevent/record-downloads.ts";
@@ -9,10 +10,12 @@ import type { RecordGroup } from "./server-record.ts";
 
 /**
  * The server sends the package's own lines of a work order along with it, but neither those of cases nor those of the
- * office's own kinds. Pages would show none, and save sums of nothing.
+ * office's own kinds. Pages would show none, and save sums of nothing. Visits come with the calendar, which shows all that are
+ * on the device: those of colleagues would look like the technician's own.
  */
 export async function fetchOwnLines(recordId: string, objectName: string): Promise<RecordGroup[]> {
-  const query = `SELECT name, field FROM (${selectOwnLines()}) WHERE owner = ${sqlLiteral(objectName)}`;
+  const query = `SELECT name, field FROM (${selectOwnLines()})
+    WHERE owner = ${sqlLiteral(objectName)} AND name NOT IN (${sqlLiteral(["Event", packageEvent()])})`;
   const kinds = await askDevice<{ name: string; field: string }[]>({ query });
   return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
 }
