@@ -19,6 +19,12 @@ export class Office {
     });
   }
 
+  async add(object: string, values: Record<string, unknown>): Promise<void> {
+    const record = { key: `${crypto.randomUUID()}_local_1`, value: JSON.stringify(values) };
+    const fields = { key: "Fields", valueMap: [record] };
+    await this.#send("PUT_INSERT", { key: "Parent_Object", value: object, valueMap: [fields] });
+  }
+
   async delete(object: string, id: string): Promise<void> {
     const fields = { key: "Fields", valueMap: [{ value: id }] };
     await this.#send("PUT_DELETE", { key: "Object_Name", value: object, valueMap: [fields] });

@@ -76,7 +76,7 @@ export class OneCallSync extends SyncDataEvent {
     const served = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     if (served.length > 0) {
       await new Promise((go) => setTimeout(go, SERVER_WORK));
-      await this.#fetchAnew(served);
+      if (!this.__stopped) await this.#fetchAnew(served);
     }
     if (this.__stopped) return; // the run of now is another one
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
@@ -100,6 +100,10 @@ export class OneCallSync extends SyncDataEvent {
       if (object) wanted[object.name] = [...(wanted[object.name] ?? []), id];
     }
     this._setState("DATA_PURGE.FETCH_IDS", wanted);
+    // which lines they have deleted, and which of the new ones the device shall have, only the server knows
+    const time = this._getState("LAST_SYNC_TIME_UPDATE") ?? (await this._getLastSyncTime("UPDATE"));
+    const { request } = await this.getRequest(time);
+    await this.#exchange(request, false);
   }
 
   /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */

@@ -251,6 +251,28 @@ it.each([
   },
 );
 
+it("add lines to an order and delete others, which the technician sees with the new total", async () => {
+  const service = await Office.open(org, USERNAME);
+  const lines = () => device.read<{ Id: string }>(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`);
+  const [gone] = lines();
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, ...more) => {
+    if (path.includes("/Soap/class/")) {
+      await service.add(LINE, { [ORDER]: KNOWN, ZAVAZ__Work_Description__c: "Travel" });
+      await service.delete(LINE, gone!.Id);
+    }
+    return post(path, ...more);
+  };
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(KNOWN, "After Save/Update", "Price.order");
+  expect(await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]])).toBe(true);
+  expect(device.read(`SELECT ${ORDER} AS id FROM ${LINE} WHERE ZAVAZ__Work_Description__c = 'Travel'`)).toEqual([
+    { id: KNOWN },
+  ]);
+  expect(lines()).not.toContainEqual(gone);
+});
+
 it("leave the technician the question about what the office changes before the record goes up once more", async () => {
   const [service, office] = [await Office.open(org, USERNAME), await Office.open(org)];
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
