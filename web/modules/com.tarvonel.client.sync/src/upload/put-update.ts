@@ -284,9 +284,10 @@ function isOnlyComputed(change: LogRow | undefined, { values }: ComputedFields):
   return fields.length > 0 && fields.every((field) => field in values);
 }
 
-/** What a service has to do for a new record doesn't depend on what was changed in it later. */
+/** What a service has to do for a new record doesn't depend on what was changed in it later. It can't do it without its process. */
 function forgetCallsFor(ids: readonly string[]): string {
-  return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)}) AND event_type <> 'After Save/Insert'`;
+  return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)})
+    AND (event_type <> 'After Save/Insert' OR dpx_process_id NOT IN (SELECT process_unique_id FROM SFProcess))`;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutUpdate", SyncPutUpdate);

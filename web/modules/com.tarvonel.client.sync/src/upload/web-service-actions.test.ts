@@ -18,6 +18,7 @@ let device: WorkingDevice;
 beforeEach(async () => {
   org = await startOrg();
   device = await WorkingDevice.start(org);
+  device.device.run(insertInto("SFProcess", { process_id: "P1", process_unique_id: "P1" }));
   letTransactionsBeRead();
 });
 afterEach(async () => {
@@ -32,14 +33,17 @@ function letTransactionsBeRead(): void {
     response: { dpxProcessType: "VIEW RECORD", stringMap: [] },
   };
   const answers = {
-    GetPageLayout: () => layout,
+    GetPageLayout: (_: string, processId: string) => (processId === "REMOVED" ? { error: "There is none" } : layout),
     GetPageData: (Id: string) => new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id } } }),
   };
   const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations");
   for (const [name, answer] of Object.entries(answers)) {
     const operation = class {
-      performAsync({ recordId }: { recordId: string }, responder: { result(data: unknown): void }): void {
-        responder.result(answer(recordId));
+      performAsync(
+        request: Record<"recordId" | "processId", string>,
+        responder: { result(data: unknown): void },
+      ): void {
+        responder.result(answer(request.recordId, request.processId));
       }
     };
     operations.Class(name, operation);
@@ -287,6 +291,21 @@ it("leave the technician the question about what the office changes before the r
   expect(device.read("SELECT Id, error_type AS type FROM ClientSyncConflict")).toEqual([
     { Id: KNOWN, type: "conflict" },
   ]);
+});
+
+it.each([
+  { event: "After Save/Update", answer: "CLIENT_OVERRIDE" },
+  { event: "After Save/Insert", answer: "SERVER_OVERRIDE" },
+] as const)("end with the technician's answer where the office has removed their process: %o", async (example) => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(KNOWN, example.event, "Bill.order");
+  device.device.run("UPDATE DpxWebServiceActionsLog SET dpx_process_id = 'REMOVED'");
+  const conflicts = () => device.read("SELECT Id, error_type AS type FROM ClientSyncConflict");
+  expect(await device.sync()).toBe(true);
+  expect([conflicts(), device.read("SELECT Id FROM ClientSyncLog")]).toEqual([[{ Id: KNOWN, type: "error" }], []]);
+  device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${example.answer}'`);
+  expect(await device.sync()).toBe(true);
+  expect([conflicts(), waiting()]).toEqual([[], []]);
 });
 
 it.each(["known", "new"])("are given up with a record that the technician deletes: a %s one", async (kind) => {

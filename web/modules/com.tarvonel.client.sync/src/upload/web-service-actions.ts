@@ -4,6 +4,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { translate } from "../syncutils/translate.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 type Action = Row<"DpxWebServiceActionsLog">;
@@ -14,6 +15,9 @@ const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
   AfterUpdate: "After Save/Update",
   AfterInsert: "After Save/Insert",
 };
+
+const GONE =
+  "The office has removed the process with which this was saved. What was to follow there, such as billing, hasn't happened. Please tell the office.";
 
 /** The org refuses every call then, whatever it is about. */
 const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
@@ -34,8 +38,10 @@ export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]):
   if (step._getState("FAILED")) return []; // nobody knows for certain which records have to wait
   const areCalled = await Promise.all(
     actions.map((action) =>
-      callWebService(step, action, excludeIds).catch((error: unknown) => {
+      callWebService(step, action, excludeIds).catch(async (error: unknown) => {
         step.__logger.error(`Error in executing webservice actions. ${error}`);
+        // before that, what was saved shall go up all the same
+        if (kinds.includes("AfterUpdate") && !excludeIds.includes(action.Id)) await tellOfLostProcess(step, action);
         return false;
       }),
     ),
@@ -61,7 +67,7 @@ async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<
 
 /** Answers whether the org was to do anything. */
 async function callWebService(step: SyncDataEvent, action: Action, excludeIds: string[]): Promise<boolean> {
-  const { Id, dpx_process_id, event_type, method_name, action_time } = action;
+  const { Id, dpx_process_id, event_type, method_name } = action;
   const request = { recordId: Id, processId: dpx_process_id, eventType: event_type, requesterId: "SYNC", excludeIds };
   const { triggerable, targetRecord } = await SyncData.getSyncWebServiceData(request);
   if (!triggerable) return false;
@@ -75,9 +81,25 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
     return true;
   }
   if (!(answer ?? (await step._initHTTPServiceRequest(call)))) return true;
+  await forgetCall(step, action);
+  return true;
+}
+
+/** Without its process nobody can ever make the call: the technician hears of it once, and the record can leave the device. */
+async function tellOfLostProcess(step: SyncDataEvent, action: Action): Promise<void> {
+  const { Id, dpx_process_id } = action;
+  const isGone = `SELECT 1 WHERE ${sqlLiteral(dpx_process_id)} NOT IN (SELECT process_unique_id FROM SFProcess)`;
+  if ((await step._initSQLServiceRequest({ query: isGone })).length === 0) return;
+  const reason = translate("TODO", GONE);
+  const told = (await step._getSyncConflicts("update"))[Id];
+  if (told?.error_message === reason) await forgetCall(step, action);
+  else await step._handleServerErrors({ [reason]: [Id] }, "update");
+}
+
+async function forgetCall(step: SyncDataEvent, action: Action): Promise<void> {
+  const { Id, dpx_process_id, event_type, method_name, action_time } = action;
   // a save that came meanwhile wants a call of its own
   const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name, action_time });
   const retried = { Id, operation: "update", error_type: "error", override_flag: "CLIENT_OVERRIDE" } as const;
   await step._initSQLServiceRequest({ queryArray: [done, deleteFrom("ClientSyncConflict", retried)] });
-  return true;
 }
