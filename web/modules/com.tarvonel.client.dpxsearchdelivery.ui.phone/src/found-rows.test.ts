@@ -29,6 +29,7 @@ it("puts what was found under a heading for each object, also where two have the
     object("a", "STRING", "DATE"),
     object("b", "DOUBLE", "PICKLIST"),
     object("c", "STRING", "BOOLEAN"),
+    object("d", "STRING", "STRING", "STRING"),
   ];
   const definition = { lstSearchInfo: [{ searchDef: { Id: "search" }, searchDetails }], stringMap: [] };
   const objects = new DPXSearchMetaModel(undefined as never, definition as never).searchInfo[0]!.searchDetails;
@@ -42,11 +43,17 @@ it("puts what was found under a heading for each object, also where two have the
     stringMap: [{ key: "SEARCH_OBJECT_ID", value: objects[at]!.detailObjectId }],
     totalCount: 1,
   });
-  const found = [result(1, "1.125", "Open;Waiting"), result(2, "Pump", "false"), result(0, "First", "2026-06-16")];
+  const found = [
+    result(1, "1.125", "Open;Waiting"),
+    result(2, "Pump", "false"),
+    result(0, "First", "2026-06-16"),
+    result(3, "", "", "SN 4711"), // nobody would tap an empty row
+  ];
   const rows = foundRows(objects, found);
   expect(rows).toMatchObject([
     { Id: "record 0", name: "First", description: expect.stringMatching(/16/), searchName: "Visits", index: 0 },
     { Id: "record 1", name: "1,125", description: "Offen;Waiting", searchName: "Visits (1)", index: 1 },
     { Id: "record 2", name: "Pump", description: "NO", searchName: "Visits (2)", index: 2 },
+    { Id: "record 3", name: "SN 4711", description: "", searchName: "Visits (3)", index: 3 },
   ]);
 });

@@ -6,7 +6,7 @@ import type {
   SearchResultSet,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 
-/** A record in the list of a phone: its first two fields, and what it is found under. */
+/** A record in the list of a phone: its first two fields, or else the first that says something, and what it is found under. */
 export interface FoundRow {
   Id?: string;
   name: string;
@@ -23,9 +23,9 @@ export function foundRows(objects: DPXSearchDetailMetaModel[], results: SearchRe
     const found = results.find((result) => objectOf(result) === object.detailObjectId);
     const searchName = headingOf(objects, index);
     return (found?.MapStringMap ?? []).map((record) => {
-      const [name = "", description = ""] = object.fields.slice(0, 2).map((field) => {
-        return readable(field, valueIn(record, field.getFullFieldName()));
-      });
+      const texts = object.fields.map((field) => readable(field, valueIn(record, field.getFullFieldName())));
+      const [first = "", description = ""] = texts;
+      const name = first || description ? first : (texts.find(Boolean) ?? "");
       return { Id: idOf(record), name, description, object_name: object.targetObjectName, searchName, index };
     });
   });
