@@ -20,6 +20,8 @@ const SIDE = 21;
 const LINE = 25;
 /** The height for which the pen and the watermark are made. Larger pads are drawn smaller in the end. */
 const USUAL_HEIGHT = 160;
+/** The height of the picture from an upright pad, by its width: about that of the places for signatures in reports. */
+const STRIP = 0.5;
 
 /** Where a customer signs. The pad is new each time it comes on screen. */
 export class Signature extends KLORContainer<SignatureOptions> {
@@ -99,7 +101,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
     canvas.getContext("2d")!.scale(devicePixelRatio, devicePixelRatio);
     canvas.ariaLabel = "Signature";
     canvas.role = "img";
-    this.#scale = height / USUAL_HEIGHT;
+    this.#scale = (height > width ? width * STRIP : height) / USUAL_HEIGHT;
     return canvas;
   }
 
@@ -124,7 +126,20 @@ export class Signature extends KLORContainer<SignatureOptions> {
 
   /** A PNG picture as a data address; nothing while nobody has signed. */
   getSignature(): string | undefined {
-    return this.#pad && !this.#pad.isEmpty() ? this.#pad.toDataURL() : undefined;
+    if (!this.#pad || this.#pad.isEmpty()) return undefined;
+    return this.#height > this.#width ? this.#cutStrip() : this.#pad.toDataURL();
+  }
+
+  /** The part of an upright pad on which somebody has signed. The whole of it would be tiny in a report. */
+  #cutStrip(): string {
+    const ys = this.#pad!.toData().flatMap(({ points }) => points.map(({ y }) => y));
+    const [first, last] = [Math.min(...ys) - LINE, Math.max(...ys) + LINE];
+    const height = Math.min(Math.max(last - first, this.#width * STRIP), this.#height);
+    const top = Math.min(Math.max((first + last - height) / 2, 0), this.#height - height);
+    const strip = document.createElement("canvas");
+    Object.assign(strip, { width: this.#canvas.width, height: height * devicePixelRatio });
+    strip.getContext("2d")!.drawImage(this.#canvas, 0, -Math.round(top * devicePixelRatio));
+    return strip.toDataURL();
   }
 
   clearSignature(): void {

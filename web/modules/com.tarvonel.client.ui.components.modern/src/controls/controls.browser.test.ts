@@ -307,6 +307,21 @@ describe("a signature", () => {
     expect(data.some((part) => part > 0)).toBe(true);
   });
 
+  it("fills its place in a report also when it was given on an upright phone", async () => {
+    const pad = show("klor.signature", { width: 342, height: 602 });
+    const canvas = await vi.waitUntil(() => pad.element.querySelector("canvas"));
+    const { x, y } = canvas.getBoundingClientRect();
+    touch("pointerdown", canvas, x + 50, y + 560);
+    touch("pointerup", canvas, x + 50, y + 560);
+    const picture = Object.assign(new Image(), { src: pad.getSignature() });
+    await picture.decode();
+    expect([picture.width, picture.height]).toEqual([300, 150]);
+    const context = document.createElement("canvas").getContext("2d")!;
+    context.drawImage(picture, 0, 0);
+    const isInked = (top: number) => context.getImageData(0, top, 300, 20).data.some((part) => part > 0);
+    expect([isInked(80), isInked(105)]).toEqual([false, true]);
+  });
+
   it.each([
     ["before the finger", [1, 2]],
     ["after it", [2, 1]],
