@@ -156,12 +156,21 @@ it("still has the answers of an open page after a power cut, until they are disc
   await page.getByRole("option", { name: "Oil" }).tap();
   await tap("Apply");
   await expect.poll(isKept).toHaveLength(1);
+  await page.evaluate(() => {
+    const answered = "json_set(value, '$.Q_GONE', 'Seal leaks')"; // the office has taken this question away since
+    const query = `UPDATE ClientCache SET value = ${answered} WHERE key LIKE 'DRAFT.CHECKLIST_ANSWERS.%'`;
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
 
   await tablet.stop();
   await tablet.start();
   await tablet.isOpen();
   await openChecklists();
   await start();
+  const lost = page.getByText(/typed this: "Seal leaks"/);
+  await lost.waitFor();
+  await tap("OK");
+  await lost.waitFor({ state: "hidden" });
   await expect.poll(() => missing().inputValue()).toBe("Oil");
   await goBack();
   await tap("Discard Changes");

@@ -5,6 +5,8 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { init as initPricing } from "#modules/com.tarvonel.client.offline.dpx.app.utils/src/pricingdefinition";
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { ANSWER_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
@@ -554,19 +556,21 @@ it("saves what was typed in lines before the power went, also where the office h
   await configure([]);
 });
 
-it("says what was typed before the power went on a page that the office has taken away since", async () => {
+it("says what was typed before the power went on a page, or answered in a checklist, that the office has taken away since", async () => {
   await save(await technician.open("WO_EDIT", WORK_ORDER)); // with what the page itself fills in
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ring at <gate 2>");
   writeDraft(page);
-  technician.device.run("DELETE FROM SFProcess WHERE process_unique_id = 'WO_EDIT'");
+  const answers = { Q1: { fieldvalue: { key: "Yes", value: "Yes" } }, Q4: 5 };
+  new Draft(() => `${ANSWER_INPUT}${WORK_ORDER}.CL_SAFETY`).writeAtOnce(answers);
+  technician.device.run("DELETE FROM SFProcess WHERE process_unique_id IN ('WO_EDIT', 'CL_SAFETY')");
   await technician.restart();
   const alert = vi.fn(async (_message: { text: string }) => {});
   Object.assign(KLOR, { Msg: { alert } });
   await tellOfClosedPages();
   await expect.poll(() => technician.device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'")).toEqual([]);
   expect(alert.mock.calls).toEqual([
-    [{ title: expect.anything(), text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;"$/) }],
+    [{ title: expect.anything(), text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;", "Yes", "5"$/) }],
   ]);
   await configure([]);
 });

@@ -1,14 +1,13 @@
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { ANSWER_INPUT, type Answers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-
-type Answers = Record<string, unknown>;
 
 /** What was answered since the last save. */
 export class AnswerDraft {
   /** Whose answers were written down last. */
   #owner?: string;
-  readonly #draft = new Draft<Answers>(() => `CHECKLIST_ANSWERS.${currentIdOf(this.#owner)}.${this.engine.processId}`);
+  readonly #draft = new Draft<Answers>(() => `${ANSWER_INPUT}${currentIdOf(this.#owner)}.${this.engine.processId}`);
 
   constructor(private readonly engine: DeliveryEngineImpl) {
     this.#owner = this.#findOwner();

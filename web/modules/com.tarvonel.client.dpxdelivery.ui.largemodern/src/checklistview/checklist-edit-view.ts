@@ -9,7 +9,11 @@ import type {
 import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { answersField, changedAnswers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import {
+  answersField,
+  changedAnswers,
+  lostAnswers,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
 import { define, type Item } from "#toolkit/toolkit";
 import { EditView } from "../editview/edit-view.ts";
@@ -25,6 +29,10 @@ export class CheckListEditView extends EditView {
   #draft!: AnswerDraft;
   /** What was answered before the device went off, until it is shown. */
   #unsaved?: Record<string, unknown>;
+
+  get #checklist(): DPXChecklistPageMetaModel {
+    return this.pageModel as DPXChecklistPageMetaModel;
+  }
 
   protected override getLeftButton(): Item {
     const text = this.application.getRoot()!._getPriorStateBackText() || translate("TODO", "Back");
@@ -63,6 +71,8 @@ export class CheckListEditView extends EditView {
     if (!this.#unsaved) return;
     const page = event.data!;
     for (const [question, answer] of Object.entries(this.#unsaved)) page.setReferenceValueToPath(question, answer);
+    const asked = this.#checklist.getQuestions().map(({ name }) => name);
+    this.deliveryEngine.tellOfLostTexts(lostAnswers(this.#unsaved, asked));
     this.#unsaved = undefined;
     page.noteChange();
     page.executeBinding();
@@ -75,7 +85,7 @@ export class CheckListEditView extends EditView {
       this.deliveryEngine.saveToModel(false);
       // only what has changed: a colleague may answer the rest before it is shown again
       const record = this.dataModel.getData()!.getRawValues();
-      const answers = (this.pageModel as DPXChecklistPageMetaModel).getQuestionData(record);
+      const answers = this.#checklist.getQuestionData(record);
       return changedAnswers(knownRow(record)?.[answersField()], JSON.stringify(answers));
     });
   }

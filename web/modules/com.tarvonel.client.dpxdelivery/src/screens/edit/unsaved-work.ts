@@ -2,6 +2,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { ANSWER_INPUT, lostAnswers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -75,7 +76,7 @@ export async function tellOfClosedPages(): Promise<void> {
   if (!closed?.length) return;
   write();
   // none is left where the power went just after a save
-  if (drafts.length > lost.length) tell(closed);
+  if (drafts.some(({ key, hasProcess }) => hasProcess && !isChecklist(key))) tell(closed);
 }
 
 interface StoredDraft {
@@ -89,13 +90,20 @@ async function readDrafts(): Promise<StoredDraft[]> {
   if (!isTableInDatabase("SFProcess")) return [];
   const isKnown = "SELECT 1 FROM SFProcess WHERE key LIKE '%.' || process_unique_id";
   const query = `SELECT key, value, EXISTS (${isKnown}) OR NOT EXISTS (SELECT 1 FROM SFProcess) AS hasProcess
-    FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%'`;
+    FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%' OR key LIKE '${DRAFT}${ANSWER_INPUT}%'`;
   return execQuery<StoredDraft>({ query });
+}
+
+function isChecklist(key: string): boolean {
+  return key.startsWith(DRAFT + ANSWER_INPUT);
 }
 
 /** The technician can still write it down elsewhere. */
 async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
-  const texts = drafts.flatMap(({ value }) => textsIn(JSON.parse(value)));
+  const texts = drafts.flatMap(({ key, value }) => {
+    const input = JSON.parse(value);
+    return isChecklist(key) ? lostAnswers(input, []) : textsIn(input);
+  });
   const text = translate("TODO", "The office has taken away the page on which you had typed this: {{texts}}");
   const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
   const title = translate("TODO", "Changes Not Saved");

@@ -9,6 +9,9 @@ import { storedPart } from "./column-values.ts";
 
 export type Answers = Record<string, unknown>;
 
+/** Begins the keys of drafts that hold answers. */
+export const ANSWER_INPUT = "CHECKLIST_ANSWERS.";
+
 export function answersField(): string {
   return packageName("ChecklistJSON__c");
 }
@@ -33,6 +36,12 @@ export function changedAnswers(earlier: unknown, later: unknown): Answers {
   return Object.fromEntries(
     Object.entries(answersIn(later)).filter(([question, answer]) => !isSameAnswer(answer, before[question])),
   );
+}
+
+/** What somebody has answered to questions that the office no longer asks. */
+export function lostAnswers(answers: Answers, asked: readonly string[]): string[] {
+  const lost = Object.keys(answers).filter((question) => !asked.includes(question));
+  return lost.map((question) => String(storedPart(answers[question]) ?? "")).filter((text) => text.trim());
 }
 
 /** Puts answers into the text that a column or another expression holds; `otherwise` stands where it holds none. */
