@@ -826,7 +826,10 @@ async function configure(mishaps: Org["switches"]["mishaps"]): Promise<void> {
   org.switches.mishaps = [];
 }
 
-it("says what was typed in a field that the office hides while the page is open", async () => {
+it.each([
+  ["hides", () => []],
+  ["shortens", (field: object) => ({ ...field, length: 10 })],
+])("says what was typed in a field that the office %s while the page is open", async (_, change) => {
   await save(await technician.open("WO_EDIT", WORK_ORDER)); // with what the page itself fills in
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ring at <gate 2>");
@@ -837,7 +840,8 @@ it("says what was typed in a field that the office hides while the page is open"
     const answer = await get<never>(path);
     if (!path.endsWith(`${ORDER}/describe`)) return answer;
     const { fields, ...others } = answer.body as { fields: { name: string }[] };
-    return { ...answer, body: { ...others, fields: fields.filter(({ name }) => name !== "ZAVAZ__City__c") } as never };
+    const changed = fields.flatMap((field) => (field.name === "ZAVAZ__City__c" ? change(field) : field));
+    return { ...answer, body: { ...others, fields: changed } as never };
   };
   await configure([]);
   connection.get = get;

@@ -408,7 +408,10 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   tellOfLostTexts(texts: string[]): void {
     if (texts.length === 0) return;
-    const text = translate("TODO", "The office has taken away the fields in which you had typed this: {{texts}}");
+    const text = translate(
+      "TODO",
+      "The office has taken away or shortened the fields in which you had typed this: {{texts}}",
+    );
     this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { texts: quote(texts) }), buttons: ["OK"] });
   }
 
