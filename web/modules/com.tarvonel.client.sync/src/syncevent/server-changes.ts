@@ -45,6 +45,12 @@ interface Edit {
   isOnItsWay: boolean;
 }
 
+/**
+ * What the server has taken and sent back. When it sends the same record once more, somebody may have gone on with it, also if a
+ * web service has changed it last in the technician's name.
+ */
+const returned = new WeakSet<SyncRecord>();
+
 /** A change that waits for upload begins at what the server has by now, also when the technician has gone on with it. */
 export function beginEditAt(log: Log, Id: string, values: FieldValues): string {
   return `UPDATE ${log} SET old_values = json_patch(old_values, ${sqlLiteral(JSON.stringify(values))})
@@ -185,8 +191,11 @@ export class StepServerChanges extends StepRecordDownloads {
     const own = records.filter(({ Id, LastModifiedById }) => {
       return String(Id) in taken && LastModifiedById === this._getUserId();
     });
-    const values = own.map((record) => {
-      return Object.fromEntries(Object.keys(taken[String(record["Id"])]!).map((field) => [field, record[field]]));
+    const values = own.flatMap((record): SyncRecord[] => {
+      const sent = taken[String(record["Id"])]!;
+      if (returned.has(sent)) return [];
+      returned.add(sent);
+      return [Object.fromEntries(Object.keys(sent).map((field) => [field, record[field]]))];
     });
     const held = this._getState("HELD_BEFORE") ?? {};
     for (const record of own) {

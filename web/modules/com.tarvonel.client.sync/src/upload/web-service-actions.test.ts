@@ -293,6 +293,33 @@ it("leave the technician the question about what the office changes before the r
   ]);
 });
 
+it.each([true, false])(
+  "leave the technician the question about what both have changed during the sync: merging fields %o",
+  async (isMerging) => {
+    device.set("IPAD018_SET016", String(isMerging));
+    const [service, office] = [await Office.open(org, USERNAME), await Office.open(org)];
+    const { technician } = device.device;
+    const { post } = technician;
+    technician.post = async (path, ...more) => {
+      if (path.includes("/Soap/class/")) {
+        await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Hamar" });
+        await office.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+        await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
+      }
+      return post(path, ...more);
+    };
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+    logAction(KNOWN, "After Save/Update", "Bill.order");
+    const state = { USER_INFO: { UserId: "005000000000001AAA" } };
+    await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]], "ONECALLSYNC", state);
+    technician.post = post;
+    await device.sync(undefined, "ONECALLSYNC", state);
+    expect(device.read("SELECT Id, error_type AS type FROM ClientSyncConflict")).toEqual([
+      { Id: KNOWN, type: "conflict" },
+    ]);
+  },
+);
+
 it.each([
   { event: "After Save/Update", answer: "CLIENT_OVERRIDE" },
   { event: "After Save/Insert", answer: "SERVER_OVERRIDE" },
