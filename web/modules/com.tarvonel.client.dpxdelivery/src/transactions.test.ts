@@ -7,6 +7,7 @@ import { init as initPricing } from "#modules/com.tarvonel.client.offline.dpx.ap
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { ANSWER_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
@@ -426,6 +427,21 @@ it("takes a copied line out of a page that was saved since", async () => {
   await page.save(CONFIRMED);
   await removeLine(page.engine, parts.section.layoutId, parts.lines[0]!);
   expect(parts.lines).toHaveLength(count - 1);
+  page.cancel();
+});
+
+it("lets the technician remove only new lines where they may delete none", async () => {
+  const page = await technician.open("WO_EDIT", "a0W000000000012EAA");
+  const parts = page.grid("Parts");
+  const before = parts.lines.map(({ Id }) => Id);
+  const added = await parts.add({ ZAVAZ__Actual_Quantity2__c: 2 });
+  const remove = (index: number) => removeLine(page.engine, parts.section.layoutId, parts.lines[index]!);
+  const describe = await shareDescribe(LINE);
+  Object.assign(describe, { deletable: false });
+  await remove(added);
+  await expect(remove(0)).rejects.toContain("Only the office");
+  Object.assign(describe, { deletable: true });
+  expect(parts.lines.map(({ Id }) => Id)).toEqual(before);
   page.cancel();
 });
 

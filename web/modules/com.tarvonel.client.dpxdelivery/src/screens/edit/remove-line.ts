@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/delete-record";
 import { type DeliveryEngineImpl, isSameLine, type ShownLine } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 
@@ -11,8 +12,12 @@ export async function askToRemove(): Promise<boolean> {
   return answer === "YES";
 }
 
-/** Takes a line out of the page, wherever it stands by now. The next save deletes it. */
+/**
+ * Takes a line out of the page, wherever it stands by now. The next save deletes it. Fails where the technician has no right to:
+ * the org would keep it, and the customer sign a sum without it.
+ */
 export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, line: ShownLine): Promise<void> {
+  if (line.Id && !(await mayDelete(line.Id))) throw translate("TODO", "Only the office can delete this.");
   const rowIndex = linesOf(engine, layoutId).findIndex((each) => isSameLine(line, each));
   if (rowIndex < 0) return;
   const data = engine.getTargetData()!.getData()!;
