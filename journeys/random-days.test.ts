@@ -8,6 +8,7 @@ import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { OwnPage } from "./own-page.ts";
 import { openRandomOffice } from "./random-office.ts";
+import { offerRandomPages } from "./random-pages.ts";
 
 /** `DAYS=200 DAY_SEED=1000` goes through many days, `DAY_STEPS=1000` through long ones. */
 const DAYS = Number(process.env["DAYS"] ?? 2);
@@ -70,7 +71,9 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   const dispatcher = await signIn(org, "dispatch@demo.example");
   const devices: { page: OwnPage; work: Work; chance: Chance }[] = [];
   const undo: (() => void)[] = [];
-  openRandomOffice({ org, book, chance: new Chance(-seed), undo });
+  const officeOfDay = { org, book, chance: new Chance(-seed), undo };
+  openRandomOffice(officeOfDay);
+  offerRandomPages(officeOfDay);
   onTestFailed(() => console.log(book.diary.join("\n")));
   onTestFinished(async () => {
     for (const { page, work } of devices) await page.run(() => work.stop());

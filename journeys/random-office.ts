@@ -75,7 +75,7 @@ const differences: Record<string, (office: Office) => void> = {
       const others = crm.whereAny(LINE, ORDER, [record[ORDER]!]);
       if (!others.some((other) => other["ZAVAZ__Product__c"] === record["ZAVAZ__Product__c"])) return;
       Object.assign(record, { IsDeleted: true, ChangedBy: "the office's own code" });
-      book.deleted.add(record.Id);
+      return () => void book.deleted.add(record.Id); // others may refuse it, and the next record gets its id
     });
   },
 

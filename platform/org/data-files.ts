@@ -18,10 +18,21 @@ const SHORT_ID = /\b[0-9a-zA-Z]{3}#\d+\b/g;
 /** With "<<", by which a record takes over what several have in common. */
 const SCHEMA = CORE_SCHEMA.withTags(mergeTag);
 
-/** Reads a file of the demonstration: "objects" is demonstration/objects.yaml. */
+const known = new Map<string, unknown>();
+
+/**
+ * Reads a file of the demonstration: "objects" is demonstration/objects.yaml. Everybody gets the same data: who changes those
+ * of "configuration" configures the org otherwise.
+ */
 export function readData<T>(name: string): T {
   const text = files[`./demonstration/${name}.yaml`];
   if (text === undefined) throw new Error(`There is no data file ${name}.yaml`);
+  if (!known.has(name)) known.set(name, parseData(text));
+  return known.get(name) as T;
+}
+
+/** Reads what is written as in the demonstration's files. */
+export function parseData<T>(text: string): T {
   return load(text.replace(PACKAGE_NAME, "ZAVAZ__$1").replace(SHORT_ID, fullId), { schema: SCHEMA }) as T;
 }
 

@@ -10,7 +10,7 @@ import { answerService } from "#org/service/service";
 import { letPagesAsk } from "#org/sign-in/page-access";
 import { answerSignIn } from "#org/sign-in/sign-in";
 import { answerSoap } from "#org/soap/soap";
-import type { WebServiceCall } from "#org/soap/web-services";
+import type { WebServiceCall, WebServices } from "#org/soap/web-services";
 import { createState } from "#org/state";
 import { answerConsole } from "#org/switches/console";
 import { type Happening, happenings } from "#org/switches/happenings";
@@ -33,6 +33,8 @@ export interface Org {
   switches: Switches;
   /** Code of the office's own, which runs whenever a record is saved. */
   ownCode: OwnCode[];
+  /** Code that pages of the office call. */
+  webServices: WebServices;
   /** What the org's own web services were called for so far. */
   webServiceCalls: readonly WebServiceCall[];
   /** How laptops say their syncs went, as far as `switches.usageLogging` asks them. */
@@ -78,6 +80,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
     address: state.address,
     switches: state.switches,
     ownCode: state.records.ownCode,
+    webServices: state.webServices,
     webServiceCalls: state.webServiceCalls,
     usageReports: state.usageReports,
     happen: (what) => void happenings[what](state),

@@ -7,7 +7,7 @@ import { Refusal } from "#org/refusal";
 import { Runs } from "#org/service/runs";
 import { InsertBook } from "#org/service/uploads/insert-book";
 import { Sessions } from "#org/sign-in/sessions";
-import type { WebServiceCall } from "#org/soap/web-services";
+import { demonstrationServices, type WebServiceCall, type WebServices } from "#org/soap/web-services";
 import { allOff, type Switches } from "#org/switches/switches";
 import type { UsageReport } from "#org/usage/usage-reports";
 
@@ -24,6 +24,7 @@ export interface State extends Store {
   signedInPages: Set<string>;
   runs: Runs;
   insertBook: InsertBook;
+  webServices: WebServices;
   /** What the org's own web services were called for. */
   webServiceCalls: WebServiceCall[];
   usageReports: UsageReport[];
@@ -43,6 +44,7 @@ export function createState(scale: number): State {
     signedInPages: new Set(),
     runs: new Runs(),
     insertBook: new InsertBook(),
+    webServices: { ...demonstrationServices },
     webServiceCalls: [],
     usageReports: [],
     switches: allOff(),

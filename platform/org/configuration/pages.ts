@@ -22,6 +22,8 @@ interface Section {
 }
 
 interface LineSection {
+  /** Lines of work orders, unless told. */
+  object?: string;
   title: string;
   alias: string;
   none?: string;
@@ -57,6 +59,10 @@ const { sections, lines } = readData<{
 }>("configuration/processes");
 
 export const LINE_OBJECT = "ZAVAZ__Service_Order_Line__c";
+
+export function objectOfLines(section: string): string {
+  return lines[section]!.object ?? LINE_OBJECT;
+}
 
 /** The id under which a process and its page speak of a line section. */
 export function lineSectionId(process: string, line: string): string {
@@ -131,13 +137,13 @@ function sectionOf(section: Section, id: string, object: string, sequence: numbe
 }
 
 function linesOf(section: LineSection, id: string, sequence: number, isView: boolean) {
-  const { title, alias, none = "Allow", many, afterAdd, template, lookups } = section;
+  const { object = LINE_OBJECT, title, alias, none = "Allow", many, afterAdd, template, lookups } = section;
   return {
     dtlLayoutId: id,
     DetailLayout: {
       Id: id,
       ZAVAZ__Name__c: title,
-      ZAVAZ__Object_Name__c: LINE_OBJECT,
+      ZAVAZ__Object_Name__c: object,
       ZAVAZ__Page_Layout_ID__c: alias,
       ZAVAZ__Sequence__c: sequence,
       ZAVAZ__Allow_New_Lines__c: !isView,
@@ -146,13 +152,13 @@ function linesOf(section: LineSection, id: string, sequence: number, isView: boo
       ...(many &&
         !isView && {
           ZAVAZ__Multi_Add_Search_Field__c: many,
-          ZAVAZ__Multi_Add_Search_Object__c: targetOf(findObject(LINE_OBJECT)!, many)?.name,
+          ZAVAZ__Multi_Add_Search_Object__c: targetOf(findObject(object)!, many)?.name,
         }),
     },
     events: afterAdd && !isView ? [eventOf("After Add Record", afterAdd)] : [],
-    ...(template && !isView && { recordTemplate: { attributes: { type: LINE_OBJECT }, ...template } }),
+    ...(template && !isView && { recordTemplate: { attributes: { type: object }, ...template } }),
     fields: section.fields.map((words, at) => ({
-      fieldDetail: { ...fieldOf(words, LINE_OBJECT, `${id}_${at + 1}`, lookups), ZAVAZ__Sequence__c: at + 1 },
+      fieldDetail: { ...fieldOf(words, object, `${id}_${at + 1}`, lookups), ZAVAZ__Sequence__c: at + 1 },
       fieldEvents: [],
     })),
   };

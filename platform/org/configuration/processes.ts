@@ -1,6 +1,7 @@
 import { documentDetails } from "#org/configuration/documents";
-import { LINE_OBJECT, lineSectionId, type Page, pageDocument } from "#org/configuration/pages";
+import { LINE_OBJECT, lineSectionId, objectOfLines, type Page, pageDocument } from "#org/configuration/pages";
 import type { Rows } from "#org/configuration/row";
+import { findObject } from "#org/crm/objects";
 import { readData } from "#org/data-files";
 
 /** What can be opened, as demonstration/configuration/processes.yaml tells it. */
@@ -15,9 +16,10 @@ interface Process extends Applying {
   attachments?: boolean;
   document?: string;
   page?: Page;
-  lines?: Record<string, Applying & { linked?: string }>;
+  lines?: Record<string, Applying & { linked?: string; by?: string }>;
   source?: string;
   sourceLines?: string;
+  sourceLinesBy?: string;
 }
 
 /** Which records something applies to, and what new ones begin with. */
@@ -76,8 +78,8 @@ export function componentRows(): Rows<"SFProcessComponent"> {
       object_name: object,
     });
     const lines = Object.entries(process.lines ?? {}).map(([line, applying]) => ({
-      ...component("TARGETCHILD", LINE_OBJECT, line.toUpperCase()),
-      ...ofOrder,
+      ...component("TARGETCHILD", objectOfLines(line), line.toUpperCase()),
+      ...linesBy(applying.by, objectOfLines(line)),
       ...conditions(applying),
       layout_id: lineSectionId(name, line),
     }));
@@ -94,22 +96,27 @@ export function componentRows(): Rows<"SFProcessComponent"> {
       ...lines,
       ...otherDetails.map(({ id, object, only }) => ({
         ...component("TARGETCHILD", object, id),
-        ...(object === LINE_OBJECT && ofOrder),
+        ...(object === LINE_OBJECT && linesBy()),
         doc_template_detail_id: id,
         expression_id: only,
       })),
-      ...(process.sourceLines ? [{ ...component("SOURCECHILD", process.sourceLines, "SOURCECHILD"), ...ofOrder }] : []),
+      ...(process.sourceLines
+        ? [{ ...component("SOURCECHILD", process.sourceLines, "SOURCECHILD"), ...linesBy(process.sourceLinesBy) }]
+        : []),
     ];
   });
 }
 
-/** Lines belong to their work order, and are shown by name. */
-const ofOrder: Component = {
-  parent_column: "ZAVAZ__Service_Order__c",
-  advanced_options: JSON.stringify({
-    lstSortingRec: [{ queryField: "Name", fieldAPIName: "Name", sortingOrder: "ASC", dataType: "STRING" }],
-  }),
-};
+/** Lines are shown by name. They belong to their work order, unless another field says to what. */
+function linesBy(parent_column = "ZAVAZ__Service_Order__c", object = LINE_OBJECT): Component {
+  const name = findObject(object)!.nameField;
+  return {
+    parent_column,
+    advanced_options: JSON.stringify({
+      lstSortingRec: [{ queryField: name, fieldAPIName: name, sortingOrder: "ASC", dataType: "STRING" }],
+    }),
+  };
+}
 
 function conditions({ only, values, copies }: Applying): Component {
   return { expression_id: only, value_mapping_id: values, object_mapping_id: copies };

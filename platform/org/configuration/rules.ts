@@ -15,14 +15,17 @@ interface Rule {
   formula?: string;
 }
 
-const rules = Object.entries(readData<Record<string, Rule>>("configuration/rules")).map(([id, rule]) => {
-  const component = componentRows().find(({ Id }) => Id === `C_${rule.at}`);
-  if (!component) throw new Error(`${id}: there is no process or line section ${rule.at}`);
-  return { id, ...rule, component, object: component.object_name! };
-});
+function readRules() {
+  const components = componentRows();
+  return Object.entries(readData<Record<string, Rule>>("configuration/rules")).map(([id, rule]) => {
+    const component = components.find(({ Id }) => Id === `C_${rule.at}`);
+    if (!component) throw new Error(`${id}: there is no process or line section ${rule.at}`);
+    return { id, ...rule, component, object: component.object_name! };
+  });
+}
 
 export function ruleRows(): Rows<"SFBusinessRule"> {
-  return rules.map(({ id, object, logic, warning, sets }) => ({
+  return readRules().map(({ id, object, logic, warning, sets }) => ({
     Id: id,
     name: id,
     source_object_name: object,
@@ -33,7 +36,7 @@ export function ruleRows(): Rows<"SFBusinessRule"> {
 }
 
 export function processRuleRows(): Rows<"SFProcessBusinessRule"> {
-  return rules.map(({ id, component, says }, at) => ({
+  return readRules().map(({ id, component, says }, at) => ({
     target_manager: component.process_id,
     business_rule: id,
     process_node_object: component.Id,
@@ -43,7 +46,7 @@ export function processRuleRows(): Rows<"SFProcessBusinessRule"> {
 }
 
 export function ruleConditionRows(): Rows<"SFExpressionComponent"> {
-  return rules.flatMap(({ id, object, conditions = [], sets, formula }) =>
+  return readRules().flatMap(({ id, object, conditions = [], sets, formula }) =>
     sets
       ? [{ ...conditionRow(id, object, `${sets} eq`, 0), operator: "", expression_type: "Field_Update_Rule", formula }]
       : conditions.map((words, at) => ({ ...conditionRow(id, object, words, at), expression_type: "Business_Rule" })),

@@ -12,7 +12,7 @@ type Asked = { Params: Record<string, string>; Body?: string; Headers: { soapact
 
 /** The services that still speak SOAP: layouts, and web services of the org's own. */
 export function answerSoap(server: FastifyInstance, state: State): void {
-  const answer = (path: string, act: (call: string, crm: Crm, service: string) => object) => {
+  const answer = (path: string, act: (call: string, crm: Crm, service: string) => object | Promise<object>) => {
     server.post<Asked>(path, async (request, reply) => {
       const { body = "", headers, params } = request;
       // these services look into the call only, whatever session stands in the request's header
@@ -21,7 +21,7 @@ export function answerSoap(server: FastifyInstance, state: State): void {
       if (!/^\w+$/.test(method)) throw new Refusal(400, "SOAPAction has to name a method");
       reply.type("text/xml; charset=utf-8");
       try {
-        return envelope({ [`${method}Response`]: act(body, crm, `${params["class"]}.${method}`) });
+        return envelope({ [`${method}Response`]: await act(body, crm, `${params["class"]}.${method}`) });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return reply.code(500).send(envelope({ Fault: { faultcode: error.code, faultstring: error.message } }));
@@ -29,8 +29,8 @@ export function answerSoap(server: FastifyInstance, state: State): void {
     });
   };
   answer("/services/Soap/api/:version", (call, crm) => ({ result: describeLayout(call, crm) }));
-  answer("/services/Soap/class/:class", (call, crm, service) => {
-    callWebService(service, call, crm, state.webServiceCalls);
+  answer("/services/Soap/class/:class", async (call, crm, service) => {
+    await callWebService(service, call, crm, state);
     return {};
   });
 }

@@ -1,6 +1,7 @@
 import type { Crm } from "#org/crm/crm";
 import { Refusal } from "#org/refusal";
 import { textsOf } from "#org/soap/xml";
+import type { State } from "#org/state";
 
 /** A call of one of the org's own web services. */
 export interface WebServiceCall {
@@ -10,8 +11,10 @@ export interface WebServiceCall {
   recordId?: string;
 }
 
-/** What the org's own web services do. Any other class and method is called in vain, and says nothing. */
-const services: Record<string, (recordId: string, crm: Crm) => void> = {
+/** What the org's own web services do, by "Class.method". Any other is called in vain, and says nothing. */
+export type WebServices = Record<string, (recordId: string, crm: Crm) => void | Promise<void>>;
+
+export const demonstrationServices: WebServices = {
   "DemoService.CheckEntitlement": (recordId, crm) => {
     crm.update(recordId, { ZAVAZ__Is_Entitlement_Performed__c: true });
   },
@@ -20,9 +23,9 @@ const services: Record<string, (recordId: string, crm: Crm) => void> = {
   },
 };
 
-export function callWebService(service: string, call: string, crm: Crm, calls: WebServiceCall[]): void {
+export async function callWebService(service: string, call: string, crm: Crm, state: State): Promise<void> {
   // a save names its record, a step of a menu passes it on as a value
   const [recordId = ""] = [...textsOf(call, "targetRecordId"), ...textsOf(call, "value1")].filter(Boolean);
-  calls.push({ service, recordId });
-  services[service]?.(recordId, crm);
+  state.webServiceCalls.push({ service, recordId });
+  await state.webServices[service]?.(recordId, crm);
 }

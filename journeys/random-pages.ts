@@ -1,0 +1,101 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
+import type { Crm } from "#org/crm/crm";
+import { objectOf } from "#org/crm/objects";
+import { parseData, readData } from "#org/data-files";
+import type { Org } from "#org/org";
+import { Refusal } from "#org/refusal";
+import differences from "./random-pages.yaml?raw";
+
+const LINE = "ZAVAZ__Service_Order_Line__c";
+const ORDER = "ZAVAZ__Service_Order__c";
+
+/** Pages, lines, rules ... by their names, or lists of what has none. */
+type Configuration = { [name: string]: Configuration | unknown[] | string };
+
+interface Office {
+  org: Org;
+  book: DayBook;
+  chance: Chance;
+  /** What other orgs would feel is undone in the evening. */
+  undo: (() => void)[];
+}
+
+/** Lets the org's pages offer what those of an ordinary office may. */
+export function offerRandomPages(office: Office): void {
+  const { book, chance, undo } = office;
+  const all = parseData<Record<string, Configuration>>(differences);
+  const chosen = Object.keys(all).filter(() => chance.happens(0.25));
+  const present = {
+    ...readData<Configuration>("configuration/processes"),
+    ...Object.fromEntries(
+      ["mappings", "rules"].map((name) => [name, readData<Configuration>(`configuration/${name}`)]),
+    ),
+    updates: readData<unknown[]>("configuration/source-updates"),
+  };
+  for (const difference of chosen) add(present, all[difference]!, undo);
+  book.diary.push(`Pages where ${chosen.join(", ") || "everything is as usual"}`);
+  for (const name of ["DemoService.OrderSaved", "Office.Prepare", "Office.Register", "Office.Look", "Office.Check"]) {
+    const kind = chance.one(Object.keys(services));
+    book.diary.push(`${name} ${kind}`);
+    office.org.webServices[name] = (id, crm) => services[kind]!(id, crm, office);
+  }
+}
+
+function add(present: Configuration, more: Configuration, undo: Office["undo"]): void {
+  for (const [name, value] of Object.entries(more)) {
+    const there = present[name];
+    if (Array.isArray(there) && Array.isArray(value)) {
+      there.push(...value);
+      undo.push(() => there.splice(-value.length));
+    } else if (typeof there === "object") add(there as Configuration, value as Configuration, undo);
+    else {
+      present[name] = value;
+      undo.push(() => delete present[name]);
+    }
+  }
+}
+
+/** What web services do in the name of whoever has saved. */
+const services: Record<string, (id: string, crm: Crm, office: Office) => void | Promise<void>> = {
+  "does nothing": () => {},
+  "is slow": async (id, crm, office) => {
+    await wait(office.chance.next() * 200);
+    write(id, crm, office);
+  },
+  "writes to the record": write,
+  "writes to the lines": (id, crm, office) => {
+    for (const line of crm.whereAny(LINE, ORDER, [id])) write(String(line["Id"]), crm, office);
+  },
+  "adds a line": (id, crm, { book }) => {
+    if (objectOf(id)?.name !== ORDER || crm.whereAny(LINE, ORDER, [id]).length > 5) return;
+    book.known.add(crm.insert(LINE, { [ORDER]: id, ZAVAZ__Line_Type__c: "Expenses" }).Id);
+  },
+  "takes a line away": (id, crm, { book }) => {
+    const [line] = crm.whereAny(LINE, ORDER, [id]);
+    if (!line) return;
+    crm.remove(String(line["Id"]));
+    book.deleted.add(String(line["Id"]));
+  },
+  "fails at times": (id, crm, office) => {
+    if (office.chance.happens(0.5)) throw new Refusal(500, "Try again later");
+    write(id, crm, office);
+  },
+  "is broken": () => {
+    throw new Refusal(500, "Attempt to de-reference a null object");
+  },
+};
+
+/** Fields that technicians fill, too. */
+const WRITTEN: Record<string, string> = {
+  [ORDER]: "ZAVAZ__City__c",
+  [LINE]: "ZAVAZ__Work_Description__c",
+  Account: "Phone",
+};
+
+function write(id: string, crm: Crm, { book, chance }: Office): void {
+  const field = WRITTEN[objectOf(id)!.name]!;
+  crm.update(id, { [field]: `Checked ${Math.floor(chance.next() * 1000)}` });
+  book.typed.forget(id, [field]);
+}
