@@ -164,6 +164,20 @@ it("keeps downloaded files and the explorer's locks when a reset fails", async (
   expect(column("SELECT Id FROM InstallBaseLock")).toEqual(["a0I1"]);
 });
 
+it("keeps no records over a reset that the technician may no longer see, and brings them once that has changed", async () => {
+  const contacts = "SELECT Id, LastName FROM Contact ORDER BY Id";
+  const before = device.read(contacts);
+  device.run("INSERT INTO Contact (Id, LastName) VALUES ('003_local_1_1', 'Given up with the reset')");
+  org.switches.mishaps.push({ kind: "forbidden", on: "/Contact/describe" });
+  await sync("INITIAL");
+  org.switches.mishaps = [];
+  expect(device.read("SELECT name FROM sqlite_master WHERE name = 'Contact'")).toEqual([]);
+  await device.readMetadata();
+  await sync("CONFIG");
+  await sync("ONECALLSYNC");
+  expect(device.read(contacts)).toEqual(before);
+});
+
 it("keeps the technician's refusal to be located over a reset", async () => {
   await Cache.writeToDBCache("LOCATION_TRACKING_ENABLED", "DONTALLOW");
   await sync("INITIAL");

@@ -1,5 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { forgetConfiguration } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
@@ -155,7 +156,9 @@ export class StepTables extends StepChangeLog {
     const oldPages = tables.includes("ClientCache") ? [] : [FORGET_CONFIGURATION];
     // copies bring their indexes along: if the power went in between, the device would lack them until its next reset
     const indexes = tables.flatMap((table) => indexesFor(table, this._getTempTableName(table)));
-    const queryArray = [...oldPages, ...Object.values(keptRows).flat(), ...indexes, ...renames];
+    const hidden = this._isInitialSync() ? await this.#findObjectTables() : [];
+    const drops = hidden.filter((table) => !tables.includes(table)).map((table) => `DROP TABLE ${sqlName(table)}`);
+    const queryArray = [...oldPages, ...Object.values(keptRows).flat(), ...indexes, ...drops, ...renames];
     if (!(await this.#rowsOf({ queryArray, doRollBack: true, isVital: true }))) {
       throw new Error("The new tables could not take the places of the old ones");
     }
@@ -165,6 +168,15 @@ export class StepTables extends StepChangeLog {
     // also when the technician has just cancelled the run: what the page remembers is what the old tables said
     forgetConfiguration();
     await refillMetadataCaches(this);
+  }
+
+  /** Those that hold records. A new beginning leaves none of which this technician may not see the object. */
+  async #findObjectTables(): Promise<string[]> {
+    const query = `SELECT tables.name FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
+      WHERE tables.type = 'table' AND columns.name = 'LastModifiedDate'`;
+    const rows = (await this.#rowsOf<{ name: string }>({ query, isVital: true })) ?? [];
+    const isOfRun = (name: string) => name.startsWith(this._getTempTableName(""));
+    return rows.map(({ name }) => name).filter((name) => !isOfRun(name) && findTable(name)?.isObject !== false);
   }
 
   /** The end of the run, on its last step: the copies take their places. */
