@@ -1,5 +1,6 @@
 /** What is asked before a file is deleted, and after one couldn't be fetched. */
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
+import { translate as translateCommon } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { BoxButton } from "#toolkit/toolkit";
 import { translate } from "../../translate.ts";
 
@@ -9,9 +10,10 @@ export function confirmDeletion(recordName: string, isSelection: boolean): Outco
     ? ["Delete Attachments?", "The attachments"]
     : ["Delete Attachment?", "The attachment"];
   const text = `${files} will be removed from {{name}} and will be deleted from the server at the next sync. This action cannot be undone.`;
+  const name = escapeMarkup(recordName || translateCommon("IPAD022_TAG011", "New Record"));
   return KLOR.Msg.confirm({
     title: translate("TAG0041", title),
-    text: KLOR.string.substitute(translate("TAG0084", text), { name: escapeMarkup(recordName) }),
+    text: KLOR.string.substitute(translate("TAG0084", text), { name }),
     buttons: [button("CANCEL", "TAG0034", "Cancel"), button("DELETE", "TAG0040", "Delete", "x-danger-button")],
   });
 }
