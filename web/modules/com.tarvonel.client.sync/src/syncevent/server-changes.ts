@@ -46,10 +46,10 @@ interface Edit {
 }
 
 /**
- * What the server has taken and sent back. When it sends the same record once more, somebody may have gone on with it, also if a
- * web service has changed it last in the technician's name.
+ * By what the server has taken: the record as it came back first. After that somebody may have gone on with it, also if a web
+ * service has changed it last in the technician's name.
  */
-const returned = new WeakSet<SyncRecord>();
+const firstForms = new WeakMap<SyncRecord, SyncRecord>();
 
 /** A change that waits for upload begins at what the server has by now, also when the technician has gone on with it. */
 export function beginEditAt(log: Log, Id: string, values: FieldValues): string {
@@ -191,11 +191,11 @@ export class StepServerChanges extends StepRecordDownloads {
     const own = records.filter(({ Id, LastModifiedById }) => {
       return String(Id) in taken && LastModifiedById === this._getUserId();
     });
-    const values = own.flatMap((record): SyncRecord[] => {
+    const values = own.map((record) => {
       const sent = taken[String(record["Id"])]!;
-      if (returned.has(sent)) return [];
-      returned.add(sent);
-      return [Object.fromEntries(Object.keys(sent).map((field) => [field, record[field]]))];
+      const first = firstForms.get(sent) ?? record;
+      firstForms.set(sent, first);
+      return Object.fromEntries(Object.keys(sent).map((field) => [field, first[field]]));
     });
     const held = this._getState("HELD_BEFORE") ?? {};
     for (const record of own) {
