@@ -11,6 +11,7 @@ export * from "./steps/get-events.ts";
 export * from "./steps/get-new-objects.ts";
 export * from "./steps/init-server.ts";
 export * from "./steps/insert-external-local-records.ts";
+export * from "./steps/left-behind-machines.ts";
 export * from "./steps/local-data.ts";
 export * from "./steps/local-metadata.ts";
 export * from "./steps/location-data.ts";

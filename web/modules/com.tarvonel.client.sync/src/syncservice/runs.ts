@@ -35,6 +35,7 @@ const dataSync = (prices: string): StepGroup[] => [
   ["SyncGrvGetLocalTopLevelIbs"],
   ["GrvProductAttributeDataIncremental", "GrvIBAttributeDataInitialIncremental"],
   ["GrvIBAttributeDataOfNewIbs"],
+  ["SyncLeftBehindMachines"], // only now is everything here that others have built in
 ];
 
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */

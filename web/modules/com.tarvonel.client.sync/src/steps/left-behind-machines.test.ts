@@ -1,0 +1,46 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { expect, it } from "vitest";
+import { startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { UPLOAD } from "../syncservice/runs.ts";
+import { Office } from "../testing/office.ts";
+import { USERNAME } from "../testing/sync-device.ts";
+import { WorkingDevice } from "../upload/testing/working-device.ts";
+import "../steps.ts";
+import "../upload.ts";
+
+const MACHINES = "ZAVAZ__Installed_Product__c";
+
+it("brings after a moved machine what was built into it on another device, and parts that were added as lines", async () => {
+  const org = await startOrg();
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  const steps = () => [...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"], ["SyncLeftBehindMachines"]];
+  const [hall, yard] = ["a0S000000000001EAA", "a0S000000000002EAA"];
+  const make = (Name: string, values = {}) => device.save(MACHINES, { Name, ...values });
+  const press = await make("Press", { ZAVAZ__Site__c: hall });
+  await make("Pump", { ZAVAZ__Site__c: hall, ZAVAZ__Parent__c: press, ZAVAZ__Top_Level__c: press });
+  await make("Line", { ZAVAZ__Site__c: yard });
+  await device.sync(steps());
+  const idOf = (name: string) =>
+    device.read<{ Id: string }>(`SELECT Id FROM ${MACHINES} WHERE Name = '${name}'`)[0]!.Id;
+  const [whole, pump, line] = ["Press", "Pump", "Line"].map(idOf) as [string, string, string];
+
+  const built = { ZAVAZ__Site__c: hall, ZAVAZ__Parent__c: pump, ZAVAZ__Top_Level__c: whole };
+  await (await Office.open(org, USERNAME)).add(MACHINES, { Name: "Valve", ...built });
+  const moved = { ZAVAZ__Site__c: yard, ZAVAZ__Top_Level__c: line };
+  await device.save(MACHINES, { Id: whole, ZAVAZ__Parent__c: line, ...moved });
+  await device.save(MACHINES, { Id: pump, ...moved });
+  const motor = await make("Motor", { ZAVAZ__Parent__c: pump });
+  await make("Rotor", { ZAVAZ__Parent__c: motor });
+  await wait(1100); // the server counts seconds
+  for (let times = 0; times < 2; times++) await device.sync(steps());
+
+  const names = "Name, ZAVAZ__Top_Level__c, ZAVAZ__Site__c";
+  const q = `SELECT ${names} FROM ${MACHINES} WHERE Name IN ('Valve', 'Motor', 'Rotor') ORDER BY Name`;
+  const office = await signIn(org);
+  const { body } = await office.get<{ records: object[] }>(`/services/data/v24.0/query?${new URLSearchParams({ q })}`);
+  expect(body.records).toMatchObject(["Motor", "Rotor", "Valve"].map((Name) => ({ Name, ...moved })));
+  expect(device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog")).toEqual([]);
+  device.stop();
+  await org.stop();
+});
