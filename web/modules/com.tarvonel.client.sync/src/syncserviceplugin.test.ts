@@ -202,15 +202,18 @@ it("leaves the visits of colleagues out of the calendar that an order has on its
   expect(device.read(`SELECT Id FROM ${visits}`)).toEqual([]);
 });
 
-it("takes away what the office has deleted since from an order that is fetched once more", async () => {
-  const [recordId, line] = ["a0W000000000091EAA", "a0L000000000901EAA"];
-  const fetchLines = async () => {
-    await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: ORDER } });
-    return device.read(`SELECT Id FROM ZAVAZ__Service_Order_Line__c WHERE ${ORDER} = '${recordId}'`);
+it.each([
+  ["an order", ORDER, "a0W000000000091EAA", "ZAVAZ__Service_Order_Line__c", "a0L000000000901EAA"],
+  ["a case with orders on its page", "Case", "500000000000002AAA", ORDER, "a0W000000000008EAA"],
+])("takes away what the office has deleted since from %s that is fetched once more", async (...example) => {
+  const [, objectName, recordId, lines, line] = example;
+  const fetchLine = async () => {
+    await device.manager.downloadRecordOnDemand({ data: { recordId, objectName } });
+    return device.read(`SELECT Id FROM ${lines} WHERE Id = '${line}'`);
   };
-  expect(await fetchLines()).toEqual([{ Id: line }]);
-  await (await Office.open(org)).delete("ZAVAZ__Service_Order_Line__c", line);
-  expect(await fetchLines()).toEqual([]);
+  expect(await fetchLine()).toEqual([{ Id: line }]);
+  await (await Office.open(org)).delete(lines, line);
+  expect(await fetchLine()).toEqual([]);
 });
 
 it("reads a feed to its end, with all comments, and writes into it", async () => {
@@ -255,7 +258,7 @@ it("brings an order without its lines to a technician who may not see any", asyn
   device.run("DROP TABLE ZAVAZ__Service_Order_Line__c");
   device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'ZAVAZ__Service_Order_Line__c'");
   await device.readMetadata();
-  const [recordId, objectName] = ["a0W000000000008EAA", ORDER];
+  const [recordId, objectName] = ["a0W000000000092EAA", ORDER];
   const download = device.manager.downloadRecordOnDemand({ data: { recordId, objectName } });
   expect(await download).toMatchObject({ isSuccess: true });
 });

@@ -2,23 +2,31 @@ import { KLOR } from "#lib/utils";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncEvent } from "../syncevent.ts";
+import type { WantedRecord } from "../syncserviceplugin/download-record.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { linesOf, takeDeletions } from "../upload/forget-records.ts";
+import { findOwnLines } from "./own-lines.ts";
 import type { ServerRecord } from "./server-record.ts";
 
 /**
- * Deletes the lines of an order that others have deleted since it came to the device. They are missing in what the server has
- * just sent; it is asked about them, lest one be lost that it has only left out.
+ * Deletes the lines of an order or case that others have deleted since it came to the device. They are missing in what the server
+ * has just sent; it is asked about them, lest one be lost that it has only left out.
  */
-export async function takeLostLines(step: SyncEvent, orderId: string, { lines }: ServerRecord): Promise<void> {
+export async function takeLostLines(
+  step: SyncEvent,
+  { recordId, objectName }: WantedRecord,
+  { lines }: ServerRecord,
+): Promise<void> {
   const sent = new Set(lines.flatMap(({ records }) => records.map(({ Id }) => Id)));
-  const missing = (await linesOf(step, [orderId])).filter((id) => !sent.has(id) && !isLocalId(id));
-  if (missing.length === 0) return;
-  const name = KLOR.getCustomObjectName("Service_Order_Line");
-  const query = `SELECT Id FROM ${name} WHERE Id IN (${missing.map(queryLiteral)})`;
-  const answer = await queryServer<{ Id: string }>(query).catch(() => undefined);
-  if (!answer?.done) return;
-  const there = new Set(answer.records.map(({ Id }) => Id));
-  const gone = missing.filter((id) => !there.has(id));
-  await takeDeletions(step, name, gone);
+  const packageLines = { name: KLOR.getCustomObjectName("Service_Order_Line"), ids: await linesOf(step, [recordId]) };
+  for (const { name, ids } of [packageLines, ...(await findOwnLines(recordId, objectName))]) {
+    const missing = ids.filter((id) => !sent.has(id) && !isLocalId(id));
+    if (missing.length === 0) continue;
+    const query = `SELECT Id FROM ${name} WHERE Id IN (${missing.map(queryLiteral)})`;
+    const answer = await queryServer<{ Id: string }>(query).catch(() => undefined);
+    if (!answer?.done) continue;
+    const there = new Set(answer.records.map(({ Id }) => Id));
+    const gone = missing.filter((id) => !there.has(id));
+    await takeDeletions(step, name, gone);
+  }
 }

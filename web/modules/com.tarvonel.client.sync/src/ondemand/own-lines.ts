@@ -2,22 +2,45 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply } from "../api.ts";
 import { recordsIn } from "../syncevent/record-downloads.ts";
 import { serviceDataToObject } from "../syncevent/service-data.ts";
 import { askDevice, askServer, queryServer } from "../syncserviceplugin/requests.ts";
 import type { RecordGroup } from "./server-record.ts";
 
+interface LineKind {
+  name: string;
+  /** Names the order or case. */
+  field: string;
+}
+
 /**
  * The server sends the package's own lines of a work order along with it, but neither those of cases nor those of the
- * office's own kinds. Pages would show none, and save sums of nothing. Visits come with the calendar, which shows all that are
- * on the device: those of colleagues would look like the technician's own.
+ * office's own kinds. Pages would show none, and save sums of nothing.
  */
 export async function fetchOwnLines(recordId: string, objectName: string): Promise<RecordGroup[]> {
+  const kinds = await readOwnKinds(objectName);
+  return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
+}
+
+/** By object: the ids of such lines that the device has. */
+export async function findOwnLines(recordId: string, objectName: string): Promise<{ name: string; ids: string[] }[]> {
+  const find = async ({ name, field }: LineKind) => {
+    const query = `SELECT Id FROM ${sqlName(name)} WHERE ${sqlName(field)} = ${sqlLiteral(recordId)}`;
+    return { name, ids: (await askDevice<{ Id: string }[]>({ query })).map(({ Id }) => Id) };
+  };
+  return Promise.all((await readOwnKinds(objectName)).map(find));
+}
+
+/**
+ * Visits are none: they come with the calendar, which shows all that are on the device. Those of colleagues would look like the
+ * technician's own.
+ */
+function readOwnKinds(objectName: string): Promise<LineKind[]> {
   const query = `SELECT name, field FROM (${selectOwnLines()})
     WHERE owner = ${sqlLiteral(objectName)} AND name NOT IN (${sqlLiteral(["Event", packageEvent()])})`;
-  const kinds = await askDevice<{ name: string; field: string }[]>({ query });
-  return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
+  return askDevice<LineKind[]>({ query });
 }
 
 /**

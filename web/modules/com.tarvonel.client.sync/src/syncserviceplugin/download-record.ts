@@ -51,7 +51,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
       const step = new SyncEvent({}, "DownloadOnDemand", run);
       await storeServerRecord(step, found);
       if ("FAILED" in state) throw "The record could not be stored";
-      await takeLostLines(step, recordId, found);
+      await takeLostLines(step, { recordId, objectName }, found);
       this.#stored = groups;
       if (this.#isCancelled) {
         await this.#rollBack();
