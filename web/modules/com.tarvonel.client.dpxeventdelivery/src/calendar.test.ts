@@ -373,7 +373,7 @@ it("still sends a moved event when the power went right after the move", async (
   expect(seals!["StartDateTime"]).toContain("2026-05-02T08:00:00");
 });
 
-it("keeps a service event that was planned among the lines of its order", async () => {
+it("keeps a service event that was planned among the lines of its order, and where it was moved since", async () => {
   const { device } = technician;
   const fields = ["StartDateTime__c", "EndDateTime__c"].map((name) => `ZAVAZ__${name}`);
   const shown = ["Activity_Type__c", ...fields, "Name"].map(
@@ -387,8 +387,12 @@ it("keeps a service event that was planned among the lines of its order", async 
   const now = DatetimeUtil.getCurrentDatetimeGMT();
   await page.grid("Labour").add({ Name: "Return visit", ...Object.fromEntries(fields.map((field) => [field, now])) });
   await page.save();
+  const visits = `FROM ${PACKAGE_EVENT} WHERE Name = 'Return visit'`;
+  const [visit] = device.read<{ Id: string }>(`SELECT Id ${visits}`);
+  const start = DatetimeUtil.manipulateDatetime(now, "hours", 3);
+  await move(visit!.Id, start, start);
   await page.save(); // it stays open
   page.close();
   expect(await technician.sync()).toBe(true);
-  expect(device.read(`SELECT Name FROM ${PACKAGE_EVENT} WHERE Name = 'Return visit'`)).toHaveLength(1);
+  expect(device.read(`SELECT ZAVAZ__StartDateTime__c AS start ${visits}`)).toEqual([{ start }]);
 });

@@ -17,8 +17,8 @@ interface AsRead {
 let latestReading = Date.now();
 
 /**
- * What this page has saved since: by reading, since the copies of a record don't hear of it, and by id for records that were
- * made here.
+ * What this page has saved since: by reading, since the copies of a record don't hear of it, and by id for pages on which the
+ * record was made. These show nothing of what has been changed elsewhere.
  */
 const saved = new Map<number | string, FieldValues>();
 
@@ -44,7 +44,9 @@ export function asIfRead(data: RecordData, values: FieldValues): RecordData {
 
 /** For whoever saves next, who need not wait until this save has ended. Answers how to take it back if it fails. */
 export function rememberSaved(data: RecordData, values: FieldValues, isInsert: boolean): () => void {
-  const keys = [asReadOf(data)?.reading, isInsert ? data.Id : madeHere(data.Id)].filter((key) => key !== undefined);
+  const reading = asReadOf(data)?.reading;
+  const id = isInsert ? data.Id : reading === undefined && madeHere(data.Id);
+  const keys = [reading, id].flatMap((key) => key || []);
   const before = keys.map((key) => [key, saved.get(key)] as const);
   for (const [key, earlier] of before) saved.set(key, { ...earlier, ...values });
   return () => {
