@@ -1186,7 +1186,27 @@ describe("a new record", () => {
     await duringSync(async () => decide("CLIENT_DELETE")); // while the server refuses it once more
     await device.sync();
     expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`), ...device.device.files]).toEqual([]);
-    expect(device.read("SELECT WhatId FROM Event WHERE Subject = 'Visit'")).toEqual([{ WhatId: "" }, { WhatId: "" }]);
+    const visits = device.read("SELECT WhatId FROM Event WHERE Subject = 'Visit' ORDER BY WhatId");
+    expect(visits).toEqual([{ WhatId: "" }, { WhatId: KNOWN }]); // the known one is for its own order again
+  });
+
+  it("that is a machine and given up leaves the order its own machine, and a part in the place to which it was moved", async () => {
+    const machines = "ZAVAZ__Installed_Product__c";
+    const explorer = await WorkingDevice.start(org, "explorer", [machines, "ZAVAZ__Site__c"]);
+    const [order, part] = [`${ORDER} WHERE Id = '${KNOWN}'`, "a0I000000000002EAA"];
+    const machineOf = `SELECT ZAVAZ__Component__c AS machine FROM ${order}`;
+    const before = explorer.read(machineOf);
+    const place = "a0S000000000001EAA";
+    const made = await explorer.save(machines, { Name: "Pump", ZAVAZ__Company__c: "nobody", ZAVAZ__Site__c: place });
+    await explorer.save(ORDER, { Id: KNOWN, ZAVAZ__Component__c: made });
+    await explorer.save(machines, { Id: part, ZAVAZ__Parent__c: made, ZAVAZ__Site__c: place });
+    await explorer.sync();
+    explorer.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_DELETE'");
+    await explorer.sync();
+    expect(explorer.read(machineOf)).toEqual(before);
+    const moved = `SELECT ZAVAZ__Parent__c AS whole, ZAVAZ__Site__c AS place FROM ${machines} WHERE Id = '${part}'`;
+    expect(explorer.read(moved)).toEqual([{ whole: "", place }]);
+    explorer.stop();
   });
 
   it.each([{ page: "the order's" }, { page: "its own" }])(
