@@ -4,19 +4,23 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { ancestorsOf, LINKS } from "./family.ts";
 import { type NodeType, objectOf, type StoredRecord } from "./records.ts";
+import { readEntries, readFields } from "./utils/own-log.ts";
 import { SyncData } from "./utils/sync-data.ts";
 
 const NODES: NodeType[] = ["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"];
 
 /**
- * Before a record is removed alone: what hangs on it moves up to what it was part of itself. Else a new machine would wait for
- * ever until its place has got to the org.
+ * Before a record is removed alone: what hangs on it moves up to what it was part of itself, or goes back to the place from which
+ * it was moved. Else a new machine would wait for ever until its place has got to the org.
  */
 export async function handOver(objectName: string, recordId: string): Promise<void> {
   const [removed] = await recordsWith(objectName, "Id", recordId);
   const heir = String(removed?.[packageName("Parent__c")] ?? "");
   for (const [below, link, above] of LINKS) {
-    if (objectOf(above) === objectName) await refer(objectOf(below), packageName(link), recordId, () => heir);
+    if (objectOf(above) !== objectName) continue;
+    const field = packageName(link);
+    const isPlace = above === "LOCATION";
+    await refer(objectOf(below), field, recordId, (id) => heir || (isPlace ? placeBefore(id, field) : ""));
   }
   if (objectName === objectOf("IB")) await refer(objectName, packageName("Top_Level__c"), recordId, topmostAbove);
   for (const { name, fields } of await Promise.all(NODES.map(objectOf).map(shareDescribe))) {
@@ -38,6 +42,12 @@ async function refer(
     values: { Id, [field]: await to(Id) },
   }));
   await SyncData.writeRecords(await Promise.all(edits));
+}
+
+/** Nothing for what has just been made. */
+async function placeBefore(recordId: string, field: string): Promise<string> {
+  const [entry] = await readEntries([recordId]);
+  return String(readFields(entry?.Fields || "{}")[field] ?? "");
 }
 
 /** Nothing for a machine that is the topmost itself. */

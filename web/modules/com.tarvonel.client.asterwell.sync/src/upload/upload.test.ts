@@ -342,6 +342,18 @@ it("sends what hangs on a new record that the technician has given up", async ()
   ]);
 });
 
+it("leaves a machine where the org has it when the new place to which it was moved is given up", async () => {
+  const where = () => atOrg(MACHINE, `Id = '${FILLER}'`, "ZAVAZ__Site__c");
+  const before = await where();
+  await make(PLACE, "a0S_local_7_5", { Name: "Hall 7", ZAVAZ__Account__c: "nobody" });
+  await change(MACHINE, FILLER, { ZAVAZ__Site__c: "a0S_local_7_5" });
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'");
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  expect(await where()).toEqual(before);
+});
+
 it("gives up a refused place also when its last sending had no answer", async () => {
   await make(PLACE, "a0S_local_8_1", { Name: "Hall 8", ZAVAZ__Account__c: "nobody" });
   await device.sync({ type: "incremental" });
