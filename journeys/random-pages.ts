@@ -26,7 +26,7 @@ interface Office {
 export function offerRandomPages(office: Office): void {
   const { book, chance, undo } = office;
   const all = parseData<Record<string, Configuration>>(differences);
-  const chosen = Object.keys(all).filter(() => chance.happens(0.25));
+  const chosen = Object.keys(all).filter(() => chance.happens(0.3));
   const present = {
     ...readData<Configuration>("configuration/processes"),
     ...Object.fromEntries(

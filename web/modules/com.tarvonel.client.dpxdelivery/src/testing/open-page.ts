@@ -35,6 +35,7 @@ export class OpenPage {
   isClosed = false;
   /** Nobody can tap anything then. */
   #isBlocked = false;
+  #fail = () => {};
 
   /** Answers when the record is shown, or when it can't be. */
   async open(processId: string, recordId?: string, additionalInfo?: object): Promise<this> {
@@ -42,33 +43,43 @@ export class OpenPage {
     this.engine.getEventBus().bind("DPXDELIVERY.CHANGE_APP_STATE", ({ data }) => {
       this.#isBlocked = (data as { newState?: string }).newState === "block";
     });
-    const shown = this.hears("DATA_LOADED");
-    const failed = new Promise((handler) =>
+    await this.#showing(() =>
       this.engine.run({
         KLOR_processId: processId,
         KLOR_recordId: recordId,
         additionalInfo,
         onReady: { handler: () => this.#build() },
         requestClose: { handler: () => this.close() },
-        onLoadFailed: { handler },
+        onLoadFailed: { handler: () => this.#fail() },
       }),
     );
-    await Promise.race([shown, failed]);
-    await this.#isFree();
     return this;
   }
 
   /** Goes to a line's own page, and comes back. */
   async visitLine(recordId: string | undefined): Promise<void> {
-    await this.#showing(() => this.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
-    await this.#showing(() => this.engine.handleInplaceBackwardNavigation());
+    await this.goToLine(recordId, "LINE_EDIT");
+    await this.leave();
   }
 
-  /** Answers when the page to which a move leads is shown. */
+  async goToLine(recordId: string | undefined, processId: string): Promise<void> {
+    await this.#showing(() => this.engine.handleInplaceForwardNavigation({ recordId, processId }));
+  }
+
+  /** Goes back without a save to the page that was left for this one, or closes. */
+  async leave(): Promise<void> {
+    if (this.engine.getNavigationStack().length === 0) this.cancel();
+    else await this.#showing(() => this.engine.handleInplaceBackwardNavigation());
+  }
+
+  /** Answers when the page to which a move leads is shown, or can't be. */
   async #showing(move: () => void): Promise<void> {
+    const failed = new Promise<void>((resolve) => {
+      this.#fail = resolve;
+    });
     const shown = this.hears("DATA_LOADED");
     move();
-    await shown;
+    await Promise.race([shown, failed]);
     await this.#isFree();
   }
 

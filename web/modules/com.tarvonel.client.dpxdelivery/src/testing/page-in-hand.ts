@@ -28,7 +28,7 @@ export interface Form {
 /** What a save has to bring into the database. */
 export interface Wanted {
   /** Every record of the page, with what was changed in it. */
-  kept: Map<string, Input>;
+  kept: Map<string, ReadonlyMap<string, unknown>>;
   removed: string[];
 }
 
@@ -38,6 +38,7 @@ export class PageInHand {
   /** In the order of their lines. */
   #lines = new Map<Grid, Input[]>();
   #removed: string[] = [];
+  readonly #added = new Set<Input>();
 
   constructor(
     readonly page: OpenPage,
@@ -54,7 +55,9 @@ export class PageInHand {
   }
 
   async addLine(grid: Grid): Promise<number> {
-    this.#inputs(grid).push(new Input());
+    const input = new Input();
+    this.#inputs(grid).push(input);
+    this.#added.add(input);
     return grid.add();
   }
 
@@ -66,11 +69,17 @@ export class PageInHand {
 
   /** Once it is saved: then all records have their ids. */
   wanted(nameOf: (id: string) => string): Wanted {
+    const id = this.#record.Id!;
+    const parentFields = this.page.engine.getPageMetaData()!.getRawPageMetaData().response.stringMap;
     const lines = [...this.page.grids.values()].flatMap((grid) => {
       const ids = this.#idsOf(grid);
-      return this.#inputs(grid).map((input, index) => [nameOf(ids[index] ?? ""), input] as const);
+      const parentField = parentFields.find(({ key }) => key === grid.section.layoutId)!.value;
+      return this.#inputs(grid).map((input, index) => {
+        const all = this.#added.has(input) ? new Map([...input, [parentField, id]]) : input;
+        return [nameOf(ids[index] ?? ""), all] as const;
+      });
     });
-    return { kept: new Map([[nameOf(this.#record.Id!), this.#header], ...lines]), removed: this.#removed.map(nameOf) };
+    return { kept: new Map([[nameOf(id), this.#header], ...lines]), removed: this.#removed.map(nameOf) };
   }
 
   forgetInput(): void {

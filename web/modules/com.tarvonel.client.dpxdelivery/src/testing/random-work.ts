@@ -10,9 +10,10 @@ import type { Org } from "#org/org";
 import { storedValue } from "../engine/values.ts";
 import type { DPXPageAction } from "../engine.ts";
 import type { FieldEditor } from "./field-editor.ts";
-import { change, type Form, type Input, PageInHand, SOMETHING } from "./page-in-hand.ts";
+import type { OpenPage } from "./open-page.ts";
+import { change, type Form, PageInHand, SOMETHING, type Wanted } from "./page-in-hand.ts";
 import { isRequired, RandomInput } from "./random-input.ts";
-import { lostOf, surplusOf } from "./save-check.ts";
+import { lostOf, storedOf, surplusOf } from "./save-check.ts";
 import { type StoredRecord, StoredRecords, textOf, withAnswers } from "./stored-records.ts";
 import { Technician } from "./technician.ts";
 
@@ -136,13 +137,13 @@ export class RandomWork {
     else if (choice < 0.7) await this.#workOnLines(hand);
     else if (choice < 0.72) await this.#press(hand);
     else if (choice < 0.9) await this.#save(hand);
-    else this.#leave(hand);
+    else await this.#leave(hand);
   }
 
   /** Nothing is open any more. */
   async endWork(): Promise<void> {
     if (this.technician.device.requestsLeft !== Number.POSITIVE_INFINITY) await this.#restart();
-    for (const page of this.#pages) this.#leave(page);
+    while (this.#pages.length > 0) await this.#leave(this.#pages[0]!);
     await this.#sync;
   }
 
@@ -178,6 +179,8 @@ export class RandomWork {
         .read<{ name: string }>(`SELECT name FROM pragma_table_info('${object}')`)
         .map(({ name }) => name);
       for (const record of await this.technician.askOrg(`SELECT ${columns} FROM ${object}`)) {
+        const leaked = Object.keys(record).filter((field) => /^\w{3}_local_/.test(String(record[field])));
+        this.#report(leaked.map((field) => `${record["Id"]} ${field}: the org doesn't know ${record[field]}`));
         const texts = Object.entries(withAnswers(record as StoredRecord)).map(([field, value]) => [
           field,
           this.#textOf(value),
@@ -200,7 +203,10 @@ export class RandomWork {
       // what is gone can't be brought back, and what the org wants to keep can't be deleted
       const isLost = operation === "delete" || (operation === "update" && !stored.has(name));
       const isGivenUp = isLast || isLost || this.chance.happens(0.5);
-      if (operation === "delete") this.around.book.known.add(name);
+      if (operation === "delete") {
+        this.around.book.known.add(name);
+        this.around.book.typed.forgetRecord(name); // it comes back as the org has it
+      }
       this.note(
         `${isGivenUp ? "Gives up" : "Keeps"} ${name} ${operation} ${error_type} ${error_message}: ${Object.keys(values)}`,
       );
@@ -249,9 +255,31 @@ export class RandomWork {
     this.note([title, "opens", recordId, details && JSON.stringify(details)].join(" "));
     const page = await this.technician.open(process.id, recordId, details);
     this.note(...this.technician.messages.splice(0).map(({ text }) => `${title}: ${text}`));
+    this.#takeInHand(page, title);
+  }
+
+  #takeInHand(page: OpenPage, title: string): void {
     const isShown = page.engine.getTargetData()?.getData();
-    if (!isShown || page.engine.getPageMetaData()!.isDisplayOnly) return page.close();
-    this.#pages.push(new PageInHand(page, title));
+    if (isShown && !page.engine.getPageMetaData()!.isDisplayOnly) this.#pages.push(new PageInHand(page, title));
+    else page.close();
+  }
+
+  /** Goes on to the own page of a line, which takes the place of this one. */
+  async #goToLine({ page, process }: PageInHand): Promise<void> {
+    const { details = {} } = page.engine.getTargetData()!.getData()!.getRawValues();
+    const links = [...page.grids.values()].flatMap(({ section }) =>
+      (section.getData().linkedProcesses ?? []).flatMap(({ processId }) =>
+        (details[section.layoutId]?.lines ?? []).map(({ Id }) => ({ Id, processId })),
+      ),
+    );
+    if (links.length === 0) return;
+    const { Id, processId } = this.chance.one(links);
+    const title = `${processId} ${++this.#opened}`;
+    this.note(`${process}: goes on to ${title} ${Id}`);
+    this.#pages = this.#pages.filter((hand) => hand.page !== page);
+    await page.goToLine(Id, processId);
+    this.note(...this.technician.messages.splice(0).map(({ text }) => `${title}: ${text}`));
+    this.#takeInHand(page, title);
   }
 
   /** A checklist may have been begun before. */
@@ -341,20 +369,26 @@ export class RandomWork {
 
     const after = this.#read();
     before.rename();
-    const lost = lostOf(wanted, after, (name) => isLocalId(name) && !this.around.book.made.has(name));
+    const isNew = (name: string) => isLocalId(name) && !this.around.book.made.has(name);
+    const lost = lostOf(wanted, after, isNew);
+    const reason = "stoppedBy" in outcome! ? outcome.messages.join() : String(outcome!.error ?? "");
+    if (reason) this.note(`  ${reason}`);
+    const isPartly = reason.startsWith("Not everything could be saved.");
     const isStored = isSaved || lost.length === 0;
-    const faults = [
-      ...(isSaved ? lost : []),
-      ...(isAlone ? surplusOf(isStored ? wanted : { kept: new Map(), removed: [] }, before, after) : []),
-    ];
-    this.#report(faults);
+    const stored = isStored || isPartly ? storedOf(wanted, after, isNew) : { kept: new Map(), removed: [] };
+    this.#report([...(isSaved ? lost : []), ...(isAlone ? surplusOf(stored, before, after) : [])]);
     for (const name of after.since(before).added.filter((each) => wanted.kept.has(each))) {
       this.around.book.make(name, after.waiting.get(name)?.operation === "insert"); // another page may have deleted it
     }
-    for (const name of isStored ? wanted.removed : []) this.around.book.made.delete(name);
-    if (isStored) this.#remember(wanted.kept, before);
+    for (const { Id } of stored.removed.flatMap((name) => before.get(name) ?? [])) {
+      if (isLocalId(Id)) this.#giveUpNew(Id);
+      else this.around.book.made.delete(this.nameOf(Id));
+    }
+    this.#remember(stored.kept, before);
     hand.forgetInput();
-    if (!isCut && (!isSaved || this.chance.happens(0.7))) this.#leave(hand);
+    if (isCut) return;
+    if (isSaved && this.chance.happens(0.2)) await this.#goToLine(hand);
+    else if (!isSaved || this.chance.happens(0.7)) await this.#leave(hand);
   }
 
   /** The technician tries again later: then nothing may be missing or doubled. */
@@ -366,7 +400,7 @@ export class RandomWork {
     device.refused = undefined;
   }
 
-  #remember(kept: ReadonlyMap<string, Input>, before: StoredRecords): void {
+  #remember(kept: Wanted["kept"], before: StoredRecords): void {
     for (const [name, input] of kept) {
       for (const [field, value] of input) {
         if (value === SOMETHING) {
@@ -379,10 +413,11 @@ export class RandomWork {
     }
   }
 
-  #leave(hand: PageInHand): void {
+  async #leave(hand: PageInHand): Promise<void> {
     this.note(`${hand.process}: is left`);
-    hand.page.cancel();
     this.#pages = this.#pages.filter((page) => page !== hand);
+    await hand.page.leave();
+    if (!hand.page.isClosed) this.#takeInHand(hand.page, `${hand.process} back`);
   }
 
   /** From now on what is saved goes up at once. */

@@ -37,6 +37,13 @@ export function lostOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (
   return [...lost, ...removed.filter((id) => after.has(id)).map((id) => `${id} is still stored`)];
 }
 
+/** The records that the device holds as they were wanted. */
+export function storedOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (id: string) => boolean): Wanted {
+  const isHeld = (record: [string, ReadonlyMap<string, unknown>]) =>
+    lostOf({ kept: new Map([record]), removed: [] }, after, isNew).length === 0;
+  return { kept: new Map([...kept].filter(isHeld)), removed: removed.filter((id) => !after.has(id)) };
+}
+
 /** What a save has changed though nobody wanted it, or has kept from the next upload. */
 export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, after: StoredRecords): string[] {
   const { changed, added, gone } = after.since(before);

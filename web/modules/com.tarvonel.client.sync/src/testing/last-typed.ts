@@ -46,6 +46,11 @@ export class LastTyped {
     for (const field of fields) this.#typed.push({ record, field });
   }
 
+  forgetRecord(record: string): void {
+    const own = this.#typed.filter((each) => this.nameOf(each.record) === this.nameOf(record));
+    this.forget(record, [...new Set(own.map(({ field }) => field))]);
+  }
+
   /** What the records lack, by their names. Those that are gone lack nothing, and nobody can refer to `deleted` ones. */
   missingIn(records: ReadonlyMap<string, Texts>, deleted: ReadonlySet<string> = new Set()): string[] {
     const named = (parts: readonly string[]) => JSON.stringify(parts.map((part) => this.nameOf(part)));
