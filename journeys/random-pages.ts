@@ -79,7 +79,7 @@ const services: Record<string, (id: string, crm: Crm, office: Office) => void | 
     book.deleted.add(String(line["Id"]));
   },
   "fails at times": (id, crm, office) => {
-    if (office.chance.happens(0.5)) throw new Refusal(500, "Try again later");
+    if (office.chance.happens(0.3)) throw new Refusal(500, "Try again later");
     write(id, crm, office);
   },
   "is broken": () => {

@@ -224,19 +224,18 @@ export class RandomWork {
     }
   }
 
-  /** A new record takes along what was done for it. */
-  #giveUpNew(id: string): void {
+  /** A new record takes along what was done for it, which a sync may have taken away already. */
+  #giveUpNew(id: string, before = this.#read()): void {
     const { book } = this.around;
     const { device } = this.technician;
     book.made.delete(this.nameOf(id));
     for (const { name } of device.read<{ name: string }>(`SELECT name FROM SFAttachments WHERE parent_id = '${id}'`)) {
       book.photos.delete(name);
     }
-    const parts = device.read<{ Id: string }>(
-      `SELECT Id FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = '${id}'
-       UNION SELECT Id FROM ZAVAZ__Checklist__c WHERE ZAVAZ__What_Id__c = '${id}'`,
-    );
-    for (const { Id } of parts) this.#giveUpNew(Id);
+    for (const [name, row] of before) {
+      const parents = [row["ZAVAZ__Service_Order__c"], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
+      if (parents.includes(id)) this.#giveUpNew(row.Id, before);
+    }
   }
 
   #report(faults: string[]): void {
@@ -381,7 +380,7 @@ export class RandomWork {
       this.around.book.make(name, after.waiting.get(name)?.operation === "insert"); // another page may have deleted it
     }
     for (const { Id } of stored.removed.flatMap((name) => before.get(name) ?? [])) {
-      if (isLocalId(Id)) this.#giveUpNew(Id);
+      if (isLocalId(Id)) this.#giveUpNew(Id, before);
       else this.around.book.made.delete(this.nameOf(Id));
     }
     this.#remember(stored.kept, before);

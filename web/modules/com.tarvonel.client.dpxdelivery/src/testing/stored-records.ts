@@ -7,6 +7,8 @@ export type StoredRecord = Record<string, unknown> & { Id: string };
 /** What waits for upload of a record. */
 interface Waiting {
   operation: "insert" | "update" | "delete";
+  /** The record on whose page it was made. */
+  parentId: string;
   /** Nothing when the whole record does. */
   values?: Record<string, unknown>;
 }
@@ -29,17 +31,17 @@ export class StoredRecords extends Map<string, StoredRecord> {
   ) {
     const rows = objects.flatMap((object) => device.read<StoredRecord>(`SELECT * FROM \`${object}\``));
     super(rows.map((row) => [nameOf(row.Id), withAnswers(row)]));
-    const logged = device.read<{ Id: string; operation: Waiting["operation"]; new_values: string | null }>(
-      `SELECT Id, operation, new_values FROM ClientSyncLog
-       UNION ALL SELECT Id, operation, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'
-       UNION ALL SELECT Id, operation, NULL FROM ClientWriteIntent`, // what the logs could not take
+    const logged = device.read<Omit<Waiting, "values"> & { Id: string; new_values: string | null }>(
+      `SELECT Id, operation, parent_id AS parentId, new_values FROM ClientSyncLog
+       UNION ALL SELECT Id, operation, parent_id, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'
+       UNION ALL SELECT Id, operation, '', NULL FROM ClientWriteIntent`, // what the logs could not take
     );
-    for (const { Id, operation, new_values } of logged) {
+    for (const { Id, operation, parentId, new_values } of logged) {
       // a change of a new record still says "insert" when the org has given it an id
       const isChange = operation === "update" || (operation === "insert" && !isLocalId(Id));
       const values = isChange && new_values ? JSON.parse(new_values) : undefined;
       const earlier = this.waiting.get(nameOf(Id))?.values;
-      this.waiting.set(nameOf(Id), { operation, values: values && { ...earlier, ...values } });
+      this.waiting.set(nameOf(Id), { operation, parentId, values: values && { ...earlier, ...values } });
     }
   }
 
