@@ -5,6 +5,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { init as initPricing } from "#modules/com.tarvonel.client.offline.dpx.app.utils/src/pricingdefinition";
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { ANSWER_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -722,6 +723,20 @@ it("keeps a checklist half answered through a failed save and a sync, and comple
   const { state, answers: final } = await stored();
   expect(state).toEqual(["Completed", "005000000000001AAA"]);
   expect(final).toEqual({ ...draft.answers, Q8: "Done" });
+});
+
+it("takes a checklist along with a new order that is deleted before it has gone up", async () => {
+  const page = await technician.open("WO_CREATE");
+  page.type("ZAVAZ__Company__c", "001000000000001AAA");
+  const Id = (await save(page)).data!.Id!;
+  page.cancel();
+  const more = { dpwActionType: "CHECKLIST", sfProcessId: "a2P000000000009EAA" };
+  const checklist = await technician.open("CL_VAN", Id, more);
+  await checklist.save({ additionalInfo: { eventType: "saveNoValidation" } });
+  checklist.cancel();
+  await SyncData.writeSyncRecords({ deleteRecords: [await Data.deleteRecord({ Id })] });
+  expect(await technician.sync()).toBe(true);
+  expect(await technician.askOrg("SELECT Id FROM ZAVAZ__Checklist__c WHERE ZAVAZ__What_Id__c = null")).toEqual([]);
 });
 
 it("takes in what a colleague answers in the same checklist, and asks only about the same question", async () => {

@@ -24,11 +24,14 @@ export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS
   }
 }
 
-/** Files that were added to a new record go with it when its page is left without a save. */
+/** Files that were added to a new record go with it when its page is left without a save, or the technician deletes it. */
 export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
   const table = getTableForId(recordId);
   if (!table || !isLocalId(recordId)) return;
-  const files = await execQuery<{ Id: string }>({ query: selectFrom("SFAttachments", { parent_id: recordId }) });
+  const files = await execQuery<{ Id: string }>({
+    query: "SELECT Id FROM SFAttachments WHERE parent_id = ? UNION SELECT Id FROM QuillsheetHTML WHERE record_id = ?",
+    queryBinds: [recordId, recordId],
+  });
   if (files.length === 0) return;
   const stored = await execQuery({ query: selectFrom<string>(table, { Id: recordId }) });
   const isSaved = stored.length > 0 || currentIdOf(recordId) !== recordId; // a sync gives saved ones another id

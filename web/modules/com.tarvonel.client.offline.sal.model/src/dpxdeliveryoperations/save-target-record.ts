@@ -12,6 +12,7 @@ import { getProcess } from "../utils/meta-data/processes.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
+import { deleteFilesOfUnsaved } from "./delete-attachments.ts";
 import { logger } from "./logger.ts";
 import { noteOrigins, originIn, originsOf, originsWhenRead } from "./origins.ts";
 import { takeTimes } from "./page-data/event-times.ts";
@@ -65,6 +66,9 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
       if (source) await noteCountsOf(source.request.data, change);
     }
     await withFallback(writeSyncRecords(outcome), () => {}); // the writes have left their notes for later
+    for (const { Id } of outcome.deleteRecords) {
+      await deleteFilesOfUnsaved(Id).catch((reason) => logger().error(reason));
+    }
     const state = stateOf(requests[0]!, metadata.response.dpxProcessType, outcome);
     const hidden = records.hidden.map(({ request }) => [request, translated(HIDDEN)] as const);
     const failures = new Map([...outcome.failures, ...hidden]);

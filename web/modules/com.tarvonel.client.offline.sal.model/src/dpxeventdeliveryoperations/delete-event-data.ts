@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { deleteFilesOfUnsaved } from "../dpxdeliveryoperations/delete-attachments.ts";
 import { deleteRecord, mayDelete } from "../utils/data/delete-record.ts";
 import { isStored } from "../utils/data/read-record.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
@@ -16,6 +17,7 @@ export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DA
     if (!(await mayDelete(recordId))) return { error: "Only the office can delete this event." };
     const change = await deleteRecord({ Id: recordId });
     await logChange({ deleteRecords: [change] }, !isLocalId(change.Id));
+    await deleteFilesOfUnsaved(change.Id).catch((reason) => logger().error(reason));
     return undefined;
   }
 

@@ -7,14 +7,15 @@ import {
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { deleteHere, TO_SEND } from "./forget-records.ts";
+import { deleteHere, TO_SEND, unsentChecklistsOf } from "./forget-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import { renamingInValues } from "./remote-ids.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 /**
  * What refers to a new record that is deleted by now goes without it: the server would refuse it for good. Where another one stood
- * before, that comes back. New lines go with their header, also those that a page has saved in the moment in which it was deleted.
+ * before, that comes back. New lines and checklists go with their header, also those that a page has saved in the moment in which
+ * it was deleted.
  */
 export async function emptyDeadReferences(step: SyncDataEvent, references: ReferenceMap): Promise<void> {
   const ids = Object.keys(references);
@@ -31,7 +32,7 @@ export async function emptyDeadReferences(step: SyncDataEvent, references: Refer
     dead.push(...rows.map(({ id }) => id));
   }
   if (dead.length === 0) return;
-  await deleteHere(step, await newLinesOf(step, dead, references));
+  await deleteHere(step, [...(await newLinesOf(step, dead, references)), ...(await unsentChecklistsOf(step, dead))]);
   await nameFormerOnes(step, dead, references);
   await step._updateUnsyncableRecords(Object.fromEntries(dead.map((id) => [id, ""])), references);
   const queryArray = dead.flatMap((localId) => renamingInValues({ localId, serverId: "" }));

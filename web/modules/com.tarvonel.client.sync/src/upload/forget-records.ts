@@ -131,7 +131,7 @@ export async function deleteUnsentFilesOf(step: SyncEvent, ids: readonly string[
   if (files.length > 0) await deleteFiles(files.map(({ Id }) => Id));
 }
 
-async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
+export async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
   const place = await ownerOfChecklists(step);
   if (!place) return [];
   const isTheirs = `${sqlName(place.field)} IN (${sqlLiteral(ids)})`;

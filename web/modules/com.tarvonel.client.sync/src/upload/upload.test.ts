@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { Deferred } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { DeleteEventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
@@ -106,14 +107,17 @@ it("asks about others' changes that a sync finds while the technician still look
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
 });
 
-it("gives up a photo with the appointment that the technician deletes before it has gone up", async () => {
-  const Id = "00U000000000001EAA";
-  device.device.files.picked = { name: "pump.jpg", content: "x" };
-  await ask(AttachFile, { recordId: Id });
-  await device.delete(Id);
-  await device.sync();
-  expect([...conflicts(), ...unsent(), ...device.device.files]).toEqual([]);
-});
+it.each(["known", "new"])(
+  "gives up a photo with the %s appointment that is deleted before it has gone up",
+  async (age) => {
+    const Id = age === "known" ? "00U000000000001EAA" : await device.save("Event", { Subject: "Measure" });
+    device.device.files.picked = { name: "pump.jpg", content: "x" };
+    await ask(AttachFile, { recordId: Id });
+    await ask(DeleteEventData, { recordId: Id });
+    await device.sync();
+    expect([...conflicts(), ...unsent(), ...device.device.files]).toEqual([]);
+  },
+);
 
 describe("when two devices have changed the same record", () => {
   let other: WorkingDevice;
