@@ -107,6 +107,7 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
 
   org.switches.delay = 0;
   org.switches.mishaps.length = 0;
+  for (const name of Object.keys(org.webServices)) delete org.webServices[name]; // they fail no more, and write nothing
   await onAll(({ work }) => work.endWork());
   for (let round = 0; round < ROUNDS; round++) {
     for (const { page, work } of devices) await page.run(() => work.sendAll());

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/delete-record";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
@@ -324,7 +325,9 @@ export class RandomWork {
     const { title, allowNewLines, allowDeleteLines } = grid.section;
     const index = Math.floor(this.chance.next() * grid.rows.length);
     if (grid.rows.length > 0 && allowDeleteLines && this.chance.happens(0.2)) {
-      this.note(`${hand.process}: removes ${title} ${index} ${grid.lines[index]!.Id}`);
+      const { Id } = grid.lines[index]!;
+      if (Id && !(await mayDelete(Id))) return; // screens refuse it
+      this.note(`${hand.process}: removes ${title} ${index} ${Id}`);
       return hand.removeLine(grid, index);
     }
     const isAdded = allowNewLines && this.chance.happens(0.4);
