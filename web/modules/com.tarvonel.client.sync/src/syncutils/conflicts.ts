@@ -13,6 +13,8 @@ export interface DetailedConflict extends Conflict {
   label?: string;
   /** The order of a line. */
   header_id?: string | null;
+  /** What is still known of a deleted record. */
+  deleted?: string | null;
   key_prefix: string;
   /** The record that shows what this is about. */
   detailId: string;
@@ -36,19 +38,23 @@ export async function getSyncConflictCount(operation?: string): Promise<{ count:
 export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
   const rows = await read<DetailedConflict>(
     `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix,
-       (SELECT parent_id FROM ClientSyncLog WHERE Id = c.Id LIMIT 1) AS header_id
+       (SELECT parent_id FROM ClientSyncLog WHERE Id = c.Id LIMIT 1) AS header_id,
+       (SELECT old_values FROM ClientSyncLog WHERE Id = c.Id AND operation = 'delete') AS deleted
      FROM ClientSyncConflict c LEFT JOIN SFObjectDescribe d ON d.key_prefix COLLATE BINARY = substr(coalesce(nullif(c.parent_id, ''), c.Id), 1, 3)`,
   );
   return Promise.all((rows ?? []).map(withName));
 }
 
 async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
-  const { object_name = "", header_id } = conflict;
+  const { object_name = "", header_id, deleted } = conflict;
   const id = String(conflict.parent_id || conflict.Id).split(",")[0]!;
   const error_message = conflict.error_message?.replace("Error: ", "");
   const label = conflict.label ?? undefined; // of an object that the device doesn't know
   const record = object_name ? await readRecord(id, object_name) : undefined;
-  const nameValue = record ? (record[MetaData.getNameField(object_name)] ?? "") : false;
+  const nameField = MetaData.getNameField(object_name);
+  const nameValue = record
+    ? (record[nameField] ?? "")
+    : KLOR.toObject<Record<string, string>>(deleted || "{}")[nameField] || false;
   // a checklist has no page of its own to look at
   const served = record?.[KLOR.getCustomFieldName("What_Id")];
   const isChecklist = object_name === KLOR.getCustomObjectName("Checklist");

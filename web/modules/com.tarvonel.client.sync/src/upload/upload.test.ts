@@ -17,6 +17,7 @@ import type { Entry } from "#org/service/envelope";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../syncservice/runs.ts";
+import { getDetailedSyncConflicts } from "../syncutils/conflicts.ts";
 import { Office } from "../testing/office.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import "../upload.ts";
@@ -660,6 +661,13 @@ it("keeps a change that the server disputes, though it also names the record amo
   });
   await device.sync();
   expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
+});
+
+it("names the record whose deletion the server has refused", async () => {
+  const [contact] = device.read<{ Id: string; Name: string }>("SELECT Id, Name FROM Contact LIMIT 1");
+  await device.delete(contact!.Id);
+  await device.sync();
+  expect(await getDetailedSyncConflicts()).toMatchObject([{ operation: "delete", nameValue: contact!.Name }]);
 });
 
 it("notices what others have done since a change was refused, when it is tried again", async () => {

@@ -6,6 +6,7 @@
 
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
+import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto, sqlName, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
@@ -130,14 +131,16 @@ function statementsFor(write: PlannedWrite): string[] {
 }
 
 /**
- * With the date of the version that the technician has seen. Where the table has no such column, the name means the empty one
- * outside.
+ * With the date of the version that the technician has seen, and its name: the server may refuse. Where the table has no such
+ * column, the name means the empty one outside.
  */
 function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): string {
-  const date = `SELECT LastModifiedDate FROM ${sqlName(object_name)} WHERE Id IN (${sqlLiteral(ids)}) LIMIT 1`;
+  const columns = ["LastModifiedDate", getNameField(object_name)];
+  const from = `FROM ${sqlName(object_name)} WHERE Id IN (${sqlLiteral(ids)}) LIMIT 1`;
+  const values = columns.map((column) => `${sqlLiteral(column)}, (SELECT ${sqlName(column)} ${from})`);
   return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
-    SELECT ${sqlLiteral([Id, object_name, operation, parent_id ?? ""])}, json_object('LastModifiedDate', (${date}))
-    FROM (SELECT NULL AS LastModifiedDate)`;
+    SELECT ${sqlLiteral([Id, object_name, operation, parent_id ?? ""])}, json_object(${values})
+    FROM (SELECT ${columns.map((column) => `NULL AS ${sqlName(column)}`)})`;
 }
 
 /** Selects a `NotedRow` for each write. The latest note brings along what the logs hold. */

@@ -57,7 +57,7 @@ export class LogBook {
 
   /**
    * The server may know a record that has no id of it here: the answer can have got lost. Of the old values a deletion only
-   * has the date of the version that was deleted.
+   * has the name, and the date of the version that was deleted.
    */
   delete(change: Change, isKnown = !isLocalId(change.Id)): void {
     const operation = isKnown ? "delete" : undefined;
