@@ -59,14 +59,19 @@ export class LastTyped {
     );
     const keyOf = ([record, field, ...texts]: readonly string[]) =>
       named([record!, field!, ...texts.map((text) => adapted.get(named([record!, field!, text])) ?? text)]);
-    const [replaced, kept] = [this.#replaced, this.#kept].map((all) => new Set(all.map(keyOf)));
+    const kept = new Set(this.#kept.map(keyOf));
+    const replaced = this.#replaced.map(([record, field, before, next]) => {
+      return [keyOf([record!, field!, before!]), keyOf([record!, field!, next!])] as const;
+    });
     const last = new Map(this.#typed.map((each) => [keyOf([each.record, each.field]), each]));
     return [...last.values()].flatMap(({ record, field, text }) => {
       const found = records.get(this.nameOf(record))?.[field];
       if (text === undefined || !records.has(this.nameOf(record)) || deleted.has(this.nameOf(text))) return [];
       const there = keyOf([record, field, String(found)]);
-      if (there === keyOf([record, field, text]) || kept!.has(there)) return [];
-      if (replaced!.has(keyOf([record, field, text, String(found)]))) return [];
+      if (there === keyOf([record, field, text]) || kept.has(there)) return [];
+      const later = new Set([keyOf([record, field, text])]); // also by way of what never left a device
+      for (const seen of later) for (const [before, next] of replaced) if (before === seen) later.add(next);
+      if (later.has(there)) return [];
       return `${this.nameOf(record)}: ${field}: "${this.nameOf(text)}" was typed, "${found}" is there`;
     });
   }
