@@ -46,7 +46,9 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const unasked = this._getState("OWN_CHANGES") ?? []; // the server won't object to these once more
     return answer.records.flatMap(({ Id, LastModifiedDate }) => {
       const time = String(toStoredTime(LastModifiedDate));
-      const isUntold = (time < lastSync || headerIds.has(Id)) && time !== known.get(Id);
+      const isKnown = time === known.get(Id);
+      // one that came after the last sync may have come in one that was cut off before the technician was asked
+      const isUntold = headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && time < lastSync;
       return isUntold || unasked.includes(Id) ? Id : [];
     });
   }

@@ -451,9 +451,10 @@ it.each([
 it.each([
   { sent: "changed fields", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
   { sent: "whole records", field: "ZAVAZ__Visit_Note__c", there: { city: "Bergen", note: "Oslo" }, asked: 0 },
+  { sent: "nothing, since the power goes", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
 ])("overwrites nothing in an order that the org's own code has changed for a new line: $sent", async (example) => {
   const { sent, field, there, asked } = example;
-  device.set("IPAD018_SET016", String(sent === "changed fields"));
+  device.set("IPAD018_SET016", String(sent !== "whole records"));
   const { insert } = Crm.prototype;
   const inserting = vi.spyOn(Crm.prototype, "insert").mockImplementation(function (this: Crm, object, given) {
     if (object === LINE) this.update(KNOWN, { ZAVAZ__Street__c: "Storgata 1" });
@@ -462,6 +463,13 @@ it.each([
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
   await device.save(ORDER, { Id: KNOWN, [field]: "Oslo" });
   await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
+  if (sent.startsWith("nothing")) {
+    device.device.refused = "Somebody has changed this record"; // the order has come, but nobody is asked yet
+    await device.sync();
+    device.device.refused = undefined;
+    await device.restart();
+    await device.takeUp();
+  }
   await device.sync();
   inserting.mockRestore();
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([there]);
