@@ -97,9 +97,10 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
       const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
       return console.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" }); // as the schedule does
     });
-  // one that still runs comes first, and at its end it would open the list of conflicts
   const isToldAfterSync = async (text: string) => {
     await startSync();
+    const back = page.locator(".dpx-console-titlebar").getByRole("button", { name: "Werkzeuge" });
+    if (await back.isVisible()) await back.tap(); // the sync before has found the conflict, and opened its list
     const isTold = page.getByText(text, { exact: true }).waitFor({ timeout: 3000 });
     return isTold.then(
       () => true,
