@@ -10,7 +10,8 @@ import { Refusal } from "#org/refusal";
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
 
-interface Office {
+/** Where a random day takes place. */
+export interface OfficeOfDay {
   org: Org;
   book: DayBook;
   chance: Chance;
@@ -19,7 +20,7 @@ interface Office {
 }
 
 /** What offices do otherwise than the demonstration's. */
-const differences: Record<string, (office: Office) => void> = {
+const differences: Record<string, (office: OfficeOfDay) => void> = {
   "whole records go up": set("IPAD018_SET016", "false"),
   "what is saved goes up at once": set("IPAD018_SET019", "true"),
   "prices come after each save, too": set("IPAD018_SET022", "true"),
@@ -108,20 +109,20 @@ const differences: Record<string, (office: Office) => void> = {
 };
 
 /** Makes an ordinary office of the org. */
-export function openRandomOffice(office: Office): void {
+export function openRandomOffice(office: OfficeOfDay): void {
   const chosen = Object.keys(differences).filter(() => office.chance.happens(0.2));
   office.book.diary.push(`An office where ${chosen.join(", ") || "everything is as usual"}`);
   for (const difference of chosen) differences[difference]!(office);
 }
 
 function set(setting: string, value: string) {
-  return ({ org }: Office): void => {
+  return ({ org }: OfficeOfDay): void => {
     org.switches.settings[setting] = value;
   };
 }
 
 function runs(code: (saving: Saving) => undefined | (() => void)) {
-  return ({ org }: Office): void => void org.ownCode.push(code);
+  return ({ org }: OfficeOfDay): void => void org.ownCode.push(code);
 }
 
 /** What technicians may not do. The office may. */
@@ -133,7 +134,7 @@ function refuses(reason: string, isWrong: (saving: Saving) => unknown) {
 
 /** The org's own code has the last word on how a value is written. */
 function writes(object: string, field: string, adapt: (value: Value) => Value) {
-  return ({ org, book }: Office): void => {
+  return ({ org, book }: OfficeOfDay): void => {
     org.ownCode.push((saving) => {
       const value = saving.record[field];
       if (saving.object !== object || !value) return;
@@ -145,7 +146,7 @@ function writes(object: string, field: string, adapt: (value: Value) => Value) {
 
 /** Nobody but the office's own programs writes the field. */
 function closes(object: string, name: string) {
-  return ({ undo }: Office): void => {
+  return ({ undo }: OfficeOfDay): void => {
     const field = findObject(object)!.field(name)!;
     const { createable, updateable } = field;
     Object.assign(field, { createable: false, updateable: false });

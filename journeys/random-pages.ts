@@ -1,11 +1,9 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
-import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
 import type { Crm } from "#org/crm/crm";
 import { objectOf } from "#org/crm/objects";
 import { parseData, readData } from "#org/data-files";
-import type { Org } from "#org/org";
 import { Refusal } from "#org/refusal";
+import type { OfficeOfDay } from "./random-office.ts";
 import differences from "./random-pages.yaml?raw";
 
 const LINE = "ZAVAZ__Service_Order_Line__c";
@@ -14,16 +12,8 @@ const ORDER = "ZAVAZ__Service_Order__c";
 /** Pages, lines, rules ... by their names, or lists of what has none. */
 type Configuration = { [name: string]: Configuration | unknown[] | string };
 
-interface Office {
-  org: Org;
-  book: DayBook;
-  chance: Chance;
-  /** What other orgs would feel is undone in the evening. */
-  undo: (() => void)[];
-}
-
 /** Lets the org's pages offer what those of an ordinary office may. */
-export function offerRandomPages(office: Office): void {
+export function offerRandomPages(office: OfficeOfDay): void {
   const { book, chance, undo } = office;
   const all = parseData<Record<string, Configuration>>(differences);
   const chosen = Object.keys(all).filter(() => chance.happens(0.3));
@@ -43,7 +33,7 @@ export function offerRandomPages(office: Office): void {
   }
 }
 
-function add(present: Configuration, more: Configuration, undo: Office["undo"]): void {
+function add(present: Configuration, more: Configuration, undo: OfficeOfDay["undo"]): void {
   for (const [name, value] of Object.entries(more)) {
     const there = present[name];
     if (Array.isArray(there) && Array.isArray(value)) {
@@ -58,7 +48,7 @@ function add(present: Configuration, more: Configuration, undo: Office["undo"]):
 }
 
 /** What web services do in the name of whoever has saved. */
-const services: Record<string, (id: string, crm: Crm, office: Office) => void | Promise<void>> = {
+const services: Record<string, (id: string, crm: Crm, office: OfficeOfDay) => void | Promise<void>> = {
   "does nothing": () => {},
   "is slow": async (id, crm, office) => {
     await wait(office.chance.next() * 200);
@@ -94,7 +84,7 @@ const WRITTEN: Record<string, string> = {
   Account: "Phone",
 };
 
-function write(id: string, crm: Crm, { book, chance }: Office): void {
+function write(id: string, crm: Crm, { book, chance }: OfficeOfDay): void {
   const field = WRITTEN[objectOf(id)!.name]!;
   crm.update(id, { [field]: `Checked ${Math.floor(chance.next() * 1000)}` });
   book.typed.forget(id, [field]);

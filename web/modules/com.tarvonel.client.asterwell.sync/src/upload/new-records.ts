@@ -1,13 +1,12 @@
 import { isEmpty, packageName } from "#lib/utils";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
-import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/placed-machines";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
@@ -95,10 +94,7 @@ function withNeeded(waiting: readonly WaitingChange[], wanted: readonly string[]
   return waiting.filter(({ Id }) => needed.has(Id));
 }
 
-/**
- * A new machine gets the customer of what it is put into, also one that the technician can't see. The org refuses it for good
- * then. Without its customer it goes: the machine or place around it tells whose it is.
- */
+/** Customers of refused machines that the technician can't see: the machines go without them. */
 async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Promise<Set<string>> {
   const refused = await execQuery<{ Id: string }>({ query: "SELECT Id FROM ClientSyncConflict WHERE Type = 'error'" });
   const isRefused = (id: string) => refused.some(({ Id }) => Id === id);
@@ -108,12 +104,6 @@ async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Pr
     for (const { Id } of seen) owners.delete(Id);
   }
   return owners;
-}
-
-function ownerOfPlaced(record: StoredRecord): string {
-  const [site, parent] = [record[packageName("Site__c")], record[packageName("Parent__c")]];
-  const owner = String(record[packageName("Company__c")] ?? "");
-  return (site || parent) && !isLocalId(owner) ? owner : "";
 }
 
 /** Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. */

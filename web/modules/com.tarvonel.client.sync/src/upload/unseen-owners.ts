@@ -1,6 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
+import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/placed-machines";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isRefusal } from "../attachments/server-copies.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -13,17 +13,15 @@ import type { SyncDataEvent } from "./sync-data-event.ts";
  * then. Without its customer it goes: the machine or place around it tells whose it is.
  */
 export async function leaveOutUnseenOwners(step: SyncDataEvent, { records, describe }: SyncRecords): Promise<void> {
-  const [owner, site, parent] = ["Company__c", "Site__c", "Parent__c"].map(packageName) as [string, string, string];
   const machines = KLOR.getCustomObjectName("Installed_Product");
   const refused = Object.keys(await step._getSyncConflicts("insert")).flatMap((id): SyncRecord[] => {
     const record = describe[id.slice(0, 3)]?.name === machines ? records[id] : undefined;
-    const isKnown = record?.[owner] && !isLocalId(String(record[owner]));
-    return isKnown && (record[site] || record[parent]) ? [record] : [];
+    return record && ownerOfPlaced(record) ? [record] : [];
   });
-  const owners = [...new Set(refused.map((record) => String(record[owner])))];
+  const owners = [...new Set(refused.map(ownerOfPlaced))];
   if (owners.length === 0) return;
   const seen = await readSeen(owners);
-  for (const record of refused) if (!seen.includes(String(record[owner]))) delete record[owner];
+  for (const record of refused) if (!seen.includes(ownerOfPlaced(record))) delete record[packageName("Company__c")];
 }
 
 /** Those that the technician sees, or all as long as nobody knows. */
