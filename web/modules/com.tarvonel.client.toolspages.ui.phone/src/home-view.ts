@@ -3,9 +3,9 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { countConflicts, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
 import {
   isSureToSignOut,
-  LOCATION_CONSENT,
   mayInterruptSync,
   showConsent,
   storeConsent,

@@ -21,6 +21,9 @@ export type SyncSetting = keyof typeof SETTINGS;
 /** Milliseconds, a truth value, or the empty text of a setting that is left open. */
 export type SettingValue = number | boolean | "";
 
+/** Where the device's cache holds whether the technician may be located: "ALLOW" or "DONTALLOW". */
+export const LOCATION_CONSENT = "LOCATION_TRACKING_ENABLED";
+
 const MINUTE = 60_000;
 
 export async function readSyncSettings(): Promise<Record<SyncSetting, SettingValue>> {

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
+import { LOCATION_CONSENT } from "../impl/sync-settings.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { CONSENT } from "./location-data.ts";
 
 const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
 const UNWANTED = ["RecentItems", "SFQuestionBank", "SFQBResponseSet"];
@@ -47,7 +47,8 @@ export class SyncFailedRequestIds extends SyncEvent {
 
   /** On phones silence is consent: who has refused to be located would be located again after a reset. */
   async #keepRefusal(): Promise<void> {
-    if ((await this._getCache(CONSENT)) === "DONTALLOW") await this._setTempCache(CONSENT, "DONTALLOW");
+    if ((await this._getCache(LOCATION_CONSENT)) === "DONTALLOW")
+      await this._setTempCache(LOCATION_CONSENT, "DONTALLOW");
   }
 }
 

@@ -3,11 +3,10 @@ import { KLOR } from "#lib/utils";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readValues } from "../impl/sync-settings.ts";
+import { LOCATION_CONSENT, readValues } from "../impl/sync-settings.ts";
 import { deviceType } from "../syncevent/client-info.ts";
 import { SyncEvent } from "../syncevent.ts";
 
-export const CONSENT = "LOCATION_TRACKING_ENABLED";
 const LAST_PLACE = "TECH_LOC_DETAILS";
 const MOST_ROWS = "Location History Records to cache";
 const MOVES_HOME = "Set Technician Location";
@@ -43,11 +42,11 @@ export class SyncLocationData extends SyncEvent {
 
   /** On phones and tablets silence is consent; on a laptop, or while somebody is just deciding, it is none. */
   async #consent(): Promise<string | undefined> {
-    const stored = await this._getCache(CONSENT);
+    const stored = await this._getCache(LOCATION_CONSENT);
     if (stored) return stored;
     const console = KLOR.getCurrentApplication() as { checkForMessageId?(itemId: string): boolean } | undefined;
     if (this.__clientType === "laptop" || console?.checkForMessageId?.("toolsSyncWindow")) return undefined;
-    await this._setCache(CONSENT, "ALLOW");
+    await this._setCache(LOCATION_CONSENT, "ALLOW");
     return "ALLOW";
   }
 

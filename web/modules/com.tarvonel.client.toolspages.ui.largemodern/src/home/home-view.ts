@@ -9,10 +9,10 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/impl/configuration-age";
 import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
+import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import {
   confirm,
-  LOCATION_CONSENT,
   mayInterruptSync,
   SIGN_OUT,
   showConsent,

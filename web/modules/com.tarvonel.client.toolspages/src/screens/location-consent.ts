@@ -1,9 +1,8 @@
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
 import type { CheckField } from "#toolkit/toolkit";
 import { tellChoiceNotStored } from "./confirmation.ts";
-
-export const LOCATION_CONSENT = "LOCATION_TRACKING_ENABLED";
 
 /** Shows what is stored already. */
 export function showConsent(box: CheckField | undefined, isAllowed: boolean): void {
