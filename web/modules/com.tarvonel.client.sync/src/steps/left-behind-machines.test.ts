@@ -10,11 +10,12 @@ import "../steps.ts";
 import "../upload.ts";
 
 const MACHINES = "ZAVAZ__Installed_Product__c";
+const UNSENT = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog";
+const steps = () => [...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"], ["SyncLeftBehindMachines"]];
 
 it("brings after a moved machine what was built into it on another device, and parts that were added as lines", async () => {
   const org = await startOrg();
   const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
-  const steps = () => [...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"], ["SyncLeftBehindMachines"]];
   const [hall, yard] = ["a0S000000000001EAA", "a0S000000000002EAA"];
   const make = (Name: string, values = {}) => device.save(MACHINES, { Name, ...values });
   const press = await make("Press", { ZAVAZ__Site__c: hall });
@@ -40,7 +41,23 @@ it("brings after a moved machine what was built into it on another device, and p
   const office = await signIn(org);
   const { body } = await office.get<{ records: object[] }>(`/services/data/v24.0/query?${new URLSearchParams({ q })}`);
   expect(body.records).toMatchObject(["Motor", "Rotor", "Valve"].map((Name) => ({ Name, ...moved })));
-  expect(device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog")).toEqual([]);
+  expect(device.read(UNSENT)).toEqual([]);
+  device.stop();
+  await org.stop();
+});
+
+it("leaves it to an org whose own code names another topmost machine", async () => {
+  const org = await startOrg();
+  org.ownCode.push(({ object, record }) => {
+    if (object === MACHINES) record["ZAVAZ__Top_Level__c"] = record["ZAVAZ__Parent__c"];
+    return undefined;
+  });
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  const press = await device.save(MACHINES, { Name: "Press" });
+  const pump = await device.save(MACHINES, { Name: "Pump", ZAVAZ__Parent__c: press, ZAVAZ__Top_Level__c: press });
+  await device.save(MACHINES, { Name: "Valve", ZAVAZ__Parent__c: pump, ZAVAZ__Top_Level__c: press });
+  for (let times = 0; times < 3; times++) await device.sync(steps());
+  expect(device.read(UNSENT)).toEqual([]);
   device.stop();
   await org.stop();
 });

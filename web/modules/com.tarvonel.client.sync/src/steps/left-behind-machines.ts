@@ -23,12 +23,21 @@ export class SyncLeftBehindMachines extends SyncEvent {
     if (names.length < 4) return; // the office sees to it alone
     // an explorer of its own sees to what is being changed there
     const done = new Set(Object.keys((this._getState("IGNORE_OBJECTS") as Record<string, unknown> | undefined) ?? {}));
-    for (let wholes = sent; wholes.length > 0; ) {
+    for (const id of await this.#placedByOrg(machines, names[1]!, sent)) done.add(id);
+    for (let wholes = sent.filter((id) => !done.has(id)); wholes.length > 0; ) {
       const parts = (await this.#leftBehind(machines, names, wholes)).filter(({ Id }) => !done.has(Id));
       for (const part of parts) await this.#follow(machines, part);
       wholes = parts.map(({ Id }) => Id);
       for (const id of wholes) done.add(id);
     }
+  }
+
+  /** The office's own code names another topmost machine than it was told, and would do so again with each sync. */
+  async #placedByOrg(machines: string, top: string, sent: string[]): Promise<string[]> {
+    const taken = this._getState("TAKEN_UPDATES") ?? {};
+    const told = sent.filter((id) => top in (taken[id] ?? {}));
+    const rows = await this._getRecordsByIds<Machine>(machines, told);
+    return rows.flatMap((row) => ((taken[row.Id]![top] ?? "") === (row[top] ?? "") ? [] : row.Id));
   }
 
   /** With the values that they get. A place that was chosen for a new part stays. */
