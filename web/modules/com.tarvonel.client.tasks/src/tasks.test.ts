@@ -94,12 +94,13 @@ it("says what could not be stored, and leaves it as it was", async () => {
   expect(alert.mock.calls).toEqual([[failure], ["deleteRecord on Task failed!"]]);
 });
 
-it("keeps a task that the technician may not delete", async () => {
+it("keeps a task that the technician may not delete, and says why", async () => {
   await shareDescribe("Task"); // the first to read it gets a copy
   const describe = await shareDescribe("Task");
   Object.assign(describe, { deletable: false });
   await expect(manage({ type: "delete", recordId: STOCK! })).rejects.toBeDefined();
   Object.assign(describe, { deletable: true });
+  expect(alert.mock.lastCall).toEqual(["Only the office can delete this."]);
   expect(technician.device.read(`SELECT Id FROM Task WHERE Id = '${STOCK}'`)).toHaveLength(1);
 });
 

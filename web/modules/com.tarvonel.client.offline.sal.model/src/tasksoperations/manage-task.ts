@@ -1,6 +1,6 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { getConsole, getUserInfo } from "../utils/colleagues.ts";
+import { getConsole, getUserInfo, translated } from "../utils/colleagues.ts";
 import type { RecordData } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { deleteRecord, mayDelete } from "../utils/data/delete-record.ts";
@@ -14,6 +14,9 @@ import type { Task, TaskEdit, TaskInput } from "./requests.ts";
 
 type Name = "TASKS.MANAGE_TASK";
 
+/** A reason that the technician reads. */
+class Refusal extends Error {}
+
 /** Creates, changes or deletes a task. Whoever writes one down owns it. */
 export class ManageTask extends Operation<Name> {
   protected override async perform(request: Ask<Name>): Promise<Answer<Name>> {
@@ -23,7 +26,8 @@ export class ManageTask extends Operation<Name> {
 
   /** The screen stays as it is, with all that was typed. */
   protected override recover(reason: unknown, { type }: Ask<Name>): never {
-    alert(type === "delete" ? "deleteRecord on Task failed!" : "Create/Update Task Failed!");
+    const failure = type === "delete" ? "deleteRecord on Task failed!" : "Create/Update Task Failed!";
+    alert(reason instanceof Refusal ? reason.message : failure);
     throw reason;
   }
 }
@@ -36,7 +40,7 @@ async function write(task: RecordData): Promise<Answer<Name>> {
 }
 
 async function remove(recordId: string): Promise<Answer<Name>> {
-  if (!(await mayDelete(recordId))) throw new Error(`Only the office can delete task ${recordId}`);
+  if (!(await mayDelete(recordId))) throw new Refusal(translated("Only the office can delete this."));
   const change = await deleteRecord({ Id: recordId });
   void logChanges({ deleteRecords: [change] }); // the list need not wait for it
   return change as Answer<Name>;
