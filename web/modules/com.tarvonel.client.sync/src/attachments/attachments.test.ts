@@ -106,6 +106,20 @@ it.each(CUTS)(
   },
 );
 
+it("brings a photo to the server once when its answer gets lost where the org's own code gives files other names", async () => {
+  org.ownCode.push(({ object, record, before }) => {
+    if (object === "Attachment" && !before) record["Name"] = `WO-00001 ${record["Name"]}`;
+    return undefined;
+  });
+  photograph("renamed", "pump.jpg", "xy");
+  line.cut = { after: 1, isAnswerLost: true };
+  await sync();
+  await sync();
+  org.ownCode.length = 0;
+  expect([...(await onServer("WO-00001 pump.jpg")), ...(await onServer("pump.jpg"))]).toEqual(["xy"]);
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+});
+
 it.each([
   ["true", true],
   ["false", true],

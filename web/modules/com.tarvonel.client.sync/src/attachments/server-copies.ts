@@ -12,6 +12,7 @@ import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";
 
 interface Copy {
   Id: string;
+  Name: string;
   BodyLength: number;
 }
 
@@ -19,15 +20,15 @@ interface Copy {
 interface Note {
   file: LocalFile;
   length?: number;
-  /** Files of that name that were on the server already, or belong to other files. */
+  /** Files of its record that were on the server already, or belong to other files. */
   taken: string[];
 }
 
 const PREFIX = "FILES_BEFORE_UPLOAD.";
 
 /**
- * Finds out whether the server has taken a file whose answer got lost. Files may share a name, so before an upload the
- * device notes which of them the server has: a later one of the same length is this file.
+ * Finds out whether the server has taken a file whose answer got lost. Files may share a name, and the org may give them others,
+ * so before an upload the device notes which of the record's files the server has: a later one of the same length is this file.
  */
 export class ServerCopies {
   readonly #key: string;
@@ -45,8 +46,10 @@ export class ServerCopies {
     const note = await this.#readNote();
     const copies = await this.#copies();
     const known = new Set([...(note?.taken ?? []), ...this.taken]);
-    const later = note && copies.find(({ Id, BodyLength }) => BodyLength === note.length && !known.has(Id));
-    if (later) return later.Id;
+    const later = copies.filter(({ Id, BodyLength }) => BodyLength === note?.length && !known.has(Id));
+    const own =
+      later.find(({ Name }) => Name === this.file.name) ?? (later.length > 0 && (await this.#renamedIn(later)));
+    if (own) return own.Id;
     const taken = [...copies.map(({ Id }) => Id), ...this.taken];
     const length = note?.length ?? (await lengthOf(String(this.file.file_path)));
     await runAsOne(caching(this.#key, JSON.stringify({ file: this.file, length, taken } satisfies Note)));
@@ -59,13 +62,20 @@ export class ServerCopies {
     return row && JSON.parse(row.value);
   }
 
+  /** Not one that bears the name of another file here: that may have lost its answer, too. */
+  async #renamedIn(copies: readonly Copy[]): Promise<Copy | undefined> {
+    const query = selectFrom("SFAttachments", { parent_id: this.file.parent_id });
+    const names = new Set((await execQuery<LocalFile>({ query })).map(({ name }) => name));
+    return copies.find(({ Name }) => !names.has(Name));
+  }
+
   forget(): void {
     Cache.deleteFromDBCache(this.#key);
   }
 
   async #copies(): Promise<Copy[]> {
-    const [parent, name] = [this.file.parent_id, this.file.name].map((text) => queryLiteral(String(text)));
-    const query = `SELECT Id, BodyLength FROM Attachment WHERE ParentId = ${parent} AND Name = ${name} ORDER BY CreatedDate`;
+    const parent = queryLiteral(String(this.file.parent_id));
+    const query = `SELECT Id, Name, BodyLength FROM Attachment WHERE ParentId = ${parent} ORDER BY CreatedDate`;
     try {
       const reply: QueryReply<Copy> = await queryServer(query);
       return reply.records ?? [];
