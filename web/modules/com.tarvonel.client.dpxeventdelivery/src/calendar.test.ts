@@ -376,7 +376,8 @@ it("still sends a moved event when the power went right after the move", async (
 it("keeps a service event that was planned among the lines of its order, and where it was moved since", async () => {
   const { device } = technician;
   const fields = ["StartDateTime__c", "EndDateTime__c"].map((name) => `ZAVAZ__${name}`);
-  const shown = ["Activity_Type__c", ...fields, "Name"].map(
+  // nobody fills the first one in
+  const shown = ["ZAVAZ__Technician__c", ...fields, "Name"].map(
     (name, at) => `'$.details[1].fields[${at}].fieldDetail.ZAVAZ__Field_API_Name__c', '${name}'`,
   );
   device.run(`UPDATE SFPageLayout SET page_data = json_set(page_data, ${shown},

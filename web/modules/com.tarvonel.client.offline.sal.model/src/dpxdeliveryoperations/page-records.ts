@@ -153,11 +153,11 @@ function headerValues(record: TransactionRecord, type: string, layout: PageLayou
   return values;
 }
 
-/** Not where the office has left it open whose the line is, or where the technician sees it and does. */
-function isNobodys(line: RecordData, fields: readonly LayoutField[]): boolean {
+/** Not where the technician has chosen a colleague, or the office is still looking for somebody. */
+function isNobodys(line: RecordData): boolean {
   const field = packageName("Technician__c");
   const known = knownRow(line);
-  return !storedPart(line[field]) && !isOpen(field, fields) && (!known || Boolean(known[field]));
+  return !storedPart(line[field]) && (!known || Boolean(known[field]));
 }
 
 /** A service event that is nobody's would leave the device with the next sync. */
@@ -207,7 +207,7 @@ function linesOf(
     // the technician may have given the line to another record
     const values = { ...valuesOf(record, type), [parentColumn]: storedPart(record[parentColumn]) || parentId };
     const data = completeTimes(values, type, (field) => isOpen(field, fields));
-    if (isNobodys(data, fields)) nameTechnician(data, type);
+    if (isNobodys(data)) nameTechnician(data, type);
     return { request: { data, type, parentId }, record, place: `${title} ${index + 1}` };
   });
 }
