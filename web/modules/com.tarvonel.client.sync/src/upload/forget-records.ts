@@ -95,16 +95,16 @@ export async function linesOf(step: SyncEvent, orderIds: readonly string[]): Pro
 }
 
 /** Forgets everything that was still to be done with records that have just been deleted. Who saves one now brings it back. */
-async function forgetRecords(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
+export async function forgetRecords(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0) return;
   if (objectName === "Attachment") await forgetFiles(step, ids);
-  await settle(step, ids, { deletedFrom: objectName });
   await step._deleteRecentItems(ids);
   await step._deleteWebserviceActionsLog(ids);
+  await settle(step, ids, { deletedFrom: objectName }); // last: when the power goes before, all this is done once more
 }
 
 /** The files go last: one that nobody names does no harm. */
-export async function forgetFiles(step: SyncEvent, ids: string[]): Promise<void> {
+async function forgetFiles(step: SyncEvent, ids: string[]): Promise<void> {
   const files = await step._getRecordsByIds<Row<"SFAttachments">>("SFAttachments", ids);
   await step._deleteRecord("SFAttachments", ids);
   await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));

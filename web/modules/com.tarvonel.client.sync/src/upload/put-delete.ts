@@ -7,7 +7,7 @@ import type { Operation, SyncConflict } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { absentFrom, recordsIn } from "../syncevent/record-downloads.ts";
 import { translate } from "../syncutils/translate.ts";
-import { deleteUnsentFilesOf, forgetFiles, settle } from "./forget-records.ts";
+import { deleteUnsentFilesOf, forgetRecords } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 
 /** Under this key the cache holds the deletions about which the technician has been asked, and hasn't decided. */
@@ -40,13 +40,8 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       const ids = [answer[objectName]?.Sucess ?? []].flat();
       if (ids.length === 0) continue;
       await this._deleteRecord(objectName, ids);
-      if (objectName === "Attachment") await forgetFiles(this, ids);
-      else {
-        await deleteUnsentFilesOf(this, ids);
-        await this._deleteRecentItems(ids);
-        await this._deleteWebserviceActionsLog(ids);
-      }
-      await settle(this, ids, { deletedFrom: objectName });
+      await deleteUnsentFilesOf(this, ids);
+      await forgetRecords(this, objectName, ids);
     }
     await this._handleServerErrors(answer.ERROR, "delete");
     // what somebody else has deleted, too, is settled already
