@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { findUntoldDeletions } from "../upload/untold-deletions.ts";
+import { findDeletedUploads, findUntoldDeletions } from "../upload/untold-deletions.ts";
 import { findUntoldClosedFields } from "./closed-fields.ts";
 
 /** Their objects by their ids. */
@@ -26,6 +26,7 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
       return { value, values: [...ids].filter((id) => !fetched[id]) };
     });
     await this._commonSyncObjectRecords(requests, "update.incremental");
+    await findDeletedUploads(this, requests);
     await findUntoldDeletions(this);
     await findUntoldClosedFields(this);
     await this._setCache(LEFT_OUT, JSON.stringify(locked));

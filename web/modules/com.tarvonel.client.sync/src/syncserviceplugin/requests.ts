@@ -7,7 +7,7 @@ import {
 import { translate } from "../syncutils/translate.ts";
 import { RequestBase } from "./request-base.ts";
 
-const QUERY = "/services/data/v35.0/query?q=";
+const DATA = "/services/data/v35.0";
 
 export interface ServerCall {
   /** A method of the product's own service, such as "DataSyncRequest". */
@@ -66,8 +66,9 @@ export interface QueryReply<Row = Record<string, unknown>> {
   records: (Row & { attributes?: { type: string; url: string } })[];
 }
 
-export function queryServer<Row>(query: string): Promise<QueryReply<Row>> {
-  return askServer({ uri: QUERY + encodeURIComponent(query), method: "GET" });
+/** "queryAll" also finds what is deleted. */
+export function queryServer<Row>(query: string, resource: "query" | "queryAll" = "query"): Promise<QueryReply<Row>> {
+  return askServer({ uri: `${DATA}/${resource}?q=${encodeURIComponent(query)}`, method: "GET" });
 }
 
 /** The reply itself, or as a failure the reason that the container gave. */

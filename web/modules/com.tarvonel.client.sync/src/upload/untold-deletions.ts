@@ -1,11 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
-import { absentFrom } from "../syncevent/record-downloads.ts";
+import { absentFrom, type ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { takeDeletions } from "./forget-records.ts";
@@ -38,6 +38,23 @@ async function findGoneTasks(step: SyncEvent): Promise<void> {
     const present = await question.then(({ records }) => records.map(({ Id }) => Id)).catch(() => ids);
     const gone = ids.filter((id) => !present.includes(id));
     await takeDeletions(step, "Task", gone);
+  }
+}
+
+/**
+ * The org's own code may delete what it has just been given, such as a part that it adds to another line. It takes that for the
+ * technician's own deletion, and doesn't tell of it. What it has only given to others stays.
+ */
+export async function findDeletedUploads(step: SyncEvent, requests: readonly ObjectRequest[]): Promise<void> {
+  const fetched = (step._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+  for (const { value, values } of requests) {
+    const missing = values.filter((id) => !fetched[id]);
+    for (const condition of missing.length > 0 ? conditionsFor("Id", missing) : []) {
+      const question = `SELECT Id FROM ${value} WHERE IsDeleted = true AND ${condition}`;
+      const answer = await queryServer<{ Id: string }>(question, "queryAll").catch(() => undefined);
+      const gone = (answer?.records ?? []).map(({ Id }) => Id);
+      await takeDeletions(step, value, gone);
+    }
   }
 }
 

@@ -1425,6 +1425,23 @@ describe("while a sync runs", () => {
     expect(lines).toEqual([{ chosen }]);
   });
 
+  it("a new line is gone here, too, where the org's own code adds it to another one", async () => {
+    const ofOrder = `FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`;
+    const [known] = device.read<{ Id: string }>(`SELECT Id ${ofOrder} ORDER BY Id`);
+    org.ownCode.push(({ object, record, before, crm }) => {
+      if (object !== LINE || before) return undefined;
+      return () => {
+        crm.update(known!.Id, { ZAVAZ__Work_Description__c: record["ZAVAZ__Work_Description__c"] });
+        crm.remove(record.Id, { isTakenBack: true });
+      };
+    });
+    const part = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Work_Description__c: "One more seal" };
+    await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ...part }, KNOWN);
+    await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]]);
+    const seals = device.read(`SELECT Id ${ofOrder} AND ZAVAZ__Work_Description__c = 'One more seal'`);
+    expect(seals).toEqual([known]);
+  });
+
   it("a new record that is deleted on its way doesn't come back", async () => {
     const linesHere = () =>
       device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}' ORDER BY Id`);
