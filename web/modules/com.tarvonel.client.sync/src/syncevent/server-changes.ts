@@ -188,20 +188,18 @@ export class StepServerChanges extends StepRecordDownloads {
    */
   async #beginAtOwnForm(this: SyncEvent, records: readonly SyncRecord[]): Promise<void> {
     const taken = this._getState("TAKEN_UPDATES") ?? {};
-    const own = records.filter(({ Id, LastModifiedById }) => {
-      return String(Id) in taken && LastModifiedById === this._getUserId();
-    });
-    const values = own.map((record) => {
-      const sent = taken[String(record["Id"])]!;
+    const held = this._getState("HELD_BEFORE") ?? {};
+    const isOwn = ({ LastModifiedById }: SyncRecord) => LastModifiedById === this._getUserId();
+    const values = records.flatMap((record): SyncRecord[] => {
+      const id = String(record["Id"]);
+      const sent = taken[id];
+      if (!sent) return [];
       const first = firstForms.get(sent) ?? record;
       firstForms.set(sent, first);
-      return Object.fromEntries(Object.keys(sent).map((field) => [field, first[field]]));
+      if (!isOwn(first) || !isOwn(record)) return [];
+      noteOwnForm({ ...answerTo(sent, first, held[id]), Id: id });
+      return [Object.fromEntries(Object.keys(sent).map((field) => [field, first[field]]))];
     });
-    const held = this._getState("HELD_BEFORE") ?? {};
-    for (const record of own) {
-      const id = String(record["Id"]);
-      noteOwnForm({ ...answerTo(taken[id]!, record, held[id]), Id: id });
-    }
     if (values.length > 0) await this._beginEditsAt(values);
   }
 

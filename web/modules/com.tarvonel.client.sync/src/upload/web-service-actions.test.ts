@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/delivery-data";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { UPLOAD } from "../syncservice/runs.ts";
@@ -293,26 +294,39 @@ it("leave the technician the question about what the office changes before the r
   ]);
 });
 
-it.each([true, false])(
-  "leave the technician the question about what both have changed during the sync: merging fields %o",
-  async (isMerging) => {
-    device.set("IPAD018_SET016", String(isMerging));
+it.each([
+  { isMerging: true, isPageOpen: false },
+  { isMerging: false, isPageOpen: false },
+  { isMerging: true, isPageOpen: true },
+])(
+  "leave the technician the question about what both have changed, the office during the sync: %o",
+  async (example) => {
+    device.set("IPAD018_SET016", String(example.isMerging));
     const [service, office] = [await Office.open(org, USERNAME), await Office.open(org)];
+    if (example.isPageOpen) SyncData.addOpenRecords("page", [KNOWN]);
+    const record = await Data.getRecord({ Id: KNOWN });
+    const save = async (city: string) => {
+      record.setValue("City", city);
+      const { change } = await record.writeRecord();
+      await SyncData.writeSyncRecords({ updateRecords: [change!] });
+    };
     const { technician } = device.device;
     const { post } = technician;
     technician.post = async (path, ...more) => {
       if (path.includes("/Soap/class/")) {
-        await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Hamar" });
+        if (!example.isPageOpen) await save("Hamar");
         await office.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
         await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
       }
       return post(path, ...more);
     };
-    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+    await save("Vadsø");
     logAction(KNOWN, "After Save/Update", "Bill.order");
     const state = { USER_INFO: { UserId: "005000000000001AAA" } };
     await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]], "ONECALLSYNC", state);
     technician.post = post;
+    if (example.isPageOpen) await save("Hamar");
+    SyncData.removeOpenRecords("page");
     await device.sync(undefined, "ONECALLSYNC", state);
     expect(device.read("SELECT Id, error_type AS type FROM ClientSyncConflict")).toEqual([
       { Id: KNOWN, type: "conflict" },
