@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { ValueMapEntry } from "../api.ts";
@@ -118,6 +119,11 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
     const planned = await readPlannedEvents(this, requests);
     const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
+    // what the office's rules have filled in is nobody else's change to a page on which the record was made
+    for (const record of received) {
+      const isOwn = !wereKnown.includes(String(record["Id"])) && record["LastModifiedById"] === this._getUserId();
+      if (isOwn) noteOwnForm(record);
+    }
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this, inserted);

@@ -249,24 +249,31 @@ it.each([
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
-it("asks where a colleague's word has come while the technician went on with a page that they had saved before", async () => {
-  device.set("IPAD018_SET016", "true");
-  SyncData.addOpenRecords("page", [KNOWN]);
-  const record = await Data.getRecord({ Id: KNOWN });
-  const save = async (field: string, value: string) => {
-    record.setValue(field, value);
-    const { change } = await record.writeRecord();
-    await SyncData.writeSyncRecords({ updateRecords: [change!] });
-  };
-  await save("City", "Oslo");
-  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
-  await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
-  await save("Visit_Note", "Use the gate");
-  await device.sync();
-  SyncData.removeOpenRecords("page");
-  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Ring twice" }]);
-  expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
-});
+it.each(["known", "new"])(
+  "asks where a colleague's word has come while the technician went on with the page of a %s order",
+  async (kind) => {
+    device.set("IPAD018_SET016", "true");
+    const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+    const opened = kind === "new" ? await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER }) : KNOWN;
+    SyncData.addOpenRecords("page", [opened]);
+    const record = await Data.getRecord({ Id: opened });
+    if (kind === "new") await sync();
+    const Id = SyncData.getOpenRecordRemoteId(opened) ?? opened;
+    const save = async (field: string, value: string) => {
+      record.setValue(field, value);
+      const { change } = await record.writeRecord();
+      await SyncData.writeSyncRecords({ updateRecords: [change!] });
+    };
+    await save("City", "Oslo");
+    await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__Visit_Note__c: "Ring twice" });
+    await sync();
+    await save("Visit_Note", "Use the gate");
+    await device.sync();
+    SyncData.removeOpenRecords("page");
+    expect(await ordersAtOrg(`Id = '${Id}'`)).toMatchObject([{ city: "Oslo", note: "Ring twice" }]);
+    expect([conflicts(), unsent()]).toMatchObject([[{ Id, error_type: "conflict" }], [{ Id }]]);
+  },
+);
 
 it("sends what waits for an order that is open again when the first sync after a start comes", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });

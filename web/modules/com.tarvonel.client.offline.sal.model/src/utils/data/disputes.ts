@@ -30,7 +30,8 @@ export function noteOwnForm({ Id, ...values }: FieldValues): void {
  */
 export function noteDispute(overwriting: Overwriting): string[] {
   // a checklist takes the answers of both
-  if (!overwriting.known["LastModifiedDate"] || overwriting.objectName === packageName("Checklist__c")) return [];
+  if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
+    return [];
   const conflict = [overwriting.Id, "update", "conflict", translated("Somebody has changed this record"), ""];
   return [
     `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
@@ -47,7 +48,7 @@ export function disputed({ Id, objectName, values, known }: Overwriting): string
     return `(${familiar.map((each) => differs(column, each)).join(" AND ")})`;
   });
   return `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
-    AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"]))}
+    AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"] ?? ""))}
     AND (${isNews.join(" OR ") || "0"}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`;
 }
 
