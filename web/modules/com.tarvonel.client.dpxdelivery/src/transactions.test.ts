@@ -305,6 +305,33 @@ it.each([false, true])(
   },
 );
 
+it.each([
+  { field: "ZAVAZ__Street__c", isAsked: true },
+  { field: "ZAVAZ__Zip__c", isAsked: false },
+])(
+  "asks before a follow-up order sets what the office has changed in the first since its page was opened: %o",
+  async (example) => {
+    const { device } = technician;
+    const component = "SELECT Id FROM SFProcessComponent WHERE component_type = 'TARGET' AND process_id";
+    device.run(`INSERT INTO SFSourceUpdate (target_process_node, configuration_type, source_field_name, action, display_value)
+    SELECT (${component} = process.process_id), 'Source Update', 'ZAVAZ__Street__c', 'Set', 'Followed up'
+    FROM SFProcess AS process WHERE process_unique_id = 'WO_FOLLOWUP'`);
+    onTestFinished(() => device.run("DELETE FROM SFSourceUpdate WHERE display_value = 'Followed up'"));
+    const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+    await wait(1100); // the org dates to the second
+    await (await Office.open(org)).change(ORDER, { Id: WORK_ORDER, [example.field]: "Canceled" });
+    expect(await technician.sync()).toBe(true);
+    for (const city of ["Kiel", "Plön"]) {
+      page.type("ZAVAZ__City__c", city);
+      await page.save(CONFIRMED);
+    }
+    page.cancel();
+    expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual(example.isAsked ? [{ Id: WORK_ORDER }] : []);
+    device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+    expect(await technician.sync()).toBe(true);
+  },
+);
+
 it("adds up a line again that comes back when the technician gives up its deletion", async () => {
   const office = await Office.open(org);
   const page = await technician.open("WO_EDIT", WORK_ORDER);

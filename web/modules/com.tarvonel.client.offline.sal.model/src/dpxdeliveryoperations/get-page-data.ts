@@ -1,9 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { RecordData } from "../utils/data/column-values.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
 import { logger, textOf } from "./logger.ts";
+import { noteSources } from "./origins.ts";
 import { nameCopiedReferences } from "./page-data/copied-references.ts";
 import {
   addLinesFromSource,
@@ -54,12 +56,12 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
     const way = (isMade ? waysBack : ways)[type];
     if (!way) throw new Error(`Processes of the type ${type} have no page`);
 
-    const { header, sections } = await way({ question, process, components });
+    const { header, sections, source } = await way({ question, process, components });
     if (question.layout) nameCopiedReferences({ header, sections }, question.layout.page);
     const records = [header, ...sections.flatMap(({ lines }) => lines)];
     for (const record of records) takeCurrentIds(record);
     if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, isMade ? "STANDALONE EDIT" : type, records);
-    return new DPXDeliveryData({
+    const data = new DPXDeliveryData({
       ...pageFrame(),
       response: {
         stringMap: stringMap.filter(({ key }) => sections.some(({ component }) => component.layout_id === key)),
@@ -70,6 +72,8 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
         pageDataSet: lines.map((sobjectinfo) => ({ sobjectinfo, bubbleInfo: [] })),
       })),
     });
+    noteSources(data, [source ?? [], ...sections.map(({ sources = [] }) => sources)].flat() as RecordData[]);
+    return data;
   }
 
   protected override recover(reason: unknown, { processId }: Question): DPXDeliveryData {

@@ -1,5 +1,6 @@
 /** No stored record knows which one it is made from. Its page does, also when it has read it again. */
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { RecordData } from "../utils/data/column-values.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 
 export interface Origin {
@@ -13,6 +14,8 @@ export interface Origin {
 
 const whenRead = new WeakMap<DPXDeliveryData, Origin[]>();
 const sinceSave = new WeakMap<DPXDeliveryData, Origin[]>();
+/** As the page has found them, or left them with its last save. */
+const sources = new WeakMap<DPXDeliveryData, RecordData[]>();
 
 export function originsOf(data: DPXDeliveryData): Origin[] {
   return sinceSave.get(data) ?? originsWhenRead(data);
@@ -29,6 +32,14 @@ export function resumeOrigins(data: DPXDeliveryData, origins: Origin[] = []): vo
 
 export function noteOrigins(data: DPXDeliveryData, saved: Origin[]): void {
   sinceSave.set(data, [...originsOf(data).filter((origin) => !originIn(saved, origin)), ...saved]);
+}
+
+export function noteSources(data: DPXDeliveryData, latest: RecordData[]): void {
+  sources.set(data, [...latest, ...sourcesOf(data)]);
+}
+
+export function sourcesOf(data: DPXDeliveryData): RecordData[] {
+  return sources.get(data) ?? [];
 }
 
 /** A sync may have given the record another id. */

@@ -14,7 +14,7 @@ import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
 import { deleteFilesOfUnsaved } from "./delete-attachments.ts";
 import { logger } from "./logger.ts";
-import { noteOrigins, originIn, originsOf, originsWhenRead } from "./origins.ts";
+import { noteOrigins, noteSources, originIn, originsOf, originsWhenRead, sourcesOf } from "./origins.ts";
 import { takeTimes } from "./page-data/event-times.ts";
 import type { EventRecord } from "./page-layout.ts";
 import { type PageRecords, recordsOf } from "./page-records.ts";
@@ -39,7 +39,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     // whatever concerns the whole save fails here, before anything is written
     const records = await recordsOf(data, metadata);
     const requests = [records.header, ...records.lines.map(({ request }) => request)];
-    const changed = await sourcesOf(save, requests);
+    const changed = await changedSources(save, requests);
     const sources = changed.filter(({ request }) => !requests.includes(request));
 
     const actions = getWebServiceActions(metadata.page.header?.pageEvents);
@@ -95,7 +95,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
 }
 
 /** What the process changes beside the page. */
-async function sourcesOf(save: Save, requests: readonly WriteRequest[]): Promise<ChangedSource[]> {
+async function changedSources(save: Save, requests: readonly WriteRequest[]): Promise<ChangedSource[]> {
   const { dpxProcessType: type } = save.metadata.response;
   const isChecklist = type === "CHECKLIST" && save.doSourceObjectUpdate;
   if (!isChecklist && !["SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"].includes(type)) return [];
@@ -120,6 +120,7 @@ async function sourcesOf(save: Save, requests: readonly WriteRequest[]): Promise
   return changeSources(process.process_id, [{ record: header, sourceId, isHeader: true }, ...descendants], requests, {
     latest,
     whenRead: originsWhenRead(save.data),
+    sources: sourcesOf(save.data),
   });
 }
 
@@ -130,8 +131,15 @@ function sourceIdOf({ sourceRecordId, sourceRecordID }: TransactionRecord): stri
 }
 
 function rememberSources(data: DPXDeliveryData, sources: readonly ChangedSource[], { failures }: BundleOutcome): void {
-  const origins = sources.filter(({ request }) => !failures.has(request)).flatMap((source) => source.origins);
-  noteOrigins(data, origins);
+  const written = sources.filter(({ request }) => !failures.has(request));
+  noteOrigins(
+    data,
+    written.flatMap(({ origins }) => origins),
+  );
+  noteSources(
+    data,
+    written.map(({ request }) => request.data),
+  );
 }
 
 /** Lines that are gone need not be removed by the next save. */

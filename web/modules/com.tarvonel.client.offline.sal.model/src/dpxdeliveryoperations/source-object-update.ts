@@ -5,7 +5,7 @@ import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import { getFieldValue } from "../utils/data/object-mapping.ts";
-import { changeField, readSourceUpdates, type SourceUpdate } from "../utils/data/source-update.ts";
+import { changeField, readSourceUpdates, rememberAsOpened, type SourceUpdate } from "../utils/data/source-update.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
@@ -47,7 +47,7 @@ export async function changeSources(
   salesforceProcessId: string,
   descendants: readonly Descendant[],
   saved: readonly WriteRequest[],
-  earlier: { latest: Origin[]; whenRead: Origin[] },
+  earlier: { latest: Origin[]; whenRead: Origin[]; sources: RecordData[] },
 ): Promise<ChangedSource[]> {
   const all = await readSourceUpdates(salesforceProcessId);
   const updates = all.filter(({ configuration_type }) => configuration_type === "Source Update");
@@ -60,6 +60,11 @@ export async function changeSources(
   await Promise.all(
     sources.map(({ request }) => new Promise<void>((go) => recordIn(request.data).onReady(() => go()))),
   );
+
+  for (const { data } of others) {
+    const opened = earlier.sources.find(({ Id }) => currentIdOf(Id) === currentIdOf(data.Id));
+    if (opened) rememberAsOpened(recordIn(data), updates, opened);
+  }
 
   const types = [...new Set(descendants.map(({ record }) => record.attributes?.type ?? ""))];
   const fieldSets = new Map(

@@ -25,7 +25,7 @@ export async function createFromSource(request: PageRequest): Promise<PageRecord
   const header = await newHeader(request);
   header["sourceRecordId"] = source["Id"];
   await copyFields(request, source, header);
-  return { header, sections: await linesFromSource(request, source, header) };
+  return { header, sections: await linesFromSource(request, source, header), source };
 }
 
 /** New lines for a record that is there. Its page doesn't show the others. */
@@ -59,7 +59,7 @@ export async function continueChecklist(request: PageRequest): Promise<PageRecor
   const { recordId = "", targetId = "" } = request.question;
   const [header, source] = await Promise.all([readHeader(request, targetId), readHeader(request, recordId)]);
   await copyFields(request, source, header);
-  return { header, sections: [] };
+  return { header, sections: [], source };
 }
 
 async function newHeader({ process }: PageRequest): Promise<OfflineRecord> {
@@ -95,7 +95,7 @@ function linesFromSource(request: PageRequest, source: OfflineRecord, header: Of
         child.target_object_name === sourceObject
           ? await qualifying([source], (record) => record, expressionId)
           : await reader.read(child, { sorting: sortingOf(component), expressionId });
-      return { component, lines: await copyLines(component, sources, header) };
+      return { component, lines: await copyLines(component, sources, header), sources };
     }),
   );
 }

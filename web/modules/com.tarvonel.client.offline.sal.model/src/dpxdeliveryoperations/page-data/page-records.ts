@@ -15,11 +15,15 @@ export interface PageRequest {
 export interface PageRecords {
   header: OfflineRecord;
   sections: LineSection[];
+  /** What the header was made from. */
+  source?: OfflineRecord;
 }
 
 export interface LineSection {
   component: ProcessComponent;
   lines: OfflineRecord[];
+  /** What they were made from. */
+  sources?: OfflineRecord[];
 }
 
 export function sectionsOf({ components }: PageRequest): ProcessComponent[] {

@@ -72,7 +72,7 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
   const [updates, [row]] = await Promise.all([readSourceUpdates(processId), execQuery<StoredRow>({ query })]);
   const source = row ? OfflineRecord.ofRow(row, type) : new OfflineRecord(data, type);
   await new Promise<void>((go) => source.onReady(() => go()));
-  if (row) rememberAsOpened(source, row, updates, data);
+  if (row) rememberAsOpened(source, updates, data as RecordData);
   for (const update of updates) {
     const { target_field_name: copied, action, display_value: text } = update;
     if (copied || !["Set", "Increase", "Decrease"].includes(action)) continue; // there is no record to copy from
@@ -87,9 +87,9 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
  * What others have put since then into the fields that the process sets is news to the technician, who is asked before it is
  * overwritten. Counts go on from what is there now.
  */
-function rememberAsOpened(source: OfflineRecord, row: StoredRow, updates: SourceUpdate[], data: OfflineRecord): void {
-  const opened = knownRow(data as RecordData) as StoredRow | undefined;
-  if (!opened || row["LastModifiedById"] === getUserInfo().UserId) return;
+export function rememberAsOpened(source: OfflineRecord, updates: readonly SourceUpdate[], data: RecordData): void {
+  const [row, opened] = [source as RecordData, data].map(knownRow) as (StoredRow | undefined)[];
+  if (!row || !opened || row["LastModifiedById"] === getUserInfo().UserId) return;
   const set = updates.filter(({ action }) => action === "Set").map((update) => update.source_field_name);
   const names = set.flatMap((name) => source.getConfiguredField(name)?.name ?? []);
   const asOpened = ["LastModifiedDate", ...names].map((name) => [name, opened[name] ?? null]);
