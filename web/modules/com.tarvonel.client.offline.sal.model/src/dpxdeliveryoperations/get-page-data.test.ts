@@ -394,12 +394,13 @@ it.each([
   ["EVT_004", { StartDateTime: "2026-06-16 14:00:00" }, "2026-06-16 14:15:00"],
   ["EVT_004", { DurationInMinutes: "90" }, "2026-06-16 10:30:00"],
   ["EVT_001", { StartDateTime: "2026-06-16 14:00:00", DurationInMinutes: 30 }, "2026-06-16 14:30:00"],
+  ["EVT_001", { StartDateTime: "2026-06-16 14:00:00" }, "2026-06-16 15:00:00"],
   [
     "EVT_001",
     { StartDateTime: "2026-06-16 14:00:00", DurationInMinutes: 2880, IsAllDayEvent: true },
     "2026-06-17 00:00:00",
   ],
-])("knows when an event ends of which the page %s has only beginning and length: %o", async (processId, input, end) => {
+])("knows when an event ends of which the page %s has no end: %o", async (processId, input, end) => {
   const check = "00U000000000004EAA";
   device.run(`UPDATE Event SET StartDateTime = '2026-06-16 09:00:00', EndDateTime = '2026-06-16 09:15:00',
     DurationInMinutes = '15' WHERE Id = '${check}'`);

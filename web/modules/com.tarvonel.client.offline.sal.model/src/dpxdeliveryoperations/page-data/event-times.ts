@@ -17,6 +17,8 @@ import type { FieldValues } from "../../utils/sync-data/change.ts";
 const ENDS = ["StartDateTime", "EndDateTime"] as const;
 /** Whole days count from any minute of the first one: only those after it move the end. */
 const FIRST_DAY = 24 * 60 - 1;
+/** In minutes. No calendar shows an event that never ends. */
+const USUAL_LENGTH = 60;
 
 /**
  * Lets an event of whole days last from midnight to midnight by the user's clock, as on the calendar. The CRM stores midnights
@@ -44,7 +46,8 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
   const [start, given] = fields.map((field) => String(storedPart(record[field]) ?? ""));
   const isWholeDay = fieldOf(type, "IsAllDayEvent");
   const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
-  const end = start && (endByLength(record, type, isOpen, is === true && !was) ?? given);
+  const planned = start && (endByLength(record, type, isOpen, is === true && !was) ?? given);
+  const end = planned || (start && !known && DatetimeUtil.manipulateDatetime(start, "minutes", USUAL_LENGTH));
   if (!start || !end) return record;
   const isMoved = known ? start !== known[fields[0]!] || end !== known[fields[1]!] : end !== given;
   if (is === was && !isMoved) return record;
