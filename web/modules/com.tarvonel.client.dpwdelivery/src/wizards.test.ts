@@ -4,6 +4,7 @@ import { type Manifest, Module } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { type AbstractClient, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl, type WizardInfoModel } from "./engine.ts";
@@ -161,6 +162,28 @@ describe("a step of the org's own", () => {
     expect(await isSynced).toBe(true);
     await expect.poll(() => manager.getSyncType(), { interval: 1, timeout: 30_000 }).toBe("AGGRESSIVE");
     await technician.device.hears("SYNC_COMPLETED");
+  });
+
+  it("works on what the technician has just done, and on nothing that can't be sent", async () => {
+    const field = "ZAVAZ__Problem_Description__c";
+    const seen: unknown[] = [];
+    org.webServices["DemoService.CheckEntitlement"] = (id, crm) => void seen.push(crm.find(id)?.[field]);
+    const order = await Data.getRecord({ Id: ORDER });
+    order.setValue(field, "Pump replaced");
+    const { change } = await order.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+    const neverSent = "a0W_local_1";
+    technician.device.run(`INSERT INTO ZAVAZ__Service_Order__c (Id) VALUES ('${neverSent}')`);
+    const refusal = { text: expect.stringContaining("have not reached the server"), type: "INFO" };
+
+    org.switches.mishaps.push({ kind: "broken", on: "ONE_CALL_SYNC" });
+    await expect(tap(ORDER, "Check entitlement")).rejects.toEqual(refusal);
+    org.switches.mishaps.pop();
+    await expect(tap(neverSent, "Check entitlement")).rejects.toEqual(refusal);
+    expect(seen).toEqual([]);
+    await tap(ORDER, "Check entitlement");
+    expect(seen).toEqual(["Pump replaced"]);
+    delete org.webServices["DemoService.CheckEntitlement"];
   });
 
   it("opens addresses, those of the org only with a connection", async () => {

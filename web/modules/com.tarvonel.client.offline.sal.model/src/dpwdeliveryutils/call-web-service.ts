@@ -5,6 +5,7 @@ import { getConsole, getSyncManager, translated } from "../utils/colleagues.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, connectionLost, requireConnection } from "./org-session.ts";
+import { sendChanges, syncEnds } from "./send-changes.ts";
 import { failure } from "./step-failure.ts";
 import type { StepValue } from "./step-values.ts";
 import type { TappedStep } from "./tapped-step.ts";
@@ -13,6 +14,7 @@ import type { TappedStep } from "./tapped-step.ts";
 export async function callWebService(custom: CustomStep, step: TappedStep, values: () => StepValue[]) {
   const { class_name: endPoint, method_name: methodName, perform_sync } = custom;
   await requireConnection();
+  await sendChanges(step.getRoot().recordId);
   const { UserSessionId: sessionId } = (await askWhoIsSignedIn()) as { UserSessionId?: string };
   const envelope = new WSSoapRequest({ sessionId, endPoint })._getData(payload(step, values()), { methodName });
   const answer = await send({
@@ -22,19 +24,14 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
     data: envelope,
   });
   if (!isSoapAnswer(answer)) throw connectionLost();
-  if (perform_sync === "true") fetchChanges();
+  if (perform_sync === "true") void fetchChanges();
   return answer;
 }
 
 /** A sync that is running may have asked for changes before the service made its own: another one follows it. */
-function fetchChanges(): void {
-  const syncs = getSyncManager();
-  const start = () => {
-    syncs?.unbind("SYNC_STOPPED", start);
-    getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
-  };
-  if (syncs?.getIsRunning()) syncs.bind("SYNC_STOPPED", start);
-  else start();
+async function fetchChanges(): Promise<void> {
+  if (getSyncManager()?.getIsRunning()) await syncEnds();
+  getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
 }
 
 async function send(call: HttpCall): Promise<unknown> {
