@@ -61,3 +61,21 @@ it("leaves it to an org whose own code names another topmost machine", async () 
   device.stop();
   await org.stop();
 });
+
+it("leaves the parts of a machine where the office has them when it only gets another name", async () => {
+  const org = await startOrg();
+  const [whole, Id] = ["a0I000000000001EAA", "a0I000000000002EAA"];
+  const lent = {
+    ZAVAZ__Parent__c: whole,
+    ZAVAZ__Top_Level__c: "a0I000000000004EAA",
+    ZAVAZ__Site__c: "a0S000000000001EAA",
+  };
+  await (await Office.open(org)).change(MACHINES, { Id, ...lent });
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  device.set("IPAD018_SET016", "true");
+  await device.save(MACHINES, { Id: whole, Name: "Press 2" });
+  await device.sync(steps());
+  expect(device.read(UNSENT)).toEqual([]);
+  device.stop();
+  await org.stop();
+});

@@ -10,7 +10,7 @@ type Machine = { Id: string } & Record<string, string>;
 /**
  * While the technician moves a machine, another one may be built into it on another device, and stays behind. And who adds parts as
  * lines of a machine's page says nothing of their place. Nobody who fetches the whole would get parts that don't name its topmost
- * machine: those of machines that this run has sent follow it, and the next sync tells the org.
+ * machine: those of machines that this run has moved follow it, and the next sync tells the org.
  */
 export class SyncLeftBehindMachines extends SyncEvent {
   protected override async perform(): Promise<void> {
@@ -23,8 +23,7 @@ export class SyncLeftBehindMachines extends SyncEvent {
     if (names.length < 4) return; // the office sees to it alone
     // an explorer of its own sees to what is being changed there
     const done = new Set(Object.keys((this._getState("IGNORE_OBJECTS") as Record<string, unknown> | undefined) ?? {}));
-    for (const id of await this.#placedByOrg(machines, names[1]!, sent)) done.add(id);
-    for (let wholes = sent.filter((id) => !done.has(id)); wholes.length > 0; ) {
+    for (let wholes = await this.#movedAmong(machines, names, sent); wholes.length > 0; ) {
       const parts = (await this.#leftBehind(machines, names, wholes)).filter(({ Id }) => !done.has(Id));
       for (const part of parts) await this.#follow(machines, part);
       wholes = parts.map(({ Id }) => Id);
@@ -32,12 +31,20 @@ export class SyncLeftBehindMachines extends SyncEvent {
     }
   }
 
-  /** The office's own code names another topmost machine than it was told, and would do so again with each sync. */
-  async #placedByOrg(machines: string, top: string, sent: string[]): Promise<string[]> {
+  /**
+   * Also new ones. Not where the office's own code names another topmost machine than it was told: it would do so again with each
+   * sync.
+   */
+  async #movedAmong(machines: string, names: string[], sent: string[]): Promise<string[]> {
     const taken = this._getState("TAKEN_UPDATES") ?? {};
-    const told = sent.filter((id) => top in (taken[id] ?? {}));
-    const rows = await this._getRecordsByIds<Machine>(machines, told);
-    return rows.flatMap((row) => ((taken[row.Id]![top] ?? "") === (row[top] ?? "") ? [] : row.Id));
+    const made = new Set(Object.values(this._getState("MAP_REMOTE_IDS") ?? {}));
+    const top = names[1]!;
+    const rows = await this._getRecordsByIds<Machine>(machines, sent);
+    return rows.flatMap((row) => {
+      const told = taken[row.Id] ?? {};
+      const isAsTold = !(top in told) || (told[top] ?? "") === (row[top] ?? "");
+      return isAsTold && (made.has(row.Id) || names.some((name) => name in told)) ? row.Id : [];
+    });
   }
 
   /** With the values that they get. A place that was chosen for a new part stays. */
