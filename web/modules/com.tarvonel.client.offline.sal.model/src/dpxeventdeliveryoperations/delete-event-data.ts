@@ -14,7 +14,7 @@ type Deletion = Ask<"DPXEVENTDELIVERY.DELETE_EVENT_DATA">;
 export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DATA"> {
   protected override async perform({ recordId }: Deletion): Promise<EventFailure | undefined> {
     if (!(await isStored(recordId))) return undefined;
-    if (!(await mayDelete(recordId))) return { error: "Only the office can delete this." };
+    if (!(await mayDelete(recordId))) return { error: "Only the office can delete this event." };
     const change = await deleteRecord({ Id: recordId });
     await logChange({ deleteRecords: [change] }, !isLocalId(change.Id));
     await deleteFilesOfUnsaved(change.Id).catch((reason) => logger().error(reason));
