@@ -13,7 +13,8 @@ export function settingOf(name: string, switches: Switches): string {
 }
 
 export function settingRows(switches: Switches): Rows<"MobileDeviceSettings"> {
-  return Object.keys(settings).map((setting_id) => ({ setting_id, value: settingOf(setting_id, switches) }));
+  const names = Object.keys({ ...settings, ...switches.settings });
+  return names.map((setting_id) => ({ setting_id, value: settingOf(setting_id, switches) }));
 }
 
 /** The texts in somebody's language, and in English where there are none. */
