@@ -1,7 +1,7 @@
 import { type DescribedField, fieldNamed, shareFields } from "../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
 import { sqlName } from "../statements.ts";
-import { columnOfRecord, referredName } from "./referred-records.ts";
+import { firstOf, namesAmong, referredName } from "./referred-records.ts";
 
 /** The database joins 64 tables at most. Some are kept for those that a condition names. */
 const MOST_JOINS = 50;
@@ -72,7 +72,7 @@ export function buildQuery(
   const joins: string[] = [];
   for (const { field, column, alias } of referenceColumns(fields)) {
     const referred = field.referenceTo?.at(-1);
-    const others = namesElsewhere(field);
+    const others = namesAmong(field.referenceTo?.slice(0, -1), `MAIN.${sqlName(field.name)}`);
     if (!referred || !isTableInDatabase(referred)) {
       if (others.length > 0) columns.push(`${firstOf(others)} AS ${sqlName(column)}`);
       continue;
@@ -93,14 +93,4 @@ export function buildQuery(
   }
   const where = condition ? ` WHERE ${condition}` : "";
   return `SELECT ${columns.join(", ")} FROM ${[`${sqlName(table)} AS MAIN`, ...joins].join(" ")}${where}${order}`;
-}
-
-/** An event is about an order, a customer or a machine: names of what belongs to any other object than the last one. */
-function namesElsewhere({ name, referenceTo }: DescribedField): string[] {
-  const tables = (referenceTo ?? []).slice(0, -1).filter((table) => isTableInDatabase(table));
-  return tables.map((table) => columnOfRecord(table, getNameField(table), `MAIN.${sqlName(name)}`));
-}
-
-function firstOf(values: string[]): string {
-  return values.length > 1 ? `COALESCE(${values.join(", ")})` : values[0]!;
 }

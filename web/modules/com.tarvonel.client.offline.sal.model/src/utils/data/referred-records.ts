@@ -15,8 +15,16 @@ export function columnOfRecord(table: string, column: string, id: string): strin
 }
 
 /** The name of the record whose id the field holds. One that isn't on the device may still be known by name. */
-export function referredName(field: DescribedField, id: string): string {
-  const known = columnOfRecord("SFRecordName", "Name", id);
-  const table = referredTable(field);
-  return table ? `IFNULL(${columnOfRecord(table, getNameField(table), id)}, ${known})` : known;
+export function referredName({ referenceTo }: DescribedField, id: string): string {
+  return firstOf([...namesAmong(referenceTo, id), columnOfRecord("SFRecordName", "Name", id)]);
+}
+
+/** An event is about an order, a customer or a machine: what the record is called if it belongs to any of these objects. */
+export function namesAmong(objectNames: readonly string[] | null | undefined, id: string): string[] {
+  const tables = (objectNames ?? []).filter((table) => isTableInDatabase(table));
+  return tables.map((table) => columnOfRecord(table, getNameField(table), id));
+}
+
+export function firstOf(values: string[]): string {
+  return values.length > 1 ? `COALESCE(${values.join(", ")})` : values[0]!;
 }
