@@ -5,19 +5,19 @@ import type { ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } fro
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
-/** Asks a server that needs two answers for what it has to say. */
+/** Asks a server that needs several answers for what it has to say. */
 class Prices extends SyncGetPriceData {
   readonly followUps: ServerRequestBody[] = [];
   readonly wanted: ObjectRequest[] = [];
 
-  constructor(private readonly first: ServerReply) {
+  constructor(private readonly answer: (reminders?: string[]) => ServerReply) {
     super();
   }
 
   override _initHTTPServiceRequest<Reply extends object>({ data }: ServerRequest): Outcome<Reply | null> {
     const body = data as ServerRequestBody;
     if (body.values) this.followUps.push(body);
-    return new Deferred<Reply | null>().resolve((body.values ? {} : this.first) as Reply).promise();
+    return new Deferred<Reply | null>().resolve(this.answer(body.values) as Reply).promise();
   }
 
   override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
@@ -57,9 +57,26 @@ it.each<[string, 0 | 1, ValueMapEntry[], Partial<ServerRequestBody>]>([
     { key: "CALL_BACK", value: ["true", "True"][lastIndex] }, // orgs write it either way
     { key: "LAST_INDEX", value: String(lastIndex) },
   ];
-  const prices = new Prices({ valueMap: [{ key: "PRICE", values: ["go on"], valueMap: [...state, ...entries] }] });
+  const first = { valueMap: [{ key: "PRICE", values: ["go on"], valueMap: [...state, ...entries] }] };
+  const prices = new Prices((reminders) => (reminders ? {} : first));
   await prices._syncGetPriceCalcData({ lastIndex, lastSyncTime: "2026-01-05 09:00:00" });
   expect(prices.followUps).toMatchObject([expected]);
   const objects = entries.filter(({ key }) => key !== "PARTIAL_EXECUTED_OBJECT");
   expect(prices.wanted).toEqual(objects.map(({ key, value }) => ({ value: key, values: JSON.parse(String(value)) })));
+});
+
+it("comes to an end with a technician whose work orders take more than two answers", async () => {
+  const orders = ["a0W1", "a0W2", "a0W3", "a0W4", "a0W5"];
+  const prices = new Prices((reminders = []) => {
+    if (prices.followUps.length > orders.length) throw new Error("It asks for the same orders again and again");
+    const left = orders.filter((id) => !reminders.includes(id));
+    const valueMap = [
+      { key: "CALL_BACK", value: String(left.length > 2) },
+      { key: "LAST_INDEX", value: "0" },
+      { key: ORDERS, value: JSON.stringify(left.slice(0, 2)) },
+    ];
+    return { valueMap: [{ key: "PRICE", valueMap }] };
+  });
+  await prices._syncGetPriceCalcData({ lastIndex: 0 });
+  expect(prices.wanted.flatMap(({ values }) => values)).toEqual(orders);
 });

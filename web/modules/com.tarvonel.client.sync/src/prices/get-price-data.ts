@@ -62,7 +62,9 @@ export class SyncGetPriceData extends SyncEvent {
       const callBackValues = reply?.valueMap?.[0]?.values ?? [];
       await Promise.all([
         this._commonSyncObjectRecords(parts.flatMap(listedRecords), action),
-        ...followUpsOf(parts, callBackValues).map((next) => ask({ lastIndex: question.lastIndex }, next)),
+        ...followUpsOf(parts, callBackValues, followUp?.values).map((next) =>
+          ask({ lastIndex: question.lastIndex }, next),
+        ),
       ]);
     };
     await ask(question);
@@ -119,15 +121,20 @@ function listedRecords(part: ServiceData): ObjectRequest[] {
     .filter(({ values }) => values.length > 0);
 }
 
-function followUpsOf(parts: ServiceData[], callBackValues: string[]): FollowUp[] {
+/**
+ * The server leaves out the work orders that it is reminded of. Those of all answers so far are named: it would tell of the
+ * first ones again after the next, without end.
+ */
+function followUpsOf(parts: ServiceData[], callBackValues: string[], earlier: string[] = []): FollowUp[] {
   return parts.filter(hasMore).flatMap((part) => {
     const requests = listedRecords(part);
     const idsIn = (list: ObjectRequest[]) => [...new Set(list.flatMap(({ values }) => values))];
     const orders = requests.filter(({ value }) => value.includes("__Service_Order__c"));
     const value = part["PARTIAL_EXECUTED_OBJECT"];
     const latest = idsIn(requests).sort().slice(-1);
+    const told = [...new Set([...earlier, ...idsIn(value ? requests : orders)])];
     return [
-      ...(part["LAST_INDEX"] === "0" ? [{ values: idsIn(value ? requests : orders) }] : []),
+      ...(part["LAST_INDEX"] === "0" && told.length > earlier.length ? [{ values: told }] : []),
       ...(value
         ? [{ values: callBackValues, partial: { key: "PARTIAL_EXECUTED_OBJECT", value, values: latest } }]
         : []),
