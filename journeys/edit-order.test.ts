@@ -178,7 +178,8 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await field("Actual Quantity").fill("150");
   await button("Done").tap();
   expect(await saveInVain()).toEqual(["Parts: At most 100 pieces a line."]);
-  await lines.first().tap();
+  await seen("1 Issue Found").tap();
+  await seen("Parts: At most 100 pieces a line.").tap(); // opens the line that breaks the rule
   await field("Actual Quantity").fill("4");
   await button("Done").tap();
   await button("Quick Save").tap();

@@ -10,12 +10,14 @@ declare module "#lib/utils" {
   }
 }
 
+type BrokenRule = RuleEntry & Pick<Issue, "line">;
+
 /** Checks a record and its lines against rules. A rule describes what is wrong: where its conditions hold, it is broken. */
 export class BusinessRuleValidator extends BaseObject {
   /** Answers each message once, in the order of the rules. The first error in a section ends the check of its lines. */
   evaluateBusinessRules({ rules, data, fields, recordTypeMaps }: RulesRequest): Verdicts {
-    const errors = new Map<string, RuleEntry>();
-    const warnings = new Map<string, RuleEntry>();
+    const errors = new Map<string, BrokenRule>();
+    const warnings = new Map<string, BrokenRule>();
 
     const check = (key: string, records: TransactionRecord[]) => {
       const section = Object.values(rules).find((each) => (each.key || "header") === key);
@@ -26,7 +28,8 @@ export class BusinessRuleValidator extends BaseObject {
         for (const each of checks) {
           if (!each.isBrokenBy(record)) continue;
           const isError = each.messageType === "Error";
-          report(isError ? errors : warnings, each.messageFor(record), each.rule);
+          const line = key === "header" ? undefined : { section: key, id: record["Id"] as string };
+          report(isError ? errors : warnings, each.messageFor(record), { ...each.rule, line });
           if (isError && key !== "header") return;
         }
       }
@@ -39,12 +42,12 @@ export class BusinessRuleValidator extends BaseObject {
 }
 
 /** Of rules with the same message the last one counts. */
-function report(issues: Map<string, RuleEntry>, message: string, rule: RuleEntry): void {
+function report(issues: Map<string, BrokenRule>, message: string, rule: BrokenRule): void {
   issues.delete(message);
   issues.set(message, rule);
 }
 
-function issues(reported: Map<string, RuleEntry>): Issue[] {
+function issues(reported: Map<string, BrokenRule>): Issue[] {
   return [...reported]
     .map(([message, rule]) => ({ ...KLOR.cloneObject(rule), message }))
     .sort((a, b) => placeOf(a) - placeOf(b));

@@ -81,6 +81,8 @@ export interface RulesRequest {
 /** A rule that was broken, with the finished message. */
 export interface Issue {
   message: string;
+  /** The line that breaks it, by its section's key. */
+  line?: { section: string; id: string };
   [member: string]: unknown;
 }
 

@@ -67,6 +67,11 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.settings.view;
   }
 
+  openLine(id: string): void {
+    const line = this.#lines.find(id);
+    if (line) this.#lines.open(line);
+  }
+
   get #isReadOnly(): boolean {
     return this.settings.readOnly ?? false;
   }

@@ -9,6 +9,8 @@ export interface Issue {
   markup?: string;
   /** Of the question that it is about, in a checklist. */
   questionNumber?: number;
+  /** The line that breaks a rule, by its section's key. */
+  line?: { section: string; id: string };
   /** Brings the cause into view. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
 }

@@ -14,7 +14,7 @@ import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } 
 import type { SaveParameters } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
-import { type IssueIndicator, type Issues, readMarkup } from "./issue-indicator.ts";
+import { type Issue, type IssueIndicator, type Issues, readMarkup } from "./issue-indicator.ts";
 import { linesOf } from "./remove-line.ts";
 import { forgetUnsavedWork } from "./unsaved-work.ts";
 
@@ -163,6 +163,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     const result = request.result && source === "rules" ? readMarkup(request.result) : request.result;
     if (eventType !== "onload") this.#endSave();
     if (!result || result.errors.length + result.warnings.length === 0) return;
+    for (const issue of [...result.errors, ...result.warnings]) {
+      const { line } = issue;
+      if (line) issue.errorCorrectionhandler = () => this.showLine(line);
+    }
     this.#confirmed.keep(this.issueIndicator.getConfirmedWarnings());
     const messages = result.warnings.map(({ message = "" }) => message);
     const confirmed = this.#confirmed.among(source, messages);
@@ -177,6 +181,9 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     const goOn = () => this.confirmValidationWarning(original, source);
     this.showIssues(result, eventType === "onload" ? undefined : goOn);
   }
+
+  /** Leads to the line that breaks a rule, where the list of issues can be tapped. */
+  protected showLine(_line: NonNullable<Issue["line"]>): void {}
 
   /** The save goes on with `goOn` where only warnings stand against it. */
   protected showIssues(_issues: Issues, _goOn?: () => void): void {

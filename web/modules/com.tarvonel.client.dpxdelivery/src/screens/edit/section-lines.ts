@@ -51,6 +51,11 @@ export class SectionLines {
     return id ? this.#pageLines().findIndex(({ Id }) => Id === id) : this.store.getAll().indexOf(line);
   }
 
+  /** A sync may have given the line its final id meanwhile. */
+  find(id: string): Model | undefined {
+    return this.store.getAll().find((line) => currentIdOf(line.get("Id") as string) === currentIdOf(id));
+  }
+
   #pageLines(): FlatLine[] {
     const { root, layoutId } = this.#model;
     return root.getDataModel().getDetailValueFromPath(`details.${layoutId}`).lines;
@@ -96,7 +101,7 @@ export class SectionLines {
   }
 
   #change({ Id, values }: ChangedLine): void {
-    const line = this.store.getAll().find((line) => currentIdOf(line.get("Id") as string) === currentIdOf(Id));
+    const line = this.find(Id);
     if (!line) return;
     for (const [name, pair] of values) this.#model.fill(line as unknown as LineRow, name, pair);
   }
