@@ -14,6 +14,7 @@ interface LookupRequest {
     advFilters?: { filterObject: string; lookupField: string; filterCriteria?: string }[];
     lookupDefDetail: {
       numberOfRecs?: string;
+      queryColumns?: string;
       preFilterCriteria?: string;
       displayFields?: LookupField[];
       searchFields?: LookupField[];
@@ -23,18 +24,27 @@ interface LookupRequest {
 interface LookupField {
   apiName: string;
   dataType: string;
+  /** What the record is called to which the field refers. */
+  refObjectNameField?: string;
 }
 
 /** Finds records for a field that refers to them, beyond those on the device. */
 export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, body: { lookupRequest } }) => {
   const { KeyWord = "", Operator = "", ContextValue, ContextMatchField, LookupDef } = lookupRequest;
-  const { numberOfRecs, preFilterCriteria, displayFields = [], searchFields = [] } = LookupDef.lookupDefDetail;
+  const {
+    numberOfRecs,
+    queryColumns = "Id",
+    preFilterCriteria,
+    displayFields = [],
+    searchFields = [],
+  } = LookupDef.lookupDefDetail;
   const object = crm.object(LookupDef.objectName);
-  const placeOf = ({ apiName, dataType }: LookupField): Place => {
+  const placeOf = ({ apiName, dataType, refObjectNameField }: LookupField): Place => {
     const field = fieldOf(object, apiName);
     const other = dataType.toUpperCase() === "REFERENCE" && findObject(field.referenceTo.at(-1) ?? "");
     if (!other) return { path: apiName, field };
-    return { path: `${field.relationshipName}.${other.nameField}`, field: other.field(other.nameField)! };
+    const name = fieldOf(other, refObjectNameField ?? other.nameField);
+    return { path: `${field.relationshipName}.${name.name}`, field: name };
   };
   const pathOf = (field: LookupField) => placeOf(field).path;
   // what the client sends is query text, and runs with this person's rights like any other
@@ -48,7 +58,11 @@ export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, b
       lookFor(KeyWord, Operator, searchFields.map(placeOf)) ?? "",
     ].filter(Boolean),
   );
-  const names = new Set(["Id", object.nameField, ...displayFields.map(({ apiName }) => apiName)]);
+  const names = new Set([
+    ...queryColumns.split(", "),
+    object.nameField,
+    ...displayFields.map(({ apiName }) => apiName),
+  ]);
   const references = displayFields.filter((field) => pathOf(field) !== field.apiName);
   const { fields, records } = runQuery(
     crm,

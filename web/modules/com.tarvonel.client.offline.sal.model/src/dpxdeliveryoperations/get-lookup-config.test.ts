@@ -205,6 +205,18 @@ describe("at the server", () => {
     });
   });
 
+  it("finds cases, which have no name but a number, and what belongs to them", async () => {
+    const search_sfid = "SRCH_BY_CASE";
+    const component = { named_search: search_sfid, field_name: "ZAVAZ__Case__c", field_type: "REFERENCE" };
+    device.run(insertInto("SFNamedSearch", { search_sfid, default_lookup_column: "Name", no_of_lookup_records: "10" }));
+    device.run(insertInto("SFNamedSearchComponent", { ...component, search_object_field_type: "Search" }));
+    const online = { searchOnlineRecord: true, KeyWord: "00001031" };
+    const found = { data: { length: 1 }, hasFailedOnline: false };
+    expect(await lookUp({ ...online, ObjectName: "Case" })).toMatchObject(found);
+    const orders = { ObjectName: "ZAVAZ__Service_Order__c", LookupRecordId: search_sfid };
+    expect(await lookUp({ ...online, ...orders })).toMatchObject(found);
+  });
+
   it("finds nothing without a connection, or when the server fails, and says so", async () => {
     device.isConnected = false;
     expect(await lookUp(ONLINE)).toMatchObject({ data: { length: 3 }, hasFailedOnline: true });

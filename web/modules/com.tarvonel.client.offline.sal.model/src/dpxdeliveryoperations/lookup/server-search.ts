@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { Facade } from "../../nativeservice.ts";
+import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { currentIdOf } from "../../utils/sync-data/open-records.ts";
 import { logger } from "../logger.ts";
 import type { LookupQuestion } from "../lookup.ts";
@@ -78,13 +79,20 @@ async function requestFor(question: LookupQuestion, search: NamedSearch, filters
         bubbleFields: [],
         defaultLookupColumn: defaultColumn,
         numberOfRecs: limit,
-        queryColumns: [...new Set(["Id", "Name", ...brought.map(({ field }) => field.name)])].join(", "),
+        queryColumns: [...new Set(["Id", getNameField(ObjectName), ...brought.map(({ field }) => field.name)])].join(
+          ", ",
+        ),
         preFilterCriteria: await textOf(preFilter, ObjectName, "Pre filter criteria: "),
         displayFields: brought.map(describe),
-        searchFields: searched.map((field) => ({ ...describe(field), refObjectNameField: "Name" })),
+        searchFields: searched.map((search) => ({ ...describe(search), refObjectNameField: nameBehind(search) })),
       },
     },
   };
+}
+
+/** Of a field that may refer to several objects, the server knows the name under this word only. */
+function nameBehind({ field: { referenceTo } }: SearchField): string {
+  return referenceTo?.length === 1 ? getNameField(referenceTo[0]!) : "Name";
 }
 
 function describe({ field, field_relationship_name, field_type }: SearchField): object {
