@@ -1,5 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
+import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { execQuery, OfflineRecord } from "../utils.ts";
@@ -22,6 +23,7 @@ export async function showInExplorer(step: TappedStep): Promise<void> {
 /** Those of the order and of its lines, each once. */
 async function servicedProducts(order: OfflineRecord): Promise<string[]> {
   const table = packageName("Service_Order_Line__c");
+  if (!getIdForTable(table)) return installedProductsOf(order); // the technician may not see lines
   const ids = allIdsOf(String(order["Id"]));
   const rows = await execQuery<Record<string, string>>({
     query: selectFrom(table, { [packageName("Service_Order__c")]: ids }),

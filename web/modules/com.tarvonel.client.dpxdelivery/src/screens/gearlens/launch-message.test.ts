@@ -33,6 +33,15 @@ it("leads to the machines of a work order, its own first, each of them once", as
   });
 });
 
+it("leads to the machine of a work order also where the technician may not see lines", async () => {
+  const describes = "SFObjectDescribe SET object_name";
+  device.run(`UPDATE ${describes} = 'hidden' WHERE object_name = 'ZAVAZ__Service_Order_Line__c'`);
+  await device.readMetadata();
+  expect(await messageFor(ORDER)).toMatchObject({ recordIds: [MACHINE], sourceRecordName: "WO-00001" });
+  device.run(`UPDATE ${describes} = 'ZAVAZ__Service_Order_Line__c' WHERE object_name = 'hidden'`);
+  await device.readMetadata();
+});
+
 describe("finds the customer", () => {
   const set = (table: string, id: string, field: string, value: string) =>
     device.run(`UPDATE ZAVAZ__${table}__c SET ZAVAZ__${field}__c = '${value}' WHERE Id = '${id}'`);

@@ -17,14 +17,13 @@ export function servesMachine(order: OfflineRecord): boolean {
 
 /** The machines that a work order is about: those of the order itself, then those of its lines. */
 export async function machinesOf(order: OfflineRecord): Promise<string[]> {
-  const orderId = String(order["Id"]);
+  const own = machinesIn(order, order.getFieldsByType("reference"));
   const table = packageName("Service_Order_Line__c");
+  if (!MetaData.getIdForTable(table)) return [...new Set(own)]; // the technician may not see lines
+  const orderId = String(order["Id"]);
   const query = selectFrom(table, { [packageName("Service_Order__c")]: allIdsOf(orderId) });
   const [lines, { fields }] = await Promise.all([execQuery({ query }), MetaData.describeObject({ objectName: table })]);
-  const found = [order, ...lines].flatMap((record, position) =>
-    machinesIn(record, position === 0 ? order.getFieldsByType("reference") : fields),
-  );
-  return [...new Set(found)];
+  return [...new Set([...own, ...lines.flatMap((line) => machinesIn(line, fields))])];
 }
 
 function machinesIn(record: Values, fields: readonly FieldDescribe[]): string[] {
