@@ -75,7 +75,7 @@ it("offers what goes with another field, and brings a choice back when it is pos
   expect(purpose.getDisabled()).toBe(true);
 });
 
-it("offers what goes with a new record type, also where a field depends on others that no page shows", async () => {
+it("offers what goes with a new record type, but empties no closed field, also where a field depends on others that no page shows", async () => {
   const dependsOn = (controllerName: string, name: string) => ({
     name,
     dataType: "picklist",
@@ -86,19 +86,24 @@ it("offers what goes with a new record type, also where a field depends on other
       dependendPicklist: [{ fieldAPIName: "Detail", value: "0;1" }],
     })),
   });
-  const allows = (picklistName: string, value: string) => [{ picklistName, picklistValues: [{ value }] }];
+  const allows = (position: string) =>
+    ["Detail", "Closed"].map((picklistName) => ({ picklistName, picklistValues: [{ value: position }] }));
   const { page } = await showPage({
-    fields: [{ name: "RecordTypeId", dataType: "reference" }, dependsOn("Area", "Detail")],
+    fields: [
+      { name: "RecordTypeId", dataType: "reference" },
+      dependsOn("Area", "Detail"),
+      { name: "Closed", dataType: "picklist", picklistValues: choices("A", "B"), updateable: false },
+    ],
     lines: { fields: [dependsOn("Category", "Area")], records: [] }, // described, but not on the page
-    record: { RecordTypeId: "012F", Area: "A", Detail: "A" },
+    record: { RecordTypeId: "012F", Area: "A", Detail: "A", Closed: "A" },
     recordTypes: [
-      { recordTypeId: "012F", name: "Field", picklistsForRecordType: allows("Detail", "0") },
-      { recordTypeId: "012D", name: "Depot", picklistsForRecordType: allows("Detail", "1") },
+      { recordTypeId: "012F", name: "Field", picklistsForRecordType: allows("0") },
+      { recordTypeId: "012D", name: "Depot", picklistsForRecordType: allows("1") },
     ],
   });
   await choose(editor(page, "RecordTypeId"), "Depot");
   await choose(editor(page, "Detail"), "B.");
-  expect(editor(page, "Detail").getValue()).toBe("B");
+  expect(["Detail", "Closed"].map((name) => editor(page, name).getValue())).toEqual(["B", "A"]);
 });
 
 it("shows in both places of a field what is chosen in the second, also to the field that depends on it", async () => {

@@ -37,7 +37,8 @@ export class DPXPagePicklistField extends DPXPageField {
   /** Begins with the empty choice. A dependent field offers what goes with the given change of the other one. */
   getPicklistValues(change?: FieldChange): Choice[] {
     const all = this.choices();
-    if (this.isDisplayOnly) return withEmptyChoice(all);
+    // where nobody can choose anew, nothing may take the choice away that is there
+    if (this.isDisplayOnly || this.info?.updateable === false) return withEmptyChoice(all);
     const offered = this.isDependentPickList ? choicesAt(this.#positionsFor(change?.value), all) : all;
     const ofRecordType = choicesAt(this.#positionsOfRecordType(), all);
     const allowed = ofRecordType.length > 0 ? offered.filter((choice) => ofRecordType.includes(choice)) : offered;
