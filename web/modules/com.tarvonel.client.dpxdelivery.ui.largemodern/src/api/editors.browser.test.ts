@@ -300,6 +300,22 @@ it("runs the event of a check box when the technician ticks it, and not when the
   await vi.waitFor(() => expect(invoke).toHaveBeenCalledOnce());
 });
 
+it.each([400, 1100])("ends a long label before the signs of its field on a screen %i pixels wide", async (width) => {
+  await screen.viewport(width, 800);
+  const label = "State of the machine as agreed upon with the customer at the last inspection";
+  const types = ["picklist", "reference", "date"];
+  await showPage({ fields: types.map((dataType) => ({ name: dataType, dataType, label, nillable: false })) });
+  const spaces = [...document.querySelectorAll(".x-field")].flatMap((field) => {
+    const [text, input] = [".x-field-label", ".x-input"].map((part) => field.querySelector(part));
+    if (!text || !input) return [];
+    const sign = [...input.querySelectorAll("button")].find((button) => button.checkVisibility());
+    const end = sign?.getBoundingClientRect().left ?? input.getBoundingClientRect().right - 37;
+    return end - text.getBoundingClientRect().right;
+  });
+  expect(spaces).toHaveLength(types.length);
+  expect(Math.min(...spaces)).toBeGreaterThanOrEqual(0);
+});
+
 it("opens one dialog at a time", async () => {
   const { page, view } = await showPage({
     fields: [
