@@ -249,7 +249,7 @@ function incompleteEntry({ objectName, values, isComplete }: Planned): string[] 
 
 /** A sync may have brought what somebody else has typed into the very same fields, while this page kept the technician's words. */
 function ownDispute({ objectName, operation, values, fields, asRead: known }: Planned): string[] {
-  if (operation !== "update" || fields.length === 0 || !known?.["LastModifiedDate"]) return [];
+  if (operation !== "update" || fields.length === 0 || known?.["LastModifiedDate"] === undefined) return [];
   const { Id, ...written } = values;
   const conflict = [
     changeLog().allIdsOf(Id)[0]!,

@@ -443,21 +443,27 @@ it("asks about what the technician has changed in the application beside it only
   ]);
 });
 
-it("asks before an edit on an open page replaces what a sync has brought there since", async () => {
-  const [asRead] = device.read<StoredRecord>(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`);
-  await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there", ZAVAZ__Status__c: "Retired" });
-  await device.sync({ type: "incremental" });
-  const edit = (values: Record<string, string>) =>
-    SyncData.writeRecords([
-      { objectName: MACHINE, operation: "update", values: { Id: FILLER, ...values }, asRead: asRead as Values },
-    ]);
-  await edit({ ZAVAZ__Serial_Lot_Number__c: "77" });
-  expect(conflicts()).toEqual([]);
-  await edit({ Name: "Typed here" });
-  await device.sync({ type: "incremental" });
-  expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict", Action: "" }]);
-  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed there" }]);
-});
+it.each([FILLER, "a0I_local_1_1"])(
+  "asks before an edit on the open page of %s replaces what a sync has brought there since",
+  async (opened) => {
+    if (opened !== FILLER) await make(MACHINE, opened, { Name: "New pump" });
+    const [asRead] = device.read<StoredRecord>(`SELECT * FROM ${MACHINE} WHERE Id = '${opened}'`);
+    const { state } = await device.sync({ type: "incremental" });
+    const Id = state!.insertRecordsMap[0]?.remoteId ?? opened;
+    await (await Office.open(org)).change(MACHINE, { Id, Name: "Typed there", ZAVAZ__Status__c: "Retired" });
+    await device.sync({ type: "incremental" });
+    const edit = (values: Record<string, string>) =>
+      SyncData.writeRecords([
+        { objectName: MACHINE, operation: "update", values: { Id, ...values }, asRead: asRead as Values },
+      ]);
+    await edit({ ZAVAZ__Serial_Lot_Number__c: "77" });
+    expect(conflicts()).toEqual([]);
+    await edit({ Name: "Typed here" });
+    await device.sync({ type: "incremental" });
+    expect(conflicts()).toMatchObject([{ Id, Type: "conflict", Action: "" }]);
+    expect(await atOrg(MACHINE, `Id = '${Id}'`)).toMatchObject([{ Name: "Typed there" }]);
+  },
+);
 
 it("asks about others' changes of a record that a first sync has left alone", async () => {
   await change(MACHINE, FILLER, { Name: "Typed here" });
