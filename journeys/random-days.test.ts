@@ -1,4 +1,4 @@
-import { expect, it, onTestFailed, onTestFinished } from "vitest";
+import { expect, it, onTestFailed, onTestFinished, vi } from "vitest";
 import type { Person, Surroundings } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/random-work";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
@@ -6,9 +6,19 @@ import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-t
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import type { PrintSettings } from "../platform/print.ts";
 import { OwnPage } from "./own-page.ts";
 import { openRandomOffice } from "./random-office.ts";
 import { offerRandomPages } from "./random-pages.ts";
+
+// what the org would print, with its pictures; printing itself takes seconds
+vi.mock("../platform/print.ts", () => ({
+  async printDocument(html: string, { readPicture }: PrintSettings) {
+    const paths = [...html.matchAll(/ src="([^"]*)"/g)].map(([, path]) => path!);
+    const pictures = await Promise.all(paths.map((path) => readPicture!(path)));
+    return Buffer.from([html, ...pictures.map(String)].join("\n"));
+  },
+}));
 
 /** `DAYS=200 DAY_SEED=1000` goes through many days, `DAY_STEPS=1000` through long ones. */
 const DAYS = Number(process.env["DAYS"] ?? 2);
@@ -71,9 +81,9 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   const dispatcher = await signIn(org, "dispatch@demo.example");
   const devices: { page: OwnPage; work: Work; chance: Chance }[] = [];
   const undo: (() => void)[] = [];
-  const officeOfDay = { org, book, chance: new Chance(-seed), undo };
+  const officeOfDay = { ...around, chance: new Chance(-seed), undo };
   openRandomOffice(officeOfDay);
-  offerRandomPages(officeOfDay);
+  await offerRandomPages(officeOfDay);
   onTestFailed(() => console.log(book.diary.join("\n")));
   onTestFinished(async () => {
     for (const { page, work } of devices) await page.run(() => work.stop());
@@ -116,6 +126,12 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   for (const { page, work } of devices) page.run(() => work.check(records));
   book.check(records);
   expect(book.faults).toEqual([]);
-  const files = await dispatcher.query("SELECT Name FROM Attachment WHERE Name LIKE '% %.jpg'");
-  expect(files.map(({ Name }) => Name).toSorted()).toEqual([...book.photos].toSorted());
+  const files = await dispatcher.query(
+    "SELECT Id, Name FROM Attachment WHERE Name LIKE '% %.jpg' OR (Name LIKE 'WO_%' AND Name != 'WO_REPORT.html')",
+  );
+  expect(files.map(({ Name }) => Name).toSorted()).toEqual([...book.files].toSorted());
+  for (const { Id, Name } of files.filter(({ Name }) => Name!.startsWith("WO_"))) {
+    const { body } = await dispatcher.get<string>(`/services/data/v20.0/sobjects/Attachment/${Id}/Body`);
+    expect(body, Name).toMatch(/\nCustomer\nTechnician$/);
+  }
 });

@@ -5,11 +5,13 @@ import {
   DeleteAttachments,
   ListAttachments,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
 import { FileLine } from "#modules/com.tarvonel.client.sync/src/testing/file-line";
+import { signReport } from "#modules/com.tarvonel.client.sync/src/testing/signed-report";
 
-/** Lets a technician take a photo of an order, or delete one again. */
+/** Lets a technician take a photo of an order, delete one again, or have a report signed. */
 export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): () => Promise<void> {
   const { device } = work.technician;
   const line = new FileLine(device);
@@ -20,20 +22,35 @@ export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): 
   };
   let count = 0;
   const isStored = (name: string) => device.read(`SELECT Id FROM SFAttachments WHERE name = '${name}'`).length > 0;
+  const sign = async (recordId: string) => {
+    // nobody signs twice within a second, and by that reports get their names
+    if ([...book.files].some((name) => name.startsWith(`WO_REPORT_${recordId}_`))) return;
+    const names = () => device.read<{ name: string }>("SELECT name FROM QuillsheetHTML").map(({ name }) => name);
+    const before = names();
+    await new DocumentUtils().clearOrphanSignatures(); // as the page does when it opens
+    const [{ status, reason }] = (await Promise.allSettled([signReport(recordId)])) as [PromiseRejectedResult];
+    const [name] = names().filter((each) => !before.includes(each));
+    if (name) {
+      book.files.add(name.replace(/html$/, "pdf"));
+      book.typed.forget(work.nameOf(recordId), ["ZAVAZ__Order_Status__c"]);
+    }
+    work.note(`The customer signs for ${recordId}: ${name ?? status} ${reason ?? ""}`);
+  };
   return async () => {
     const { Id: recordId } = chance.one(device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Service_Order__c"));
-    const own = (await ask(ListAttachments, { recordId }))?.filter(({ name }) => book.photos.has(name ?? "")) ?? [];
+    if (chance.happens(0.3)) return sign(recordId);
+    const own = (await ask(ListAttachments, { recordId }))?.filter(({ name }) => book.files.has(name ?? "")) ?? [];
     if (own.length > 0 && chance.happens(0.4)) {
       const file = chance.one(own);
       await Promise.allSettled([ask(DeleteAttachments, { recordId, data: [file] })]);
-      if (!isStored(file.name!)) book.photos.delete(file.name!);
+      if (!isStored(file.name!)) book.files.delete(file.name!);
       work.note(`Deletes ${file.name} of ${recordId}${isStored(file.name!) ? " in vain" : ""}`);
       return;
     }
     const name = `${device.name} ${++count}.jpg`;
     device.files.picked = { name, content: name };
     await Promise.allSettled([ask(AttachFile, { recordId })]);
-    if (isStored(name)) book.photos.add(name);
+    if (isStored(name)) book.files.add(name);
     work.note(`Takes ${name} of ${recordId}${isStored(name) ? "" : " in vain"}`);
   };
 }

@@ -19,6 +19,9 @@ import { workInTree } from "./random-tree.ts";
 const MACHINES = "a0I000000000001EAA";
 const LOGS = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict"];
 
+/** What the org has not taken. */
+type Decision = Record<"Id" | "Type" | "Message", string> & { Fields?: string; Operation?: string };
+
 export async function startLaptop(around: Surroundings, { seed, username, device: name }: Person): Promise<LaptopWork> {
   const device = await ExplorerDevice.start(around.org, username, name);
   await device.sync({ type: "initial", IBs: [MACHINES] });
@@ -63,7 +66,7 @@ class LaptopWork {
   }
 
   async sendAll(): Promise<void> {
-    this.#decide();
+    this.#decide(true);
     const { type } = await this.device.sync({ type: "incremental" });
     if (type !== "complete") this.around.book.report([`${this.device.name}: The last sync is ${type}`]);
     this.#noteWaiting();
@@ -94,16 +97,21 @@ class LaptopWork {
     this.around.book.report([...faults, ...full].map((fault) => `${device}: ${fault}`));
   }
 
-  /** The technician can only follow the org where others were faster; what it refuses is tried again. */
-  #decide(): void {
-    const disputed = this.device.read<{ Id: string; Fields?: string }>(
-      "SELECT Id, Fields FROM ClientSyncConflict LEFT JOIN ClientSyncLog USING (Id) WHERE Type = 'conflict'",
+  /** The technician can only follow the org where others were faster. What it refuses is tried again, and given up in the evening. */
+  #decide(isLast = false): void {
+    const { made, typed } = this.around.book;
+    const open = this.device.read<Decision>(
+      `SELECT Id, Type, Message, Fields, Operation FROM ClientSyncConflict LEFT JOIN ClientSyncLog USING (Id)
+       WHERE Type = 'conflict' OR ${isLast}`,
     );
-    for (const { Id, Fields } of disputed) {
-      this.#note(`Follows the org in ${Id}: ${Fields}`);
-      this.around.book.typed.forget(this.#nameOf(Id), Fields?.match(/\w+/g) ?? ["Name", PARENT]);
+    for (const { Id, Type, Message, Fields, Operation } of open) {
+      const isNew = Type === "error" && Operation === "insert";
+      this.#note(`Gives up ${Id} ${Operation} ${Type} ${Message}: ${Fields}`);
+      if (isNew) made.delete(this.#nameOf(Id));
+      else typed.forget(this.#nameOf(Id), Fields?.match(/\w+/g) ?? ["Name", PARENT]);
+      const action = isNew ? "CLIENT_DELETE" : "SERVER_OVERRIDE";
+      this.device.run(`UPDATE ClientSyncConflict SET Action = '${action}' WHERE Id = '${Id}'`);
     }
-    this.device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE' WHERE Type = 'conflict'");
   }
 
   #beginSync(): void {

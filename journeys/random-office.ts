@@ -1,19 +1,21 @@
+import type { Surroundings } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/random-work";
 import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
+import { fullId } from "#org/crm/ids";
 import { findObject } from "#org/crm/objects";
 import type { Saving } from "#org/crm/own-code";
 import type { Value } from "#org/crm/values";
-import type { Org } from "#org/org";
+import { readData } from "#org/data-files";
 import { Refusal } from "#org/refusal";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
+const DISPATCHER = fullId("005#2");
+const MACHINE = "ZAVAZ__Installed_Product__c";
 
 /** Where a random day takes place. */
-export interface OfficeOfDay {
-  org: Org;
-  book: DayBook;
+export interface OfficeOfDay extends Surroundings {
   chance: Chance;
   /** What other orgs would feel is undone in the evening. */
   undo: (() => void)[];
@@ -35,7 +37,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   "lines are described in one line": writes(LINE, "ZAVAZ__Work_Description__c", (text) =>
     String(text).replaceAll("\n", " "),
   ),
-  "machines are numbered with a sign": writes("ZAVAZ__Installed_Product__c", "Name", (name) =>
+  "machines are numbered with a sign": writes(MACHINE, "Name", (name) =>
     String(name)
       .replace(/^(№ )?/, "№ ")
       .slice(0, 80),
@@ -80,6 +82,17 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
     });
   },
 
+  "finished orders go back to the office": ({ org, book, undo }) => {
+    const { private: own } = readData<{ Technician: { private: string[] } }>("rights").Technician;
+    own.push(ORDER);
+    undo.push(() => own.splice(own.indexOf(ORDER), 1));
+    org.ownCode.push(({ object, record }) => {
+      if (object !== ORDER || !["Closed", "Canceled"].includes(String(record["ZAVAZ__Order_Status__c"]))) return;
+      record["OwnerId"] = DISPATCHER;
+      return () => void book.outOfSight.add(record.Id);
+    });
+  },
+
   "an order takes no more lines once it is under way": refuses("Only open orders take lines", (saving) => {
     const order = saving.object === LINE && saving.crm.find(saving.record[ORDER]);
     return order && !isOpen(order);
@@ -103,6 +116,15 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
       object === "Event" && !record["IsDeleted"] && [0, 6].includes(new Date(String(record["StartDateTime"])).getDay()),
   ),
 
+  "new machines have a name": refuses(
+    "What is it called?",
+    ({ object, record, before }) => object === MACHINE && !before && /New$/.test(String(record["Name"])),
+  ),
+  "machines keep their names": refuses(
+    "That is what it is called",
+    ({ object, record, before }) => object === MACHINE && before && before["Name"] !== record["Name"],
+  ),
+
   "technicians don't say how urgent an order is": closes(ORDER, "ZAVAZ__Priority__c"),
   "lines are billed as the office says": closes(LINE, "ZAVAZ__Billing_Information__c"),
   "addresses of customers are the office's": closes("Account", "BillingStreet"),
@@ -113,6 +135,16 @@ export function openRandomOffice(office: OfficeOfDay): void {
   const chosen = Object.keys(differences).filter(() => office.chance.happens(0.2));
   office.book.diary.push(`An office where ${chosen.join(", ") || "everything is as usual"}`);
   for (const difference of chosen) differences[difference]!(office);
+  office.org.ownCode.push((saving) => note(saving, office.book));
+}
+
+/** Whoever looks for a fault wants to know who has written what at the org. */
+function note({ object, record, before = { Id: record.Id }, crm }: Saving, { diary }: DayBook): undefined {
+  if (object === "ZAVAZ__KLOR_Job_Logs__c") return;
+  const known = findObject(object)!.fields.filter(({ updateable, name }) => updateable || name === "IsDeleted");
+  const changed = known.filter(({ name }) => textOf(record[name]) !== textOf(before[name]));
+  const values = Object.fromEntries(changed.map(({ name }) => [name, record[name]]));
+  diary.push(`${new Date().toISOString().slice(14, 23)} org: ${record.Id} ${JSON.stringify(values)} by ${crm.author}`);
 }
 
 function set(setting: string, value: string) {

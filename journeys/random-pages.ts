@@ -13,7 +13,7 @@ const ORDER = "ZAVAZ__Service_Order__c";
 type Configuration = { [name: string]: Configuration | unknown[] | string };
 
 /** Lets the org's pages offer what those of an ordinary office may. */
-export function offerRandomPages(office: OfficeOfDay): void {
+export async function offerRandomPages(office: OfficeOfDay): Promise<void> {
   const { book, chance, undo } = office;
   const all = parseData<Record<string, Configuration>>(differences);
   const chosen = Object.keys(all).filter(() => chance.happens(0.3));
@@ -31,6 +31,11 @@ export function offerRandomPages(office: OfficeOfDay): void {
     book.diary.push(`${name} ${kind}`);
     office.org.webServices[name] = (id, crm) => services[kind]!(id, crm, office);
   }
+  const snippet = chance.one(Object.keys(snippets));
+  book.diary.push(`Snippets: ${snippet}`);
+  const code = `var order = context.headerRecord.records[0], lines = context.detailRecords[0]; ${snippets[snippet]}`;
+  const text = `${HELP} ${code}; $RETURN(context);`;
+  await office.office.add("ZAVAZ__Code_Snippet__c", { Name: "Complete", ZAVAZ__Data__c: text });
 }
 
 function add(present: Configuration, more: Configuration, undo: OfficeOfDay["undo"]): void {
@@ -46,6 +51,24 @@ function add(present: Configuration, more: Configuration, undo: OfficeOfDay["und
     }
   }
 }
+
+/** Puts a value where there is none. */
+const HELP = `function fill(record, name, value) {
+  var fields = record.targetRecordAsKeyValue;
+  var field = fields.find(function (each) { return each.key === name; });
+  if (!field) fields.push(field = { key: name });
+  if (!field.value) field.value = field.value1 = value;
+}`;
+
+/** What code snippets do on the device with an order and its first lines before these are stored. */
+const snippets: Record<string, string> = {
+  "do nothing": "",
+  "fill the order": `fill(order, "ZAVAZ__Travel_Unit__c", "Complete")`,
+  "fill the lines": `lines.records.forEach(function (line) { fill(line, "ZAVAZ__Billing_Information__c", "Complete"); })`,
+  "add a line": `if (lines && lines.records.length < 4) lines.records.push({ targetRecordAsKeyValue: [{ key: "ZAVAZ__Line_Type__c", value: "Parts" }] })`,
+  "take a line away": `if (lines && lines.records.length > 3) lines.deleteRecID.push(lines.records.shift().targetRecordId)`,
+  "are broken": "order.records[0].none()",
+};
 
 /** What web services do in the name of whoever has saved. */
 const services: Record<string, (id: string, crm: Crm, office: OfficeOfDay) => void | Promise<void>> = {

@@ -12,6 +12,7 @@ import { workInTree } from "./random-tree.ts";
 
 export async function startWork(around: Surroundings, person: Person): Promise<RandomWork> {
   Object.assign(globalThis, { parent: { KLOR } });
+  KLOR.getClient().addApplicationParameter("klor-mobile", "true");
   const work = await RandomWork.start(around, person);
   const { device } = work.technician;
   const hand = {

@@ -32,6 +32,7 @@ export class OpenPage {
   readonly editors = new Map<string, FieldEditor>();
   /** By title. */
   readonly grids = new Map<string, Grid>();
+  isShown = false;
   isClosed = false;
   /** Nobody can tap anything then. */
   #isBlocked = false;
@@ -50,7 +51,12 @@ export class OpenPage {
         additionalInfo,
         onReady: { handler: () => this.#build() },
         requestClose: { handler: () => this.close() },
-        onLoadFailed: { handler: () => this.#fail() },
+        onLoadFailed: {
+          handler: () => {
+            this.isShown = false;
+            this.#fail();
+          },
+        },
       }),
     );
     return this;
@@ -78,6 +84,7 @@ export class OpenPage {
       this.#fail = resolve;
     });
     const shown = this.hears("DATA_LOADED");
+    this.isShown = false;
     move();
     await Promise.race([shown, failed]);
     await this.#isFree();
@@ -166,6 +173,7 @@ export class OpenPage {
   }
 
   #build(): void {
+    this.isShown = true;
     this.editors.clear();
     this.grids.clear();
     const page = this.engine.getPageMetaData()!;

@@ -8,6 +8,7 @@ import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-
 import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import type { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import type { Org } from "#org/org";
+import type { PageSave } from "../commands/save-target-record.ts";
 import { storedValue } from "../engine/values.ts";
 import type { DPXPageAction } from "../engine.ts";
 import type { FieldEditor } from "./field-editor.ts";
@@ -37,6 +38,13 @@ const SHARED: [object: string, field: string][] = [
 ];
 
 const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
+
+/** Checklists are put away half answered, or submitted. */
+const CHECKLIST_SAVES: PageSave["additionalInfo"][] = [
+  { eventType: "checklist quick save", toModelOnly: true },
+  { eventType: "saveNoValidation", toModelOnly: true },
+  { eventType: "submit" },
+];
 
 /** Follow-up orders count it up, also after somebody has kept what it was. */
 const COUNTED = "ZAVAZ__Visit_Count__c";
@@ -157,9 +165,12 @@ export class RandomWork {
 
   /** The device has what the org has. */
   check(org: ReadonlyMap<string, Texts>): void {
+    const outOfSight = new Set([...this.around.book.outOfSight].map(this.nameOf));
     this.#report([
       ...[...this.#read()].flatMap(([name, row]) => {
         const record = org.get(name);
+        const owners = [row.Id, row["ZAVAZ__Service_Order__c"], row["ZAVAZ__What_Id__c"], row["ZAVAZ__WhatId__c"]];
+        if (owners.some((id) => outOfSight.has(this.#textOf(id)))) return [];
         if (!record) return `${name} is on the device only`;
         return Object.keys(record)
           .filter((field) => record[field] !== this.#textOf(row[field]) && !isShortened(record[field], row[field]))
@@ -230,9 +241,9 @@ export class RandomWork {
     const { book } = this.around;
     const { device } = this.technician;
     book.made.delete(this.nameOf(id));
-    for (const { name } of device.read<{ name: string }>(`SELECT name FROM SFAttachments WHERE parent_id = '${id}'`)) {
-      book.photos.delete(name);
-    }
+    const files = `SELECT name FROM SFAttachments WHERE parent_id = '${id}'
+      UNION SELECT replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE record_id = '${id}'`;
+    for (const { name } of device.read<{ name: string }>(files)) book.files.delete(name);
     for (const [name, row] of before) {
       const parents = [row["ZAVAZ__Service_Order__c"], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
       if (parents.includes(id)) this.#giveUpNew(row.Id, before);
@@ -259,8 +270,7 @@ export class RandomWork {
   }
 
   #takeInHand(page: OpenPage, title: string): void {
-    const isShown = page.engine.getTargetData()?.getData();
-    if (isShown && !page.engine.getPageMetaData()!.isDisplayOnly) this.#pages.push(new PageInHand(page, title));
+    if (page.isShown && !page.engine.getPageMetaData()!.isDisplayOnly) this.#pages.push(new PageInHand(page, title));
     else page.close();
   }
 
@@ -357,7 +367,12 @@ export class RandomWork {
     this.note(`${hand.process} saves with ${device.requestsLeft} requests left`);
     let isAlone = !device.manager.getIsRunning();
     const taps = this.chance.happens(0.05) ? 2 : 1;
-    const [outcome] = await Promise.all(Array.from({ length: taps }, () => hand.page.save(CONFIRMED)));
+    const page = hand.page.engine.getPageMetaData()!;
+    const hasSnippet = page.getHeaderMetaModel().getPageEventInfoFor("Before Save")?.callType === "JAVASCRIPT";
+    const isChecklist = page.getProcessType() === "CHECKLIST";
+    const additionalInfo = isChecklist ? this.chance.one(CHECKLIST_SAVES) : {};
+    const save = () => hand.page.save({ ...CONFIRMED, additionalInfo });
+    const [outcome] = await Promise.all(Array.from({ length: taps }, save));
     isAlone &&= !device.manager.getIsRunning();
     const isSaved = !("stoppedBy" in outcome! || outcome!.error);
     const isCut = device.requestsLeft <= 0;
@@ -371,6 +386,10 @@ export class RandomWork {
 
     const after = this.#read();
     before.rename();
+    if (hasSnippet) {
+      isAlone = false; // it may change anything
+      wanted.removed.push(...after.since(before).gone.filter(isLocalId));
+    }
     const isNew = (name: string) => isLocalId(name) && !this.around.book.made.has(name);
     const lost = lostOf(wanted, after, isNew);
     const reason = "stoppedBy" in outcome! ? outcome.messages.join() : String(outcome!.error ?? "");
@@ -389,8 +408,9 @@ export class RandomWork {
     this.#remember(stored.kept, before);
     hand.forgetInput();
     if (isCut) return;
-    if (isSaved && this.chance.happens(0.2)) await this.#goToLine(hand);
-    else if (!isSaved || this.chance.happens(0.7)) await this.#leave(hand);
+    const isDone = additionalInfo.eventType === "submit";
+    if (isSaved && !isDone && this.chance.happens(0.2)) await this.#goToLine(hand);
+    else if (!isSaved || isDone || this.chance.happens(0.7)) await this.#leave(hand);
   }
 
   /** The technician tries again later: then nothing may be missing or doubled. */

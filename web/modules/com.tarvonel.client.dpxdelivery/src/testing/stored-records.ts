@@ -32,7 +32,7 @@ export class StoredRecords extends Map<string, StoredRecord> {
     const rows = objects.flatMap((object) => device.read<StoredRecord>(`SELECT * FROM \`${object}\``));
     super(rows.map((row) => [nameOf(row.Id), withAnswers(row)]));
     const logged = device.read<Omit<Waiting, "values"> & { Id: string; new_values: string | null }>(
-      `SELECT Id, operation, parent_id AS parentId, new_values FROM ClientSyncLog
+      `SELECT Id, operation, parent_id AS parentId, new_values FROM ClientSyncLog WHERE record_type IS NOT 'attachment'
        UNION ALL SELECT Id, operation, parent_id, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'
        UNION ALL SELECT Id, operation, '', NULL FROM ClientWriteIntent`, // what the logs could not take
     );

@@ -6,13 +6,12 @@ import {
   ListAttachments,
   ListOutputDocAttachments,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { Finalize } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
-import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import { Data, OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { PrintSettings } from "../../../../../platform/print.ts";
 import { FileLine } from "../testing/file-line.ts";
+import { signReport } from "../testing/signed-report.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 const printer = vi.hoisted(() => ({ isFree: Promise.resolve() }));
@@ -28,7 +27,6 @@ vi.mock("../../../../../platform/print.ts", () => ({
 }));
 
 const ORDER = "a0W000000000001EAA";
-const processId = "WO_REPORT";
 const VISITS = "ZAVAZ__Visit_Count__c";
 
 const { org, device } = await startDevice();
@@ -71,26 +69,6 @@ async function comeBackFromPowerCut(): Promise<void> {
   await device.open();
 }
 
-/** The customer and the technician sign, and the document is done. */
-async function finish(recordId = ORDER): Promise<void> {
-  const pictures: string[] = [];
-  for (const uniqueName of ["Customer", "Technician"]) {
-    const place = { processId, recordId, uniqueName, imgHeight: "96px", imgWidth: "320px", watermark: "" };
-    const callback = ({ path = "" }) => pictures.push(`<img src="${path}" klor-data="${path.split("/").at(-1)}">`);
-    const drawn = { ...place, callback, handler() {}, success: true, data: btoa(uniqueName), isBase64Encoded: true };
-    await new DocumentUtils().onCaptureHtmlSignatureComplete(drawn);
-  }
-  const sourceRecord = await Data.getRecord({ Id: recordId });
-  const htmlContent = `<p>Report</p>${pictures.join("")}`;
-  await new Promise<void>((handler, fail) =>
-    new Finalize().performAsync({
-      ...{ processId, recordId, htmlContent, sourceRecord },
-      requestClose: { handler },
-      requestFailed: { handler: fail },
-    }),
-  );
-}
-
 async function query<Record>(q: string): Promise<Record[]> {
   const address = `/services/data/v35.0/query?q=${encodeURIComponent(q)}`;
   return (await device.technician.get<{ records: Record[] }>(address)).body.records;
@@ -130,7 +108,7 @@ it("lists a report once, and none of its signatures, while it goes up", async ()
     return (await Promise.all(lists)).flat().map((file) => file?.name);
   };
   const before = await names();
-  await finish();
+  await signReport(ORDER);
   const listed: unknown[] = [];
   line.meanwhile = async () => void listed.push(await names());
   await sync();
@@ -140,7 +118,7 @@ it("lists a report once, and none of its signatures, while it goes up", async ()
 
 it.each(CUTS)("brings a signed document to the order once when exchange $cut.after $mishap", async ({ cut }) => {
   const before = await atTheOrg();
-  await finish();
+  await signReport(ORDER);
   line.cut = { ...cut };
   if (cut.isPowerGone) await syncUntilPowerGoes();
   else await sync();
@@ -153,7 +131,7 @@ it.each(["QuillsheetSignature WHERE html_name NOT IN", "QuillsheetSignature WHER
   "makes no PDF without its signatures when the device cannot read %s",
   async (refused) => {
     const before = await atTheOrg();
-    await finish();
+    await signReport(ORDER);
     device.refused = refused;
     await sync();
     await device.comeToRest();
@@ -165,11 +143,11 @@ it.each(["QuillsheetSignature WHERE html_name NOT IN", "QuillsheetSignature WHER
 
 it("brings two documents when one is finished while the other goes up", async () => {
   const before = await atTheOrg();
-  await finish();
+  await signReport(ORDER);
   line.meanwhile = async () => {
     line.meanwhile = undefined;
     vi.setSystemTime(Date.now() + 1000); // nobody signs twice in a second
-    await finish();
+    await signReport(ORDER);
   };
   vi.useFakeTimers({ toFake: ["Date"] });
   await sync();
@@ -187,7 +165,7 @@ it("brings newer files up while the server still makes a PDF", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   for (const count of [1, 2]) {
     vi.setSystemTime(Date.now() + 1000);
-    await finish();
+    await signReport(ORDER);
     device.manager.startSync({ type: "ONECALLSYNC" });
     const submitted = "SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'";
     await expect.poll(() => device.read(submitted), { timeout: 10_000 }).toHaveLength(count);
@@ -207,7 +185,7 @@ it.each([2, 3, 4])(
     printer.isFree = new Promise((resolve) => {
       free = resolve;
     });
-    await finish();
+    await signReport(ORDER);
     device.manager.startSync({ type: "ONECALLSYNC" });
     await expect.poll(() => device.read("SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'")).toHaveLength(1);
     await wait(1000); // nothing else is under way
@@ -221,7 +199,7 @@ it.each([2, 3, 4])(
 
 it("leaves a PDF whose answer never arrives to the next sync", async () => {
   const before = await atTheOrg();
-  await finish();
+  await signReport(ORDER);
   org.switches.mishaps = [{ kind: "answer lost", on: "GENERATE_PDF" }];
   await sync();
   expect(device.read("SELECT Id FROM QuillsheetHTML")).toHaveLength(1);
@@ -234,7 +212,7 @@ it("brings the document of an order that the server doesn't know yet", async () 
   const order = new OfflineRecord({ ZAVAZ__Company__c: "001000000000001AAA" }, "ZAVAZ__Service_Order__c");
   const { change } = await order.writeRecord();
   await Data.writeSyncRecords([change!]);
-  await finish(change!.Id);
+  await signReport(change!.Id);
   await sync();
   const { names, visits } = await atTheOrg(currentIdOf(change!.Id));
   expect([names, visits]).toEqual([[expect.stringMatching(/pdf$/)], 1]);
@@ -242,7 +220,7 @@ it("brings the document of an order that the server doesn't know yet", async () 
 
 it("deletes a report whole, as it has said, when the technician gives up a signature that the server refuses", async () => {
   const { names } = await atTheOrg();
-  await finish();
+  await signReport(ORDER);
   org.switches.mishaps = [{ kind: "forbidden", on: "_Customer_" }];
   await sync();
   const refusals = "SELECT error_message FROM ClientSyncConflict";

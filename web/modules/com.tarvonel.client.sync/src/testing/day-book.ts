@@ -10,10 +10,12 @@ export class DayBook {
   readonly known = new Set<string>();
   readonly made = new Set<string>();
   readonly #everMade = new Set<string>();
-  /** By their names, which no other file has. */
-  readonly photos = new Set<string>();
+  /** Photos and signed reports, by their names, which no other file has. */
+  readonly files = new Set<string>();
   /** What the office has deleted, by the ids of the org. */
   readonly deleted = new Set<string>();
+  /** What technicians don't see at the org any more. Devices keep it until the next purge. */
+  readonly outOfSight = new Set<string>();
   /** The ids that new records had before, by those of the org. */
   readonly #localIds = new Map<string, string>();
 
@@ -40,7 +42,8 @@ export class DayBook {
 
   /** Everything has reached the org, and nothing else is there. */
   check(org: ReadonlyMap<string, Texts>): void {
-    for (const id of this.deleted) for (const names of [this.known, this.made]) names.delete(this.nameOf(id));
+    for (const id of [...this.deleted, ...this.outOfSight])
+      for (const names of [this.known, this.made]) names.delete(this.nameOf(id));
     this.report([
       ...[...org.keys()]
         .filter((name) => !this.known.has(name) && !this.made.has(name))
