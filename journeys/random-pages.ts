@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Crm } from "#org/crm/crm";
+import { fullId } from "#org/crm/ids";
 import { objectOf } from "#org/crm/objects";
 import { parseData, readData } from "#org/data-files";
 import { Refusal } from "#org/refusal";
@@ -35,7 +36,8 @@ export async function offerRandomPages(office: OfficeOfDay): Promise<void> {
   book.diary.push(`Snippets: ${snippet}`);
   const code = `var order = context.headerRecord.records[0], lines = context.detailRecords[0]; ${snippets[snippet]}`;
   const text = `${HELP} ${code}; $RETURN(context);`;
-  await office.office.add("ZAVAZ__Code_Snippet__c", { Name: "Complete", ZAVAZ__Data__c: text });
+  const OwnerId = fullId("005#1"); // what the dispatcher owns stays at the org
+  await office.office.add("ZAVAZ__Code_Snippet__c", { Name: "Complete", OwnerId, ZAVAZ__Data__c: text });
 }
 
 function add(present: Configuration, more: Configuration, undo: OfficeOfDay["undo"]): void {
