@@ -7,6 +7,7 @@ export const texts = {
   done: "Done",
   hours: "Hours",
   less: "Less",
+  loading: "Loading...",
   minutes: "Minutes",
   more: "More",
   nextMonth: "Next month",

@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "Fertig",
     hours: "Stunden",
     less: "Weniger",
+    loading: "Wird geladen...",
     minutes: "Minuten",
     more: "Mehr",
     nextMonth: "Nächster Monat",

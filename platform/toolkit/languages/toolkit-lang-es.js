@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "Listo",
     hours: "Horas",
     less: "Menos",
+    loading: "Cargando...",
     minutes: "Minutos",
     more: "Más",
     nextMonth: "Mes siguiente",

@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "Terminé",
     hours: "Heures",
     less: "Moins",
+    loading: "Chargement...",
     minutes: "Minutes",
     more: "Plus",
     nextMonth: "Mois suivant",

@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "Fine",
     hours: "Ore",
     less: "Meno",
+    loading: "Caricamento...",
     minutes: "Minuti",
     more: "Più",
     nextMonth: "Mese successivo",

@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "完了",
     hours: "時",
     less: "減らす",
+    loading: "読み込み中...",
     minutes: "分",
     more: "増やす",
     nextMonth: "翌月",

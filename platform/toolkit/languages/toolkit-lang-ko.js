@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "완료",
     hours: "시",
     less: "줄이기",
+    loading: "불러오는 중...",
     minutes: "분",
     more: "늘리기",
     nextMonth: "다음 달",

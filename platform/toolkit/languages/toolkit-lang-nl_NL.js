@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "Gereed",
     hours: "Uren",
     less: "Minder",
+    loading: "Laden...",
     minutes: "Minuten",
     more: "Meer",
     nextMonth: "Volgende maand",

@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "Concluído",
     hours: "Horas",
     less: "Menos",
+    loading: "Carregando...",
     minutes: "Minutos",
     more: "Mais",
     nextMonth: "Próximo mês",

@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "完成",
     hours: "小时",
     less: "减少",
+    loading: "正在加载...",
     minutes: "分钟",
     more: "增加",
     nextMonth: "下个月",

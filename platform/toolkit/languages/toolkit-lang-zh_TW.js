@@ -7,6 +7,7 @@ KLOR.toolkit.speak({
     done: "完成",
     hours: "小時",
     less: "減少",
+    loading: "正在載入...",
     minutes: "分鐘",
     more: "增加",
     nextMonth: "下個月",

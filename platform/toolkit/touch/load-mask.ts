@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import type { Component } from "#toolkit/toolkit";
+import { type Component, texts } from "#toolkit/toolkit";
 
 /** A mask over a component, for screens that show and hide it by themselves. */
 export class LoadMask extends BaseObject {
@@ -12,7 +12,7 @@ export class LoadMask extends BaseObject {
   }
 
   show(): void {
-    this.#parent.setMasked({ message: "Loading..." });
+    this.#parent.setMasked({ message: texts.loading });
     this.setZIndex(this.#zIndex);
   }
 

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { byItemId, type Component, viewport } from "#toolkit/toolkit";
+import { byItemId, type Component, texts, viewport } from "#toolkit/toolkit";
 import type { MessageOptions } from "./popups/messages.ts";
 
 declare module "#lib/core" {
@@ -40,7 +40,7 @@ export class NotificationManager extends BaseObject {
 
   waitingMessage(target?: Component): void {
     if (this.__lastTarget) this.endWaitingMessage(this.__lastTarget);
-    (target ?? viewport()).setMasked({ message: "Loading...", transparent: target !== undefined });
+    (target ?? viewport()).setMasked({ message: texts.loading, transparent: target !== undefined });
     this.__lastTarget = target;
   }
 

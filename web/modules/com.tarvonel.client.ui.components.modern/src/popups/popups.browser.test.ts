@@ -223,7 +223,8 @@ describe("the explorer's window", () => {
 });
 
 describe("the waiting mask", () => {
-  it("covers one thing at a time", () => {
+  it("covers one thing at a time, in the words of the technician's language", () => {
+    KLOR.toolkit.speak({ texts: { loading: "Wird geladen..." } });
     const notifications = new NotificationManager();
     const panel = show("klor.panel", {});
     const masks = () => [panel, viewport()].map(({ element }) => element.querySelector(":scope > .x-mask") !== null);
@@ -231,6 +232,7 @@ describe("the waiting mask", () => {
     expect(masks()).toEqual([true, false]);
     notifications.waitingMessage();
     expect(masks()).toEqual([false, true]);
+    expect(viewport().element.textContent).toContain("Wird geladen...");
     notifications.endWaitingMessage();
     expect(masks()).toEqual([false, false]);
   });
