@@ -131,6 +131,7 @@ interface LayoutReply {
   Envelope?: { Body?: { describeLayoutResponse?: { result?: { recordTypeMappings?: unknown } } } };
 }
 
-function isHidden(errorData: unknown): boolean {
+/** Whether a request was refused for that reason. */
+export function isHidden(errorData: unknown): boolean {
   return ((errorData as ErrorRecord[] | undefined) ?? []).some(({ errorMsg = "" }) => HIDDEN.test(errorMsg));
 }

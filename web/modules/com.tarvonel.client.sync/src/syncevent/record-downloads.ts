@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import type { ServerRequest } from "../api.ts";
 import type { SyncRecord } from "./described-records.ts";
 import { withoutOwnCopies } from "./own-copies.ts";
 import { type ServiceData, serviceDataToObject } from "./service-data.ts";
@@ -107,12 +108,15 @@ export class StepRecordDownloads extends StepSyncTimes {
   /** One request. Answers what the server says. */
   async _commonSyncObjectRecordBatch(this: SyncEvent, objectName: string, ids: string[]): Promise<ServiceData> {
     const valueMap = [{ key: "TX_OBJECT", value: objectName, values: ids }];
-    const reply = await this._initHTTPServiceRequest({
+    const request: ServerRequest = {
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName: "TX_FETCH", valueMap },
       subDesc: `${objectName} x${ids.length}`,
-    });
-    return serviceDataToObject(reply);
+    };
+    const reply = await this._initHTTPServiceRequest({ ...request, canFail: true });
+    // work on records may wait for upload whose object the office has hidden since
+    const isVisible = reply || (await this._describeObject(objectName));
+    return serviceDataToObject(reply ?? (isVisible ? await this._initHTTPServiceRequest(request) : null));
   }
 
   /** Stores the records of a reply. Answers their ids. */

@@ -7,6 +7,7 @@ import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SqlRequest } from "../syncevent/device-requests.ts";
+import { isHidden } from "../syncevent/object-describes.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { deleteHere, linesOf, settle } from "./forget-records.ts";
@@ -43,13 +44,18 @@ export class SyncDataEvent extends SyncEvent {
     return { methodName: "DataSyncRequest", data };
   }
 
-  /** Answers with the reason where the org's own code has refused, or stumbled. After any other failure the request can be repeated. */
+  /**
+   * Answers with the reason where the org's own code has refused, or stumbled, and where an object is hidden. After any other
+   * failure the request can be repeated.
+   */
   _attempt(request: ServerRequest): Promise<{ answer?: ServerReply | null; refusal?: string }> {
     return new Promise((resolve) => {
       this._initHTTPServiceRequest({ ...request, canFail: true }).done((answer, _, errorData) => {
         const [reason, code] = (errorData ?? []) as ErrorRecord[];
-        const isOwnCode = code?.errorMsg === `Error Code:${request.protocol === "WSSOAP" ? "" : "APEX_ERROR"}`;
-        resolve({ answer, refusal: isOwnCode ? reason?.errorMsg : undefined });
+        const isWebService = request.protocol === "WSSOAP";
+        const isOwnCode = code?.errorMsg === `Error Code:${isWebService ? "" : "APEX_ERROR"}`;
+        const isRefused = isOwnCode || (!isWebService && isHidden(errorData));
+        resolve({ answer, refusal: isRefused ? reason?.errorMsg : undefined });
       });
     });
   }

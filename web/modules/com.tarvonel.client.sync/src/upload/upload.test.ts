@@ -803,6 +803,26 @@ it("sends all others where the org's own code stumbles over one record, and blam
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
+it("sends the rest where the office has hidden work orders, keeps what waits for them, and sends it once they are back", async () => {
+  const created = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss" });
+  const line = await device.save(LINE, { ZAVAZ__Service_Order__c: created, ZAVAZ__Line_Type__c: "Parts" }, created);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+  await device.save("Account", { Id: CUSTOMER, Phone: "123" });
+  org.switches.mishaps = [{ kind: "forbidden", on: "ZAVAZ__Service_Order" }];
+  expect(await device.sync()).toBe(true);
+  expect(conflicts()).toMatchObject([{ Id: created }, { Id: KNOWN }]);
+  expect(
+    unsent()
+      .map(({ Id }) => Id)
+      .toSorted(),
+  ).toEqual([line, KNOWN, created]);
+  org.switches.mishaps = [];
+  decide("CLIENT_OVERRIDE");
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  expect(await ordersAtOrg("ZAVAZ__City__c = 'Moss'")).toHaveLength(2);
+});
+
 it("asks nothing about a deletion that the org refuses since somebody else has deleted the record, too", async () => {
   const Id = "a0L000000000001EAA";
   await device.delete(Id);
