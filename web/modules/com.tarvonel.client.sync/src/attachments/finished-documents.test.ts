@@ -9,6 +9,8 @@ import {
 import { Data, OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { CrmRecord } from "#org/crm/records";
+import { Rights } from "#org/crm/rights";
 import type { PrintSettings } from "../../../../../platform/print.ts";
 import { FileLine } from "../testing/file-line.ts";
 import { signReport } from "../testing/signed-report.ts";
@@ -216,6 +218,20 @@ it("brings the document of an order that the server doesn't know yet", async () 
   await sync();
   const { names, visits } = await atTheOrg(currentIdOf(change!.Id));
   expect([names, visits]).toEqual([[expect.stringMatching(/pdf$/)], 1]);
+});
+
+it("keeps the signed report of an order that the office takes away as it is completed, until it gives the order back", async () => {
+  const before = await atTheOrg();
+  const isOpen = (record: CrmRecord) => record.Id !== ORDER || record[VISITS] === before.visits;
+  const viewing = vi.spyOn(Rights.prototype, "viewOf").mockReturnValue(isOpen);
+  await finish();
+  await sync();
+  const told = device.read<{ text: string }>("SELECT error_message AS text FROM ClientSyncConflict");
+  expect(told.filter(({ text }) => text.includes("The file stays on this device"))).toHaveLength(3);
+  viewing.mockRestore();
+  await sync();
+  expectMore(1, before, await atTheOrg());
+  expect(device.read("SELECT Id FROM ClientSyncConflict UNION SELECT Id FROM ClientSyncLog")).toEqual([]);
 });
 
 it("deletes a report whole, as it has said, when the technician gives up a signature that the server refuses", async () => {

@@ -84,7 +84,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         copies.forget();
         return;
       } catch (error) {
-        if (error instanceof Refusal) return this.#report(file, refused());
+        if (error instanceof Refusal) return this.#report(file, refused(), waits());
         if (!(await this._checkConnectivity())) await this._waitForConnection();
         else if (++attempts === ATTEMPTS) {
           if (isMissing(error) && !(await this.#isDeleted(file))) return this.#report(file, missing());
@@ -155,13 +155,14 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     announceChange(String(parent_id));
   }
 
-  async #report({ Id, parent_id, name }: LocalFile, reason: string): Promise<void> {
+  async #report({ Id, parent_id, name }: LocalFile, reason: string, advice = ""): Promise<void> {
+    const sentences = [`${reason} (${name})`, advice, this.#documents.isSignature(Id) ? partOfReport() : ""];
     await this._insertUpdateSyncConflict({
       Id,
       parent_id,
       operation: "insert",
       error_type: "error",
-      error_message: `${reason} (${name})${this.#documents.isSignature(Id) ? ` ${partOfReport()}` : ""}`,
+      error_message: sentences.filter(Boolean).join(" "),
     });
   }
 }
@@ -178,6 +179,11 @@ class Refusal extends Error {}
 
 function refused(): string {
   return translate("IPAD024_TAG021", "Unauthorized Access. You do not have permission to perform this action");
+}
+
+/** The office may have taken the record from the technician as it was completed: deleting the file would lose it. */
+function waits(): string {
+  return translate("TODO", "The file stays on this device, and goes up as soon as the office lets you add it.");
 }
 
 /** Somebody has tidied up the device's storage, or a new device has got the old one's data without the files. */
