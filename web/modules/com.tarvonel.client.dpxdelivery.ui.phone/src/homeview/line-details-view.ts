@@ -1,6 +1,7 @@
 import type { DPXPageDetail, FlatLine } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { LineDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { define } from "#toolkit/toolkit";
 
 export class LineDetailsView extends LineDetails {
@@ -21,9 +22,10 @@ export class LineDetailsView extends LineDetails {
   }
 
   get #title(): string {
-    const { title } = this.sectionModel!;
+    const { objectName, title } = this.sectionModel!;
     if (!this.dataModel) return title;
-    return String(this.dataModel["Name"] || translate("TAG0055", "New {{title}}").replace("{{title}}", () => title));
+    const name = this.dataModel[MetaData.getNameField(objectName)];
+    return String(name || translate("TAG0055", "New {{title}}").replace("{{title}}", () => title));
   }
 }
 

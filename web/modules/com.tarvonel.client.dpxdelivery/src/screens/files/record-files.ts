@@ -3,6 +3,10 @@ import { followConnection, type Listener, syncManager } from "#modules/com.tarvo
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import {
+  getNameField,
+  getTableForId,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { explainNoRoom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/no-room";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "../../engine.ts";
@@ -126,7 +130,8 @@ export class RecordFiles {
 
   async delete(files: Attachment[], isSelection = false): Promise<void> {
     const { deliveryEngine, recordId } = this.screen;
-    const name = storedPart(deliveryEngine.getTargetData()?.getReferenceValueFromPath("Name"));
+    const nameField = getNameField(getTableForId(recordId) ?? "");
+    const name = storedPart(deliveryEngine.getTargetData()?.getReferenceValueFromPath(nameField));
     if ((await confirmDeletion(String(name ?? ""), isSelection)) !== "DELETE") return;
     const ask = { recordId: recordId!, data: files.map(({ Id, file }) => ({ Id, file })) };
     const isDone = await withFallback(request(deliveryEngine, "DPXDELIVERY.DELETE_ATTACHMENTS", ask), () => false);
