@@ -2,7 +2,7 @@ import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
-import { getTableForId } from "../utils/meta-data/object-maps.ts";
+import { getIdForTable, getTableForId } from "../utils/meta-data/object-maps.ts";
 import {
   FROM_PROCESSES,
   PROCESS_COLUMNS,
@@ -42,6 +42,7 @@ type Request = Ask<"DPXDELIVERY.GET_TEMPLATEDATA">;
 /** Answers the checklists of a record in the only field of a record that is made up for them. */
 export class GetTemplateData extends Operation<"DPXDELIVERY.GET_TEMPLATEDATA"> {
   protected override async perform(request: Request): Promise<DPXDeliveryData> {
+    if (!getIdForTable(packageName("Checklist__c"))) return pageWith([], request); // the technician may not see any
     const { recordId = "" } = request;
     const candidates = await Promise.all([readStartable(recordId), readAnswered(recordId)]);
     const qualified = await validateProcessesQualificationForRecord({ recordId }, candidates.flat());

@@ -242,6 +242,18 @@ describe("the checklists of a record", () => {
     expect([error, checklists.length]).toEqual([undefined, count]);
   });
 
+  it("are none, and no failure, for a technician who may not see any", async () => {
+    const rename = async (table: string, hidden: string) => {
+      device.run(`ALTER TABLE ${table} RENAME TO ${hidden}`);
+      device.run(`UPDATE SFObjectDescribe SET object_name = '${hidden}' WHERE object_name = '${table}'`);
+      await device.readMetadata();
+    };
+    await rename("ZAVAZ__Checklist__c", "Hidden__c");
+    const { error, checklists } = await listOf("a0W000000000001EAA");
+    await rename("Hidden__c", "ZAVAZ__Checklist__c");
+    expect([error, checklists]).toEqual([undefined, []]);
+  });
+
   it("leave out those that the record doesn't qualify for", async () => {
     device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_CLOSED' WHERE Id = 'C_CL_VAN'");
     expect((await listOf("a0W000000000001EAA")).checklists).toHaveLength(2);
