@@ -202,6 +202,18 @@ it("leaves the visits of colleagues out of the calendar that an order has on its
   expect(device.read(`SELECT Id FROM ${visits}`)).toEqual([]);
 });
 
+it("brings a customer with the people on its page, and without orders, which would lack their own lines", async () => {
+  const recordId = "001000000000001AAA";
+  for (const object of ["Contact", ORDER]) device.run(`DELETE FROM ${object}`);
+  device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
+    ('customer', 'TARGET', 'Account', '', ''), ('customer', 'TARGETCHILD', 'Contact', 'AccountId', 'people'),
+    ('customer', 'TARGETCHILD', '${ORDER}', 'ZAVAZ__Company__c', 'orders')`);
+  await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Account" } });
+  device.run("DELETE FROM SFProcessComponent WHERE process_id = 'customer'");
+  const people = device.read<{ name: string }>("SELECT DISTINCT AccountId AS name FROM Contact");
+  expect([people, device.read(`SELECT Id FROM ${ORDER}`)]).toEqual([[{ name: recordId }], []]);
+});
+
 it.each([
   ["an order", ORDER, "a0W000000000091EAA", "ZAVAZ__Service_Order_Line__c", "a0L000000000901EAA"],
   ["a case with orders on its page", "Case", "500000000000002AAA", ORDER, "a0W000000000008EAA"],

@@ -11,7 +11,7 @@ import type { RecordGroup } from "./server-record.ts";
 
 interface LineKind {
   name: string;
-  /** Names the order or case. */
+  /** Names the record to which they belong. */
   field: string;
 }
 
@@ -34,25 +34,34 @@ export async function findOwnLines(recordId: string, objectName: string): Promis
 }
 
 /**
- * Visits are none: they come with the calendar, which shows all that are on the device. Those of colleagues would look like the
- * technician's own.
+ * Visits and tasks are none: they come with the calendar and the list of tasks, which show all that are on the device. Those of
+ * colleagues would look like the technician's own. Nor are a customer's orders and machines, which may be thousands, and each
+ * has lines of its own.
  */
 function readOwnKinds(objectName: string): Promise<LineKind[]> {
-  const query = `SELECT name, field FROM (${selectOwnLines()})
-    WHERE owner = ${sqlLiteral(objectName)} AND name NOT IN (${sqlLiteral(["Event", packageEvent()])})`;
+  const isWhole = wholeOwners().includes(objectName);
+  const withLines = `SELECT owner.object_name FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
+    WHERE line.component_type = 'TARGETCHILD' AND owner.component_type = 'TARGET'`;
+  const query = `SELECT name, field FROM (${selectOwnLines([objectName])})
+    WHERE name NOT IN (${sqlLiteral(["Event", packageEvent(), "Task"])}) ${isWhole ? "" : `AND name NOT IN (${withLines})`}`;
   return askDevice<LineKind[]>({ query });
 }
 
+/** They are of no use without all of their lines, nor these without them. */
+function wholeOwners(): string[] {
+  return [KLOR.getCustomObjectName("Service_Order"), "Case"];
+}
+
 /**
- * Selects the objects of such lines on the device, with the field that names the order or case to which they belong. Tables may
- * outlast the technician's right to see an object, describes don't.
+ * Selects the objects of such lines on the device, with the field that names the record to which they belong. Tables may outlast
+ * the technician's right to see an object, describes don't.
  */
-export function selectOwnLines(): string {
-  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+export function selectOwnLines(owners = wholeOwners()): string {
+  const lines = KLOR.getCustomObjectName("Service_Order_Line");
   return `SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
     FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
     WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
-      AND owner.component_type = 'TARGET' AND owner.object_name IN (${sqlLiteral([orders, "Case"])})
+      AND owner.component_type = 'TARGET' AND owner.object_name IN (${sqlLiteral(owners)})
       AND owner.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
       AND line.object_name IN (SELECT object_name FROM SFObjectDescribe)
       AND line.parent_column COLLATE NOCASE IN (SELECT name FROM pragma_table_info(line.object_name))`;
