@@ -179,7 +179,9 @@ describe("a step of the org's own", () => {
     org.switches.mishaps.push({ kind: "broken", on: "ONE_CALL_SYNC" });
     await expect(tap(ORDER, "Check entitlement")).rejects.toEqual(refusal);
     org.switches.mishaps.pop();
-    await expect(tap(neverSent, "Check entitlement")).rejects.toEqual(refusal);
+    for (const step of ["Check entitlement", "Order in the CRM"]) {
+      await expect(tap(neverSent, step)).rejects.toEqual(refusal);
+    }
     expect(seen).toEqual([]);
     await tap(ORDER, "Check entitlement");
     expect(seen).toEqual(["Pump replaced"]);

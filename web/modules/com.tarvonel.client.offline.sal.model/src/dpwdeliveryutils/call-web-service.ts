@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { isSoapAnswer, RPRuntimeMode, soapFaultOf, WSSoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
 import { Facade, type HttpCall, type ServiceRequestError } from "../nativeservice.ts";
-import { getConsole, getSyncManager, translated } from "../utils/colleagues.ts";
+import { getConsole, translated } from "../utils/colleagues.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, connectionLost, requireConnection } from "./org-session.ts";
@@ -30,7 +30,7 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
 
 /** A sync that is running may have asked for changes before the service made its own: another one follows it. */
 async function fetchChanges(): Promise<void> {
-  if (getSyncManager()?.getIsRunning()) await syncEnds();
+  await syncEnds();
   getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
 }
 

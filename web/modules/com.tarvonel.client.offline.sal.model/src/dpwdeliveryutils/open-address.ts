@@ -2,6 +2,7 @@ import { Facade } from "../nativeservice.ts";
 import { translated } from "../utils/colleagues.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
+import { sendChanges } from "./send-changes.ts";
 import { failure } from "./step-failure.ts";
 import type { StepValue } from "./step-values.ts";
 import type { TappedStep } from "./tapped-step.ts";
@@ -10,8 +11,8 @@ const NO_APPLICATION =
   "The application does not exist. Please contact your system administrator to update the application path or install the necessary software.";
 
 /** Opens an address in the device's browser. One that begins with a slash belongs to the org. */
-export async function openAddress({ customUrl }: CustomStep, _step: TappedStep, values: () => StepValue[]) {
-  const address = customUrl.startsWith("/") ? `${await findOrg()}${customUrl}` : customUrl;
+export async function openAddress({ customUrl }: CustomStep, step: TappedStep, values: () => StepValue[]) {
+  const address = customUrl.startsWith("/") ? `${await findOrg(step)}${customUrl}` : customUrl;
   const pairs = values().map(({ name, value }) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}`);
   const link = pairs.length > 0 ? `${address}?${pairs.join("&")}` : address;
   try {
@@ -21,8 +22,9 @@ export async function openAddress({ customUrl }: CustomStep, _step: TappedStep, 
   }
 }
 
-async function findOrg(): Promise<string> {
+async function findOrg(step: TappedStep): Promise<string> {
   await requireConnection();
+  await sendChanges(step.getRoot().recordId);
   try {
     await askWhoIsSignedIn();
     const { data } = await Facade.createLoginInfoRequest().execute();

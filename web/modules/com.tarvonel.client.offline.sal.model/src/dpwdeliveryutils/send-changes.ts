@@ -2,45 +2,46 @@ import { getConsole, getSyncManager, translated } from "../utils/colleagues.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { readRows } from "../utils/sync-data/logged-rows.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
-import { orNone } from "./or-none.ts";
 import { failure } from "./step-failure.ts";
 
 const NOT_SENT = "Your changes have not reached the server yet. Please try again after the next sync.";
 
 /**
- * Takes to the org what was done with the record and its lines: a service there would bill an order as it was before. Fails if
- * that can't be done. What a successful sync leaves behind, such as a conflict, holds nobody up.
+ * Takes to the org what was done with the record and its lines: a service there would bill an order as it was before, and a
+ * page wouldn't find a new one. Fails if that can't be done. What a successful sync leaves behind, such as a conflict, holds
+ * nobody up.
  */
 export async function sendChanges(recordId: string): Promise<void> {
-  const syncs = getSyncManager();
-  if (syncs?.getIsRunning() && (await isWaiting(recordId))) await syncEnds();
+  if (await isWaiting(recordId)) await syncEnds(); // it may be taking them along
   let isSent = true;
   if (await isWaiting(recordId)) {
     await getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
-    isSent = Boolean(syncs?.getIsRunning()) && (await syncEnds());
+    isSent = await syncEnds();
   }
   if (!isSent || isLocalId(currentIdOf(recordId))) throw failure(translated(NOT_SENT), "INFO");
 }
 
-/** Answers, when the sync that is running has stopped, whether it has done everything. */
-export function syncEnds(): Promise<boolean> {
-  const syncs = getSyncManager()!;
+/** Answers, once no sync is running any more, whether there was one that has done everything. */
+export async function syncEnds(): Promise<boolean> {
+  const syncs = getSyncManager();
+  if (!syncs?.getIsRunning()) return false;
   let isCompleted = false;
   const complete = () => {
     isCompleted = true;
   };
-  return new Promise((resolve) => {
+  syncs.bind("SYNC_COMPLETED", complete);
+  await new Promise<void>((resolve) => {
     const stop = () => {
-      syncs.unbind("SYNC_COMPLETED", complete);
       syncs.unbind("SYNC_STOPPED", stop);
-      resolve(isCompleted);
+      resolve();
     };
-    syncs.bind("SYNC_COMPLETED", complete);
     syncs.bind("SYNC_STOPPED", stop);
   });
+  syncs.unbind("SYNC_COMPLETED", complete);
+  return isCompleted;
 }
 
 async function isWaiting(recordId: string): Promise<boolean> {
   const ids = allIdsOf(recordId);
-  return (await orNone(readRows(ids, ids))).length > 0;
+  return (await readRows(ids, ids)).length > 0;
 }
