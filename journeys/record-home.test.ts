@@ -192,6 +192,27 @@ it("says what the office answers to a step, and asks it once however often it is
   await page.keyboard.press("Escape");
 });
 
+it("stays covered until the office has answered a step, also when a sync brings the record anew", async () => {
+  const service = "DemoService.CheckEntitlement";
+  let answer = () => {};
+  org.webServices[service] = () => new Promise<void>((resolve) => (answer = resolve));
+  await openOrder("WO-00005");
+  await tablet.editOrder("WO-00005", "ZAVAZ__City__c", "Eckernförde");
+  await tap("Actions");
+  await tap("Check entitlement"); // sends the change first
+  await onPage("Eckernförde").first().waitFor();
+  await expect.poll(() => org.webServiceCalls.at(-1)?.service).toBe(service);
+  const isCovered = () =>
+    page.evaluate(() => {
+      const application = KLOR.getCurrentApplication() as unknown as { getCurrentView(): RecordHome };
+      return application.getCurrentView().isApplicationBlocked();
+    });
+  expect(await isCovered()).toBe(true);
+  answer();
+  await expect.poll(isCovered).toBe(false);
+  delete org.webServices[service];
+});
+
 it("shows long texts one below the other", async () => {
   const purpose = "Yearly inspection of the whole line together with the responsible foreman ".repeat(3).trim();
   await page.evaluate((purpose) => {

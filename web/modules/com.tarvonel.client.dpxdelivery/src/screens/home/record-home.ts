@@ -26,6 +26,8 @@ export abstract class RecordHome extends TransactionView {
   /** What other modules add to the page. */
   protected cards?: SummaryCards;
   #isOutdated = false;
+  /** Covered until its data are there. */
+  #isAwaited = false;
   /** Title and menu as they were drawn last. */
   readonly #shown: Navigation = {};
 
@@ -38,11 +40,11 @@ export abstract class RecordHome extends TransactionView {
     });
   }
 
-  /** The page stays covered until its data are there. */
   override ready(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
     this.followEngine();
-    this.blockApplication();
+    if (!this.#isAwaited) this.blockApplication();
+    this.#isAwaited = true;
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
     this.bind(states, "STATE_CHANGE", this.#catchUp, this);
@@ -53,7 +55,8 @@ export abstract class RecordHome extends TransactionView {
   onDataUpdated({ data }: Event<DPXPageModel>): void {
     this.dataModel = data;
     this.showData(data!);
-    this.unblockApplication();
+    if (this.#isAwaited) this.unblockApplication();
+    this.#isAwaited = false;
   }
 
   protected showData(data: DPXPageModel): void {
