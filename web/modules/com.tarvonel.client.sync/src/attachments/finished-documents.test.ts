@@ -224,7 +224,7 @@ it("keeps the signed report of an order that the office takes away as it is comp
   const before = await atTheOrg();
   const isOpen = (record: CrmRecord) => record.Id !== ORDER || record[VISITS] === before.visits;
   const viewing = vi.spyOn(Rights.prototype, "viewOf").mockReturnValue(isOpen);
-  await finish();
+  await signReport(ORDER);
   await sync();
   const told = device.read<{ text: string }>("SELECT error_message AS text FROM ClientSyncConflict");
   expect(told.filter(({ text }) => text.includes("The file stays on this device"))).toHaveLength(3);
