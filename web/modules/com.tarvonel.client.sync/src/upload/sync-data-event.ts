@@ -10,7 +10,7 @@ import type { SqlRequest } from "../syncevent/device-requests.ts";
 import { isHidden } from "../syncevent/object-describes.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { deleteHere, linesOf, settle } from "./forget-records.ts";
+import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
 import {
   completeRecords,
   noteReferences,
@@ -19,6 +19,7 @@ import {
   referenceFields,
 } from "./local-references.ts";
 import type { UploadBody, UploadRequest } from "./run-state.ts";
+import { deletedAmong } from "./untold-deletions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
 export interface Responder extends SyncEvent {
@@ -166,12 +167,17 @@ export class SyncDataEvent extends SyncEvent {
         const options = { before: givingUp };
         restored.push(...(await this._processTXFetchResult(object!.name, "update.incremental", reply, options)));
         const query = givenUp(absentFrom(reply, object!.name));
-        const gone = (await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+        const absent = (await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+        const gone = await deletedAmong(object!.name, absent);
         const lines = await linesOf(this, gone);
         await deleteHere(this, [...lines, ...gone]);
         // the server needs not hear of it
         await settle(this, lines, { deletedFrom: KLOR.getCustomObjectName("Service_Order_Line") });
         await settle(this, gone, { deletedFrom: object!.name });
+        // what else waits for a record that was given to others can go up once it is back
+        const hidden = absent.filter((id) => !gone.includes(id));
+        await settle(this, hidden);
+        await takeAway(this, object!.name, hidden);
       }
     }
     return restored;

@@ -49,13 +49,17 @@ export async function findDeletedUploads(step: SyncEvent, requests: readonly Obj
   const fetched = (step._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
   for (const { value, values } of requests) {
     const missing = values.filter((id) => !fetched[id]);
-    for (const condition of missing.length > 0 ? conditionsFor("Id", missing) : []) {
-      const question = `SELECT Id FROM ${value} WHERE IsDeleted = true AND ${condition}`;
-      const answer = await queryServer<{ Id: string }>(question, "queryAll").catch(() => undefined);
-      const gone = (answer?.records ?? []).map(({ Id }) => Id);
-      await takeDeletions(step, value, gone);
-    }
+    await takeDeletions(step, value, await deletedAmong(value, missing));
   }
+}
+
+/** Of records that the server doesn't send: those that it has deleted, and not only hidden from the technician. */
+export async function deletedAmong(objectName: string, ids: readonly string[]): Promise<string[]> {
+  const answers = conditionsFor("Id", ids).map((condition) => {
+    const question = `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND ${condition}`;
+    return queryServer<{ Id: string }>(question, "queryAll").catch(() => undefined);
+  });
+  return (await Promise.all(answers)).flatMap((answer) => answer?.records ?? []).map(({ Id }) => Id);
 }
 
 /** Deletes which of the device's records of these objects the server has no more. */

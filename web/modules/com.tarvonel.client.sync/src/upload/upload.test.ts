@@ -823,6 +823,18 @@ it("sends the rest where the office has hidden work orders, keeps what waits for
   expect(await ordersAtOrg("ZAVAZ__City__c = 'Moss'")).toHaveLength(2);
 });
 
+it("keeps the photo of an order that the office has given to others when the technician gives up a change of that order", async () => {
+  device.device.files.picked = { name: "pump.jpg", content: "x" };
+  await ask(AttachFile, { recordId: KNOWN });
+  const viewing = vi.spyOn(Rights.prototype, "viewOf").mockReturnValue(({ Id }) => Id !== KNOWN);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await device.sync();
+  decide("SERVER_OVERRIDE");
+  await device.sync();
+  viewing.mockRestore();
+  expect([unsent().length, [...device.device.files.values()]]).toEqual([1, ["x"]]);
+});
+
 it("asks nothing about a deletion that the org refuses since somebody else has deleted the record, too", async () => {
   const Id = "a0L000000000001EAA";
   await device.delete(Id);
