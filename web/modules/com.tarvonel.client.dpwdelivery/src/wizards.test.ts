@@ -5,6 +5,7 @@ import { KLOR } from "#lib/utils";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { type AbstractClient, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { storeAttachment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/store-attachment";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl, type WizardInfoModel } from "./engine.ts";
@@ -186,6 +187,13 @@ describe("a step of the org's own", () => {
     await tap(ORDER, "Check entitlement");
     expect(seen).toEqual(["Pump replaced"]);
     delete org.webServices["DemoService.CheckEntitlement"];
+  });
+
+  it("doesn't wait for photos, which no sync of records takes along", async () => {
+    await storeAttachment({ Id: "00P_local_1", recordId: CLOSED_ORDER, name: "Pump.jpg", file: "pump.jpg" });
+    const startSync = vi.spyOn(technician.device.manager, "startSync");
+    await expect(tap(CLOSED_ORDER, "Send to billing")).rejects.toMatchObject({ text: "Billing is closed." });
+    expect(startSync).not.toHaveBeenCalled();
   });
 
   it("opens addresses, those of the org only with a connection", async () => {

@@ -41,7 +41,8 @@ export async function syncEnds(): Promise<boolean> {
   return isCompleted;
 }
 
+/** Not photos: they go up by themselves after a sync, perhaps for minutes. */
 async function isWaiting(recordId: string): Promise<boolean> {
   const ids = allIdsOf(recordId);
-  return (await readRows(ids, ids)).length > 0;
+  return (await readRows(ids, ids)).some(({ record_type }) => record_type !== "attachment");
 }
