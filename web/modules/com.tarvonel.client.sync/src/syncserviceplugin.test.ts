@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it, vi } from "vitest";
 import { Deferred } from "#lib/utils";
 import { readRecord } from "./syncserviceplugin/search-result.ts";
 import { pluginMethods } from "./syncserviceplugin.ts";
@@ -202,9 +202,12 @@ it("leaves the visits of colleagues out of the calendar that an order has on its
   expect(device.read(`SELECT Id FROM ${visits}`)).toEqual([]);
 });
 
-it("brings a customer with the people on its page, and without orders, which would lack their own lines", async () => {
+it("brings a customer with the many people on its page, and without orders, which would lack their own lines", async () => {
   const recordId = "001000000000001AAA";
   for (const object of ["Contact", ORDER]) device.run(`DELETE FROM ${object}`);
+  const office = await Office.open(org);
+  for (let at = 0; at < 160; at++) await office.add("Contact", { AccountId: recordId, LastName: `Nurse ${at}` });
+  const post = vi.spyOn(device.technician, "post");
   device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
     ('customer', 'TARGET', 'Account', '', ''), ('customer', 'TARGETCHILD', 'Contact', 'AccountId', 'people'),
     ('customer', 'TARGETCHILD', '${ORDER}', 'ZAVAZ__Company__c', 'orders')`);
@@ -212,6 +215,9 @@ it("brings a customer with the people on its page, and without orders, which wou
   device.run("DELETE FROM SFProcessComponent WHERE process_id = 'customer'");
   const people = device.read<{ name: string }>("SELECT DISTINCT AccountId AS name FROM Contact");
   expect([people, device.read(`SELECT Id FROM ${ORDER}`)]).toEqual([[{ name: recordId }], []]);
+  const sizes = post.mock.calls.map(([, body]) => JSON.stringify(body).split('"003').length - 1);
+  post.mockRestore();
+  expect(sizes.filter((size) => size > 0)).toEqual([150, expect.any(Number)]);
 });
 
 it.each([

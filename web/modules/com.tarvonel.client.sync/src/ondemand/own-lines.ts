@@ -1,10 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply } from "../api.ts";
-import { recordsIn } from "../syncevent/record-downloads.ts";
+import { RECORDS_PER_REQUEST, recordsIn } from "../syncevent/record-downloads.ts";
 import { serviceDataToObject } from "../syncevent/service-data.ts";
 import { askDevice, askServer, queryServer } from "../syncserviceplugin/requests.ts";
 import type { RecordGroup } from "./server-record.ts";
@@ -70,9 +71,12 @@ export function selectOwnLines(owners = wholeOwners()): string {
 async function fetchLines(name: string, field: string, recordId: string): Promise<RecordGroup[]> {
   const query = `SELECT Id FROM ${name} WHERE ${field} = ${queryLiteral(recordId)}`;
   const { records } = await queryServer<{ Id: string }>(query);
-  if (records.length === 0) return [];
-  const valueMap = [{ key: "TX_OBJECT", value: name, values: records.map(({ Id }) => Id) }];
-  const data = { eventType: "SYNC", eventName: "TX_FETCH", valueMap };
-  const reply = await askServer<ServerReply>({ methodName: "DataSyncRequest", data });
-  return [{ name, records: recordsIn(serviceDataToObject(reply)[0]) }];
+  const groups: RecordGroup[] = [];
+  for (const batch of batchesOf(records, RECORDS_PER_REQUEST)) {
+    const valueMap = [{ key: "TX_OBJECT", value: name, values: batch.map(({ Id }) => Id) }];
+    const data = { eventType: "SYNC", eventName: "TX_FETCH", valueMap };
+    const reply = await askServer<ServerReply>({ methodName: "DataSyncRequest", data });
+    groups.push({ name, records: recordsIn(serviceDataToObject(reply)[0]) });
+  }
+  return groups;
 }

@@ -40,7 +40,8 @@ interface Job {
 
 type Ids = Record<string, true>;
 
-const RECORDS_PER_REQUEST = 150;
+/** More may be too much for the server's memory. */
+export const RECORDS_PER_REQUEST = 150;
 /** Of each step. */
 const REQUESTS_AT_ONCE = 3;
 /** Ids that the server neither sends nor calls gone are asked for no more often than this. */
