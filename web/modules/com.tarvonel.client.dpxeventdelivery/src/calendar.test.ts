@@ -396,4 +396,10 @@ it("keeps a service event that was planned among the lines of its order, and whe
   page.close();
   expect(await technician.sync()).toBe(true);
   expect(device.read(`SELECT ZAVAZ__StartDateTime__c AS start ${visits}`)).toEqual([{ start }]);
+
+  // who can't come gives it back to the office
+  const later = await technician.open("WO_EDIT", "a0W000000000003EAA");
+  later.grid("Labour").edit(0, { ZAVAZ__Technician__c: "" });
+  await later.save();
+  expect(device.read(`SELECT ZAVAZ__Technician__c AS technician ${visits}`)).toEqual([{ technician: "" }]);
 });
