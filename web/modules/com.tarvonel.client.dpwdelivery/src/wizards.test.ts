@@ -189,11 +189,14 @@ describe("a step of the org's own", () => {
     delete org.webServices["DemoService.CheckEntitlement"];
   });
 
-  it("doesn't wait for photos, which no sync of records takes along", async () => {
+  it("begins at once while only photos wait, or what the technician has to decide about", async () => {
     await storeAttachment({ Id: "00P_local_1", recordId: CLOSED_ORDER, name: "Pump.jpg", file: "pump.jpg" });
+    technician.device.run(`INSERT INTO ClientSyncLog (Id, operation) VALUES ('${CLOSED_ORDER}', 'update')`);
+    technician.device.run(`INSERT INTO ClientSyncConflict (Id, operation) VALUES ('${CLOSED_ORDER}', 'update')`);
     const startSync = vi.spyOn(technician.device.manager, "startSync");
     await expect(tap(CLOSED_ORDER, "Send to billing")).rejects.toMatchObject({ text: "Billing is closed." });
     expect(startSync).not.toHaveBeenCalled();
+    for (const log of ["ClientSyncLog", "ClientSyncConflict"]) technician.device.run(`DELETE FROM ${log}`);
   });
 
   it("opens addresses, those of the org only with a connection", async () => {

@@ -1,4 +1,5 @@
 import { getConsole, getSyncManager, translated } from "../utils/colleagues.ts";
+import { execQuery } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { readRows } from "../utils/sync-data/logged-rows.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -41,8 +42,14 @@ export async function syncEnds(): Promise<boolean> {
   return isCompleted;
 }
 
-/** Not photos: they go up by themselves after a sync, perhaps for minutes. */
+/**
+ * Whether a sync would take anything along. Photos go up by themselves after it, perhaps for minutes, and what the technician
+ * has still to decide about stays.
+ */
 async function isWaiting(recordId: string): Promise<boolean> {
   const ids = allIdsOf(recordId);
-  return (await readRows(ids, ids)).some(({ record_type }) => record_type !== "attachment");
+  const query = "SELECT Id FROM ClientSyncConflict WHERE coalesce(override_flag, '') = ''";
+  const [rows, undecided] = await Promise.all([readRows(ids, ids), execQuery<{ Id: string }>({ query })]);
+  const staying = new Set(undecided.map(({ Id }) => Id));
+  return rows.some(({ Id, record_type }) => record_type !== "attachment" && !staying.has(Id));
 }
