@@ -236,13 +236,14 @@ export class RandomWork {
     }
   }
 
-  /** A new record takes along what was done for it, which a sync may have taken away already. */
+  /** A new record takes along what was done for it, which a sync may have taken away already. So does a report's signature. */
   #giveUpNew(id: string, before = this.#read()): void {
     const { book } = this.around;
     const { device } = this.technician;
     book.made.delete(this.nameOf(id));
-    const files = `SELECT name FROM SFAttachments WHERE parent_id = '${id}'
-      UNION SELECT replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE record_id = '${id}'`;
+    const files = `SELECT name FROM SFAttachments WHERE '${id}' IN (Id, parent_id)
+      UNION SELECT replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE '${id}' IN (Id, record_id)
+      UNION SELECT replace(html_name, '.html', '.pdf') FROM QuillsheetSignature WHERE Id = '${id}'`;
     for (const { name } of device.read<{ name: string }>(files)) book.files.delete(name);
     for (const [name, row] of before) {
       const parents = [row["ZAVAZ__Service_Order__c"], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
