@@ -59,7 +59,8 @@ export class IncrementalSyncProvider extends SyncProvider {
     for (const move of this.#givenUp) await rejoinParts(move);
     await this.#showRestored();
     if (this.#givenUp.length > 0) await execQuery({ query: forgetMoves });
-    const haveFollowed = await followWholes(unsent.map(({ Id }) => currentIdOf(Id)));
+    const isRefused = (id: string) => this.#givenUp.some((move) => move.isRefused && move.Id === id);
+    const haveFollowed = await followWholes(unsent.map(({ Id }) => currentIdOf(Id)).filter((id) => !isRefused(id)));
     if (haveFollowed || this.#givenUp.length > 0) await sendChanges(sync, await readLastSync());
     await this.#noteUpdated();
   }

@@ -19,6 +19,8 @@ export interface Move {
   before: FieldValues;
   /** The machine as the technician had moved it. */
   moved: StoredRecord;
+  /** The org wants the machine to stay where it is. */
+  isRefused: boolean;
 }
 
 const OWNER = "Company__c";
@@ -36,9 +38,14 @@ export async function readMoves(recordIds: readonly string[]): Promise<Move[]> {
   const left: Move[] = JSON.parse((await readCached(GIVEN_UP_MOVES)) ?? "[]");
   const given = recordIds.length > 0 ? await readEntries(recordIds) : [];
   const machines = await readRows(selectFrom<string>(objectOf("IB"), { Id: recordIds }));
+  const refusals = await readRows(selectFrom<string>("ClientSyncConflict", { Id: recordIds, Type: "error" }));
   const moves = machines
     .flatMap((moved) => given.filter(({ Id }) => Id === moved.Id).map(({ Fields }) => ({ moved, Fields })))
-    .map(({ moved, Fields }) => ({ Id: moved.Id, before: readFields(Fields || "{}"), moved }))
+    .map(({ moved, Fields }): Move => {
+      const [Id, before] = [moved.Id, readFields(Fields || "{}")];
+      const isOnlyMoved = Object.keys(before).every((name) => [...PLACE, ...ABOVE].map(packageName).includes(name));
+      return { Id, before, moved, isRefused: isOnlyMoved && refusals.some((refusal) => refusal.Id === Id) };
+    })
     .filter((move) => changedAmong([...PLACE, ...ABOVE], move).length > 0);
   return [...left, ...moves];
 }
@@ -50,14 +57,17 @@ export function noting(moves: readonly Move[]): string {
 
 export const forgetMoves = deleteFrom<string>("ClientCache", { Key: GIVEN_UP_MOVES });
 
-/** With the org's version in place. Parts come back with their machine; a part that only went along goes along again. */
+/**
+ * With the org's version in place. Parts come back with their machine; a part that only went along goes along again, unless the
+ * org has refused just that: it would do so forever.
+ */
 export async function rejoinParts(move: Move): Promise<void> {
-  const { Id, before } = move;
+  const { Id, before, isRefused } = move;
   const [objectName, parent] = [objectOf("IB"), packageName("Parent__c")];
   const read = async (Id: Values[string]) => (await readRows(selectFrom<string>(objectName, { Id })))[0] as Values;
   const machine = await read(Id);
   if (!machine) return;
-  const leader = !(parent in before) && machine[parent] ? await read(machine[parent]) : undefined;
+  const leader = !isRefused && !(parent in before) && machine[parent] ? await read(machine[parent]) : undefined;
   const place = changedAmong(PLACE, move).map((name) => {
     const isLeftByOthers = (machine[name] ?? "") === (before[name] ?? "");
     return [name, (leader && isLeftByOthers ? leader : machine)[name] ?? ""];
@@ -68,7 +78,7 @@ export async function rejoinParts(move: Move): Promise<void> {
     { objectName, operation: "update", values },
     String(move.moved[packageName(OWNER)] ?? ""),
   );
-  await SyncData.writeRecords([own!, ...(await whereTheyStand(parts, move))]);
+  await SyncData.writeRecords([...(isRefused ? [] : [own!]), ...(await whereTheyStand(parts, move))]);
 }
 
 /** A part that never went along, since others have put it somewhere else, stays in its place. */

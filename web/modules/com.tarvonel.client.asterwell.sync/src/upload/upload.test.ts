@@ -15,6 +15,7 @@ import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
+import { Refusal } from "#org/refusal";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { SyncRun } from "../sync-run.ts";
 import { ExplorerDevice } from "../testing/explorer-device.ts";
@@ -283,6 +284,25 @@ it("leaves a part in the place that others have chosen for it when its machine's
   await wait(1100); // the org dates to the second
   await device.sync({ type: "incremental" });
   expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Site__c")).toMatchObject([{ ZAVAZ__Site__c: yard }]);
+});
+
+it.each(["", "a0I000000000004EAA"])("lets moves rest that the org refuses, also of new parts: %o", async (Parent) => {
+  await device.sync({ type: "ib", IBs: ["a0I000000000004EAA"] });
+  const places = ["ZAVAZ__Site__c", "ZAVAZ__Top_Level__c"];
+  org.ownCode.push(({ object, record, before }) => {
+    const isMoved =
+      object === MACHINE && before && places.some((name) => (record[name] || "") !== (before[name] || ""));
+    if (isMoved) throw new Refusal(400, "Machines stay where they are");
+  });
+  const Site = "a0S000000000001EAA";
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent, Site } });
+  const links = { ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: Parent || FILLER, ZAVAZ__Site__c: Site };
+  await make(MACHINE, "a0I_local_1_1", { Name: "New Pump", ...links });
+  for (const isRefused of [true, true, false]) {
+    await device.sync({ type: "incremental" });
+    expect([waiting().length > 0, conflicts().length > 0]).toEqual([isRefused, isRefused]);
+    device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  }
 });
 
 it.each([
