@@ -655,6 +655,17 @@ it("says what was typed in a field that the office has renamed before the page w
   }
 });
 
+it("gives back what was typed for a new order before the power went, from whichever record its page is opened again", async () => {
+  const page = await technician.open("WO_CREATE", WORK_ORDER);
+  page.type("ZAVAZ__Problem_Description__c", "Boiler leaks");
+  writeDraft(page);
+  await technician.restart();
+  const again = await technician.open("WO_CREATE", "a0W000000000002EAA");
+  expect(again.valueOf("ZAVAZ__Problem_Description__c")).toBe("Boiler leaks");
+  again.engine.draft.forget();
+  again.cancel();
+});
+
 it("says so when a new order is filled with what was typed days ago", async () => {
   const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ratzeburg");

@@ -79,15 +79,15 @@ export class DeliveryEngineImpl extends TellingEngine {
   onLoadFailed?: Callback;
 
   /** What was changed on the page and not saved so far: it is there again when the process is opened after a power cut. */
-  readonly draft = new Draft<UnsavedInput>(
-    () => `${PAGE_INPUT}${currentIdOf(this.#sourceRecordId) ?? ""}.${this.processId}`,
-  );
+  readonly draft = new Draft<UnsavedInput>(() => this.#draftKey);
 
   readonly #logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");
   readonly #navigationStack: LeftProcess[] = [];
   #page?: DPXPageMetaModel;
   #settings = new Settings();
   #sourceRecordId?: string;
+  /** The record whose page holds the draft. A record that is made from nothing has one page, wherever it is opened. */
+  #draftedFor?: string;
   #rootContainerId = "";
   #objectNameMap: Record<string, string> = {};
   #lookupDisplayFieldMap?: LookupDisplayFields;
@@ -158,7 +158,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     const additionalInfo = { ...options.additionalInfo }; // this page adds what counts for itself alone
     Object.assign(this, { recordId, record, processId, additionalInfo, nextStepId, returnUrl });
     Object.assign(this, { onEngineReady, requestClose, onLoadFailed });
-    this.#sourceRecordId = recordId;
+    this.#sourceRecordId = this.#draftedFor = recordId;
     this.#isClosed = false;
     this.#isLoading = true;
     const isCurrent = this.#begin();
@@ -186,15 +186,17 @@ export class DeliveryEngineImpl extends TellingEngine {
       return isCurrent() ? this.#fail(text, "WARN") : undefined;
     }
 
-    const [userInfo, layout, isOpenElsewhere, settings, input] = await Promise.all([
+    const [userInfo, layout, isOpenElsewhere, settings] = await Promise.all([
       request(this, "DPXDELIVERY.GET_USERINFO", {}),
       request(this, "DPXDELIVERY.GET_PAGELAYOUT", { recordId, processId, additionalInfo }),
       request(this, "DPXDELIVERY.GET_RECORD_ALREADY_OPEN", { recordId, additionalInfo }),
       this.#navigationStack.length === 0 && request(this, "DPXDELIVERY.RETRIEVE_SETTINGS", { moduleId: "DPX002" }),
-      isChecklist ? undefined : this.#readDraft(),
     ]);
     if (!isCurrent()) return;
     if ("error" in layout) return this.#fail(textOf(layout.error));
+    if (layout.response.dpxProcessType === "STANDALONE CREATE") this.#draftedFor = undefined;
+    const input = isChecklist ? undefined : await this.#readDraft();
+    if (!isCurrent()) return;
     if (settings) this.#settings = new Settings(settings);
     if (isOpenElsewhere) this.#showOnly(layout);
 
@@ -223,17 +225,17 @@ export class DeliveryEngineImpl extends TellingEngine {
     void this.processPageData(reading);
   }
 
+  get #draftKey(): string {
+    return `${PAGE_INPUT}${currentIdOf(this.#draftedFor) ?? ""}.${this.processId}`;
+  }
+
   /**
    * Nothing when another page is still at work on it, when the power went just after the save of a new record, or when a saved
    * one is gone.
    */
   async #readDraft(): Promise<UnsavedInput | undefined> {
     const isAtWork = DeliveryEngineImpl.engines.some(
-      (other) =>
-        other !== this &&
-        !other.#isClosed &&
-        other.processId === this.processId &&
-        currentIdOf(other.#sourceRecordId) === currentIdOf(this.#sourceRecordId),
+      (other) => other !== this && !other.#isClosed && other.#draftKey === this.#draftKey,
     );
     const input = isAtWork ? undefined : await this.draft.read();
     if (!input) return undefined;
