@@ -89,6 +89,8 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     input.addEventListener("change", () => this.reportTyped(), { signal });
     input.addEventListener("keyup", (event) => this.#handleKey(event), { signal });
     this.icon("x-clear-icon").addEventListener("click", (event) => this.onClearIconTap(event), { signal });
+    // whoever types, leaves with Tab and types on must not empty what stands there; what is only chosen has no other way
+    if (!input.readOnly) for (const button of this.inputElement.querySelectorAll("button")) button.tabIndex = -1;
     super.initialize();
     this.initBarcode();
     this.showClearIcon();

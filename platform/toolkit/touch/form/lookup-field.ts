@@ -30,9 +30,9 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
   #savedReference?: Reference;
 
   protected override initialize(): void {
-    super.initialize();
     const { input, lifetime: signal } = this;
     input.readOnly = true;
+    super.initialize();
     input.ariaHasPopup = "dialog";
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     input.addEventListener("keydown", (event) => ["Enter", " "].includes(event.key) && this.#tap(event), { signal });

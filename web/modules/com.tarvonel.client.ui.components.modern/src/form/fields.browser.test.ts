@@ -280,6 +280,14 @@ describe("every field", () => {
     expect(field.getValue()).toBe("");
   });
 
+  it("are left by Tab for the next one, and not for the signs in them, which a blank would press", async () => {
+    const first = show("klor.field.text", { value: "Pump", enableBarcode: true });
+    const second = show("klor.field.text", {});
+    first.focus();
+    await userEvent.keyboard("{Tab}No 7");
+    expect([first.getValue(), second.getValue()]).toEqual(["Pump", "No 7"]);
+  });
+
   it("can be read to its end, but not changed, while it is disabled", async () => {
     const field = show("klor.field.textarea", { value: "Line\n".repeat(50), disabled: true });
     const { input } = field;
