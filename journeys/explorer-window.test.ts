@@ -55,13 +55,15 @@ it.for(["tablet", "phone", "laptop"] as const)(
   },
 );
 
-it("starts the explorer alone on a laptop", async () => {
+it("starts the explorer alone on a laptop, in the language of the device", async () => {
   const [org, browser] = await Promise.all([startOrg(), openBrowser()]);
-  const device = new Device(browser, "laptop", org.address);
+  const device = new Device(browser, "laptop", org.address, "de-DE");
   await device.start();
   const { page, container } = device;
+  const words = page.waitForRequest(/toolkit-lang-de\.js/);
   await device.openOwnExplorer();
   await device.signIn();
+  await words;
   expect(page.url()).toBe(`${container.origin}/asterwell-index.html`);
   await device.throwAway();
   await browser.close();

@@ -11,11 +11,12 @@ const LANGUAGES = ["zh_CN", "zh_TW", "de", "nl_NL", "pt_BR", "fr", "ja", "es", "
  */
 export function followLanguage(module: ModuleActivator): void {
   KLOR.getClient().bind("GLOBAL.HANDLE_USER_INFO", ({ data }: Event<{ Language?: string } | undefined>) => {
-    const language = data?.Language;
+    const language = data?.Language?.replace("-", "_"); // orgs write "de" or "nl_NL", devices "de-DE"
     if (!language) return;
     document.documentElement.lang = language.replace("_", "-");
-    if (!LANGUAGES.includes(language)) return;
-    KLOR.requireScript(`toolkit-lang-${language}.js`, undefined, undefined, undefined, {
+    const spoken = LANGUAGES.find((known) => known === language || known === language.split("_")[0]);
+    if (!spoken) return;
+    KLOR.requireScript(`toolkit-lang-${spoken}.js`, undefined, undefined, undefined, {
       prefix: module.getResourceUrl("lang/"),
       ignoreLoadVersion: true,
     });

@@ -36,7 +36,7 @@ async function askDevice(): Promise<UserInfo> {
     UserName: UserLogin,
     TimeZone,
     TimeZoneOffSet,
-    Language,
+    Locale: Language, // what the device calls "Language" is always English
   } = await explorerSync().getUserInfo();
   adoptZone(TimeZone, TimeZoneOffSet);
   return { ...formats, Language, UserId, UserLogin };
