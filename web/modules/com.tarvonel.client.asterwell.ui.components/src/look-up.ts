@@ -50,7 +50,7 @@ export async function lookUp({
     return {
       title,
       titleButtons: [{ text: translate("GRLENS001_TAG098"), handler: () => answer() }],
-      items: [SearchBar.create({ docked: "top", search: fill, isScannable: true }), grid],
+      items: [SearchBar.create({ docked: "top", search: fill, found: grid, isScannable: true }), grid],
     };
   });
   return chosen?.getData() as Values | undefined;

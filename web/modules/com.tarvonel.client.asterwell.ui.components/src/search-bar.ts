@@ -13,6 +13,8 @@ import { hasKeyboard, hasScanner } from "./device.ts";
 export interface SearchBarOptions extends ContainerOptions {
   /** Gets what was typed. */
   search?(text: string): void;
+  /** Shows what was found. */
+  found?: Grid;
   /** Whether codes can be read into the text. */
   isScannable?: boolean;
   /** What else can be done here. */
@@ -30,6 +32,8 @@ export class SearchBar extends Container<SearchBarOptions> {
 
   protected override initialize(): void {
     super.initialize();
+    const { found } = this.settings;
+    if (found) leadDown(this.field, found);
     const go = Button.create({ text: translate("GRLENS001_TAG139"), handler: () => this.#search() });
     this.add([this.field, go, ...(this.settings.buttons ?? []).map((button) => Button.create(button))]);
   }
@@ -63,7 +67,15 @@ export function searchField(search: () => void, enableBarcode = false): TextFiel
 
 /** The keyboard begins in the text when its screen appears, and an arrow leads it down to what was found. */
 export function leadKeyboard(screen: Component, text: TextField, found: Grid): void {
-  screen.on("show", () => hasKeyboard() && text.focus());
+  screen.on("show", () => {
+    if (!hasKeyboard()) return;
+    text.focus();
+    text.input.select(); // what is typed takes the place of an earlier search
+  });
+  leadDown(text, found);
+}
+
+function leadDown(text: TextField, found: Grid): void {
   text.input.addEventListener("keydown", ({ key }) => key === "ArrowDown" && found.focusRow(0));
 }
 

@@ -3,7 +3,7 @@ import { page, userEvent } from "vitest/browser";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { Button, Container, Spacer, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import { nameWidgets } from "./vocabulary.ts";
-import { CheckGrid, confirm, MenuButton, openDialog, SearchBar } from "./widgets.ts";
+import { CheckGrid, confirm, leadKeyboard, MenuButton, openDialog, SearchBar, searchField, textOf } from "./widgets.ts";
 
 const HOSTILE = "<img src=x onerror=alert(1)> & Sons";
 
@@ -74,7 +74,7 @@ it("ticks rows of a dialog only through their boxes, and answers with them in th
   const grid = CheckGrid.create({ store, columns: [{ text: "Name", dataIndex: "Name" }] });
   const answer = openDialog<unknown[]>((close) => ({
     title: "Products & parts",
-    items: [SearchBar.create({ docked: "top", search }), grid],
+    items: [SearchBar.create({ docked: "top", search, found: grid }), grid],
     buttons: [
       { text: "Add", handler: () => close(grid.getSelections().map((product) => product.get("Name"))) },
       { text: "Cancel", handler: () => close() },
@@ -86,6 +86,8 @@ it("ticks rows of a dialog only through their boxes, and answers with them in th
   await page.getByPlaceholder("Search").fill("Belt ");
   await userEvent.keyboard("{Enter}");
   expect(search).toHaveBeenCalledExactlyOnceWith("Belt");
+  await userEvent.keyboard("{ArrowDown}");
+  expect(document.activeElement).toBe(grid.element.querySelector(".x-row"));
 
   const box = (row: number) => grid.element.querySelectorAll<HTMLElement>(".x-row .x-cell-check")[row]!;
   await userEvent.click(box(2));
@@ -93,4 +95,15 @@ it("ticks rows of a dialog only through their boxes, and answers with them in th
   await userEvent.click(box(0));
   await button("Add").click();
   expect(await answer).toEqual(["Display", "Control Panel"]);
+});
+
+it("replaces what was searched before, when its screen comes again", async () => {
+  const field = searchField(() => {});
+  const screen = viewport().add<Container>(Container.create({ items: [field] }));
+  leadKeyboard(screen, field, CheckGrid.create({}));
+  field.setValue("Pump");
+  screen.hide();
+  screen.show();
+  await userEvent.keyboard("Lamp");
+  expect(textOf(field)).toBe("Lamp");
 });

@@ -44,7 +44,7 @@ export class ObjectSearch {
       const buttons = createHandler && [{ text: translate("GRLENS001_TAG140"), handler: create }];
       return {
         title,
-        items: [SearchBar.create({ docked: "top", search: fill, buttons }), grid],
+        items: [SearchBar.create({ docked: "top", search: fill, found: grid, buttons }), grid],
         buttons: [add, { text: translate("IPAD026_TAG018", "Cancel"), handler: () => answer() }],
       };
     });
