@@ -12,6 +12,7 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import type { PageSave } from "./commands/save-target-record.ts";
@@ -946,6 +947,25 @@ it("saves an order whose lines the office hides, says which of their changes are
   });
   page.cancel();
   expect(technician.device.read(order)).toEqual([{ city: "Neustadt", total: before!.total }]);
+  await configure([]);
+});
+
+it("takes no changes and no new lines where the technician may only read", async () => {
+  const { readOnly } = readData<{ Technician: { readOnly: string[] } }>("rights").Technician;
+  /** Whether the customer's phone number can be changed, the order's city, and parts be added. */
+  const look = async () => {
+    const customer = await technician.open("ACCOUNT_EDIT", "001000000000001AAA");
+    const order = await technician.open("WO_EDIT", WORK_ORDER);
+    const isClosed = (page: OpenPage, field: string) => page.editors.get(field)!.compositionMetamodel.readOnly;
+    const { allowNewLines } = order.grid("Parts").section;
+    for (const page of [customer, order]) page.close();
+    return [!isClosed(customer, "Phone"), !isClosed(order, "ZAVAZ__City__c"), allowNewLines];
+  };
+  expect(await look()).toEqual([true, true, true]);
+  readOnly.push("Account", LINE);
+  await configure([]);
+  expect(await look()).toEqual([false, true, false]);
+  readOnly.splice(-2);
   await configure([]);
 });
 

@@ -24,7 +24,9 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   override title = this.#layout("Name__c") ?? "";
   /** The lines stand under this name in the page data. */
   readonly layoutId = this._data.dtlLayoutId;
-  readonly allowNewLines = Boolean(this.#layout("Allow_New_Lines__c"));
+  /** The org takes none from technicians who may not make any. */
+  readonly allowNewLines =
+    Boolean(this.#layout("Allow_New_Lines__c")) && this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
   /** The lookup field through which several lines are added at once, unless the technician may not see it. */
