@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageField } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
@@ -390,20 +391,23 @@ it("lets an event take its days by the user's clock, and gives it times when the
   ]);
 });
 
-it.each([
+it.each<[processId: string, input: object, end: string, planned?: string[]]>([
   ["EVT_004", { StartDateTime: "2026-06-16 14:00:00" }, "2026-06-16 14:15:00"],
   ["EVT_004", { DurationInMinutes: "90" }, "2026-06-16 10:30:00"],
   ["EVT_001", { StartDateTime: "2026-06-16 14:00:00", DurationInMinutes: 30 }, "2026-06-16 14:30:00"],
   ["EVT_001", { StartDateTime: "2026-06-16 14:00:00" }, "2026-06-16 15:00:00"],
+  ["EVT_004", { StartDateTime: "2026-06-16 14:00:00" }, "2026-06-16 15:00:00", ["", "", ""]],
+  ["EVT_004", { StartDateTime: "2026-06-16 14:00:00" }, "2026-06-16 15:30:00", ["", "", "90"]],
   [
     "EVT_001",
     { StartDateTime: "2026-06-16 14:00:00", DurationInMinutes: 2880, IsAllDayEvent: true },
     "2026-06-17 00:00:00",
   ],
-])("knows when an event ends of which the page %s has no end: %o", async (processId, input, end) => {
+])("knows when an event ends of which the page %s has no end: %o", async (processId, input, end, planned) => {
   const check = "00U000000000004EAA";
-  device.run(`UPDATE Event SET StartDateTime = '2026-06-16 09:00:00', EndDateTime = '2026-06-16 09:15:00',
-    DurationInMinutes = '15' WHERE Id = '${check}'`);
+  const times = planned ?? ["2026-06-16 09:00:00", "2026-06-16 09:15:00", "15"];
+  device.run(`UPDATE Event SET (StartDateTime, EndDateTime, DurationInMinutes) = (${sqlLiteral(times)})
+    WHERE Id = '${check}'`);
   const data = await open(processId, check);
   const metadata = (await ask(GetPageLayout, { processId })) as PageLayoutDocument;
   for (const section of metadata.page.header.sections) {

@@ -47,7 +47,9 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
   const isWholeDay = fieldOf(type, "IsAllDayEvent");
   const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
   const planned = start && (endByLength(record, type, isOpen, is === true && !was) ?? given);
-  const end = planned || (start && !known && DatetimeUtil.manipulateDatetime(start, "minutes", USUAL_LENGTH));
+  const isBegun = start !== (known?.[fields[0]!] ?? "");
+  const length = Number(storedPart(record[fieldOf(type, "DurationInMinutes")])) || USUAL_LENGTH;
+  const end = planned || (isBegun && start && DatetimeUtil.manipulateDatetime(start, "minutes", length));
   if (!start || !end) return record;
   const isMoved = known ? start !== known[fields[0]!] || end !== known[fields[1]!] : end !== given;
   if (is === was && !isMoved) return record;
