@@ -41,8 +41,11 @@ const ZONES = [
 const MINUTE = 60_000;
 const WRONG_CLOCKS = [0, 10 * MINUTE, -25 * MINUTE, 180 * MINUTE, -1500 * MINUTE];
 
-/** What is sent may be refused, or be changed by what others send: then people decide, and send again. */
-const ROUNDS = 4;
+/**
+ * What is sent may be refused, or be changed by what others send: then people decide, and send again. New machines whose whole is
+ * refused go on to what that was part of, and may be refused there.
+ */
+const ROUNDS = { least: 4, most: 12 };
 
 /** Somebody at work on a device. */
 interface Work {
@@ -52,7 +55,8 @@ interface Work {
   objects: string[];
   step(): Promise<void>;
   endWork(): Promise<void>;
-  sendAll(): Promise<void>;
+  /** Answers whether something still waits. */
+  sendAll(): Promise<boolean>;
   readOrg(): Promise<ReadonlyMap<string, Texts>>;
   check(org: ReadonlyMap<string, Texts>): void;
   stop(): Promise<void>;
@@ -119,8 +123,9 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   org.switches.mishaps.length = 0;
   for (const name of Object.keys(org.webServices)) delete org.webServices[name]; // they fail no more, and write nothing
   await onAll(({ work }) => work.endWork());
-  for (let round = 0; round < ROUNDS; round++) {
-    for (const { page, work } of devices) await page.run(() => work.sendAll());
+  for (let round = 0, isWaiting = true; round < (isWaiting ? ROUNDS.most : ROUNDS.least); round++) {
+    isWaiting = false;
+    for (const { page, work } of devices) if (await page.run(() => work.sendAll())) isWaiting = true;
   }
   const records = new Map<string, Texts>((await onAll(({ work }) => work.readOrg())).flatMap((own) => [...own]));
   for (const { page, work } of devices) page.run(() => work.check(records));

@@ -65,12 +65,13 @@ class LaptopWork {
     await this.#sync;
   }
 
-  async sendAll(): Promise<void> {
+  async sendAll(): Promise<boolean> {
     this.#decide(true);
     const { type } = await this.device.sync({ type: "incremental" });
     if (type !== "complete") this.around.book.report([`${this.device.name}: The last sync is ${type}`]);
     this.#noteWaiting();
     this.#nameOf(""); // others want to know by what ids its records go now
+    return LOGS.some((table) => this.device.read(`SELECT * FROM ${table}`).length > 0);
   }
 
   /** The tablets ask for the same, and more. */

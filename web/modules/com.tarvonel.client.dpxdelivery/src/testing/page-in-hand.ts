@@ -1,5 +1,6 @@
 import { packageField } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { storedValue } from "../engine/values.ts";
 import { type DPXPageField, DPXPageReferenceField } from "../engine.ts";
 import type { FieldEditor } from "./field-editor.ts";
@@ -32,11 +33,17 @@ export interface Wanted {
   removed: string[];
 }
 
+interface LineInHand {
+  /** Copied lines have none before they are saved. */
+  id?: string;
+  input: Input;
+}
+
 /** An open page, and all that the technician has changed there since it was saved last. */
 export class PageInHand {
   #header = new Input();
-  /** In the order of their lines. */
-  #lines = new Map<Grid, Input[]>();
+  /** In their order. */
+  #lines = new Map<Grid, LineInHand[]>();
   #removed: string[] = [];
   readonly #added = new Set<Input>();
 
@@ -51,19 +58,19 @@ export class PageInHand {
 
   /** While its dialog is open. */
   line(grid: Grid, index: number): Form {
-    return { editors: grid.editors, input: this.#inputs(grid)[index]! };
+    return { editors: grid.editors, input: this.#linesOf(grid)[index]!.input };
   }
 
   async addLine(grid: Grid): Promise<number> {
     const input = new Input();
-    this.#inputs(grid).push(input);
+    this.#linesOf(grid).push({ input });
     this.#added.add(input);
     return grid.add();
   }
 
   async removeLine(grid: Grid, index: number): Promise<void> {
-    this.#inputs(grid).splice(index, 1);
-    this.#removed.push(this.#idsOf(grid)[index] ?? "");
+    const [line] = this.#linesOf(grid).splice(index, 1);
+    this.#removed.push(line!.id ?? "");
     await grid.remove(index);
   }
 
@@ -72,11 +79,10 @@ export class PageInHand {
     const id = this.#record.Id!;
     const parentFields = this.page.engine.getPageMetaData()!.getRawPageMetaData().response.stringMap;
     const lines = [...this.page.grids.values()].flatMap((grid) => {
-      const ids = this.#idsOf(grid);
       const parentField = parentFields.find(({ key }) => key === grid.section.layoutId)!.value;
-      return this.#inputs(grid).map((input, index) => {
+      return this.#linesOf(grid).map(({ id: lineId = "", input }) => {
         const all = this.#added.has(input) ? new Map([...input, [parentField, id]]) : input;
-        return [nameOf(ids[index] ?? ""), all] as const;
+        return [nameOf(lineId), all] as const;
       });
     });
     return { kept: new Map([[nameOf(id), this.#header], ...lines]), removed: this.#removed.map(nameOf) };
@@ -97,24 +103,34 @@ export class PageInHand {
     return this.#record.details?.[section.layoutId]?.lines.map(({ Id }) => Id) ?? [];
   }
 
-  /** After a reload there may be others: then nothing was changed. A save may also take up what else the order has by now. */
-  #inputs(grid: Grid): Input[] {
-    const known = this.#lines.get(grid);
-    if (known?.length === grid.rows.length) return known;
-    const kept = known && known.length < grid.rows.length ? known : [];
-    const inputs = grid.rows.map(({ data }, at) => kept[at] ?? this.#inputElsewhere(grid, data.Id) ?? new Input());
-    this.#lines.set(grid, inputs);
-    return inputs;
+  /**
+   * A save may take up what else the order has by now, or bring back a line that it couldn't delete; a line may also be removed in
+   * another section. After a reload there may be others: then nothing was changed.
+   */
+  #linesOf(grid: Grid): LineInHand[] {
+    const known = this.#lines.get(grid) ?? [];
+    const ids = this.#idsOf(grid);
+    const lines = grid.rows.map((_, at): LineInHand => {
+      const id = ids[at];
+      const line = findLine(known, id) ?? (known[at]?.id ? undefined : known[at]) ?? this.#findElsewhere(grid, id);
+      return { id, input: line?.input ?? new Input() };
+    });
+    this.#lines.set(grid, lines);
+    return lines;
   }
 
   /** Sections may overlap. */
-  #inputElsewhere(grid: Grid, id?: string): Input | undefined {
-    for (const [other, inputs] of this.#lines) {
-      const at = other === grid ? -1 : other.rows.findIndex(({ data }) => data.Id === id);
-      if (at >= 0 && id) return inputs[at];
-    }
-    return undefined;
+  #findElsewhere(grid: Grid, id?: string): LineInHand | undefined {
+    return findLine(
+      [...this.#lines].flatMap(([other, lines]) => (other === grid ? [] : lines)),
+      id,
+    );
   }
+}
+
+/** The org may have given it another id meanwhile. */
+function findLine(lines: LineInHand[], id?: string): LineInHand | undefined {
+  return id ? lines.find((line) => line.id && currentIdOf(line.id) === currentIdOf(id)) : undefined;
 }
 
 /** Stands for what a mapping puts into a field that the page doesn't show. */

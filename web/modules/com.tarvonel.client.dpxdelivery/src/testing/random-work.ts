@@ -156,11 +156,13 @@ export class RandomWork {
     await this.#sync;
   }
 
-  async sendAll(): Promise<void> {
+  /** Answers whether something still waits. */
+  async sendAll(): Promise<boolean> {
     this.#decide(true);
     if (!(await this.technician.sync())) this.#report(["The last sync fails"]);
     await this.technician.device.comeToRest();
     this.#noteWaiting();
+    return LOGS.some((table) => this.technician.device.read(`SELECT * FROM ${table}`).length > 0);
   }
 
   /** The device has what the org has. */
