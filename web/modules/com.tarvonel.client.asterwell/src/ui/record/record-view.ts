@@ -65,9 +65,10 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   #makeFields({ DescribeResult, describeLayoutResult }: PageLayoutAnswer, listed: PriorityField[]): void {
-    const described = DescribeResult!.fields;
+    const { fields: described, createable, updateable } = DescribeResult!;
+    const isOffices = this.nodeType === "ACCOUNT" || (createable === false && updateable === false);
     const context = { meta: this.meta, described, recordTypes: describeLayoutResult?.recordTypeMappings ?? [] };
-    const fields = pageFields(described, listed, this.nodeType === "ACCOUNT");
+    const fields = pageFields(described, listed, isOffices);
     this.#fields = fields.map((field) => new ShownField(field, context));
     for (const field of this.#fields) field.widget.on("change", () => this.#take(field), undefined, { own: true });
     this.add(this.#fields.map(({ widget }) => widget));

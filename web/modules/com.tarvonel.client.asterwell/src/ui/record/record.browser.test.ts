@@ -335,3 +335,9 @@ it("leaves the page to whoever types or chooses while the office's new configura
   await expect.poll(() => before.isConnected).toBe(false);
   await expect.element(field("Name")).toHaveValue("Pump by the door");
 });
+
+it("lets nobody type into records that the office alone may change", async () => {
+  Object.assign(DESCRIBE, { createable: false, updateable: false });
+  record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
+  await expect.poll(() => field("Name").query()?.closest("[inert]")).toBeTruthy();
+});
