@@ -61,6 +61,7 @@ it("starts the explorer alone on a laptop, in the language of the device", async
   await device.start();
   const { page, container } = device;
   const words = page.waitForRequest(/toolkit-lang-de\.js/);
+  await page.route("**/asterwell-index.js", (route) => route.abort(), { times: 1 }); // the laptop has just left a network
   await device.openOwnExplorer();
   await device.signIn();
   await words;

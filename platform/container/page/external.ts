@@ -1,9 +1,11 @@
 // The entry of the laptop's container: `external.execute` takes a command as JSON text, and the answer comes back through
 // the global function that the command names.
 import { connect } from "#container/page/connection";
+import { loadAgainWithoutScript } from "#container/page/lost-scripts";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
 
+loadAgainWithoutScript();
 if (parent === window) enter(); // a page in a window of another has that one's way to the container
 
 function enter(): void {
