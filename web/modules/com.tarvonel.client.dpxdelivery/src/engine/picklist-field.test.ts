@@ -44,7 +44,12 @@ it("keeps what a record holds through opening and saving, although it couldn't b
     page.header.sections[0]!.fields.reverse(); // the fields that decide on others stand behind them now
   });
   const names = ["ZAVAZ__Purpose_of_Visit__c", "ZAVAZ__Order_Type__c", "ZAVAZ__Priority__c", "RecordTypeId"];
-  editorsOf(header, ...names);
+  root.getObjectInfo(header.objectName)!.recordTypeInfos.push({
+    recordTypeId: INSTALLATION,
+    name: "New installation",
+    available: false,
+  });
+  const recordType = editorsOf(header, ...names).at(-1)!;
   const values = Object.fromEntries(names.map((name, at) => [name, ["Leak", "Repair", "Low", INSTALLATION][at]]));
   const model = root.getDataModel();
   model.setData(recordWith(values), true);
@@ -57,4 +62,5 @@ it("keeps what a record holds through opening and saving, although it couldn't b
     (name) => (model.getReferenceValueFromPath(name) as { fieldvalue: { key: string } }).fieldvalue.key,
   );
   expect(stored).toEqual(Object.values(values));
+  expect(recordType.choices).toEqual(["noValue", SERVICE]);
 });

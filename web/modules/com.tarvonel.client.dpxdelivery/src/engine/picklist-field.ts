@@ -5,6 +5,7 @@ import type {
   Positions,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { RecordTypeInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Constants } from "../constants.ts";
 import { translate } from "../translate.ts";
 import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
@@ -133,13 +134,19 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
 
   /** The office may give a record a type that the technician can't choose. */
   protected override labelOf(value: unknown): string | undefined {
-    const { recordTypeInfos = [] } = this.owner.root.getObjectInfo(this.owner.objectName) ?? {};
-    return super.labelOf(value) ?? recordTypeInfos.find(({ recordTypeId }) => recordTypeId === value)?.name;
+    return super.labelOf(value) ?? this.#describeType(value)?.name;
   }
 
   protected override choices(): Choice[] {
     const recordTypes = this.owner.root.getRecordTypesFor(this.owner.objectName);
-    return recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }));
+    return recordTypes
+      .filter(({ recordTypeId }) => this.#describeType(recordTypeId)?.["available"] !== false)
+      .map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }));
+  }
+
+  #describeType(id: unknown): RecordTypeInfo | undefined {
+    const { recordTypeInfos = [] } = this.owner.root.getObjectInfo(this.owner.objectName) ?? {};
+    return recordTypeInfos.find(({ recordTypeId }) => recordTypeId === id);
   }
 }
 
