@@ -528,6 +528,38 @@ it("gives back nothing in place of what the technician has changed elsewhere sin
   again.cancel();
 });
 
+it.each([
+  { by: "the office", shown: "Ratzeburg", isAsked: true },
+  { by: "the office's own code", shown: "Ratzeburg", isAsked: false },
+  { by: "the technician", shown: "Mölln", isAsked: false },
+])(
+  "knows that $by has changed a city since the power went, also if the technician has changed the order last",
+  async (example) => {
+    const Id = "a0W000000000005EAA";
+    const page = await technician.open("WO_EDIT", Id);
+    page.type("ZAVAZ__City__c", "Ratzeburg");
+    writeDraft(page);
+    await technician.restart();
+    await wait(1100); // the org dates to the second
+    const order = await Data.getRecord({ Id });
+    order.setValue("ZAVAZ__Zip__c", example.by);
+    if (example.isAsked) await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__City__c: "Büchen" });
+    else if (example.shown === "Mölln") order.setValue("ZAVAZ__City__c", "Mölln");
+    else org.ownCode.push(({ record }) => void (record.Id === Id && Object.assign(record, { ZAVAZ__City__c: "Plön" })));
+    const { change } = await order.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+    expect(await technician.sync()).toBe(true);
+    org.ownCode.length = 0;
+    const again = await technician.open("WO_EDIT", Id);
+    expect(again.valueOf("ZAVAZ__City__c")).toBe(example.shown);
+    await save(again);
+    const conflicts = technician.device.read("SELECT Id FROM ClientSyncConflict");
+    expect(conflicts).toEqual(example.isAsked ? [{ Id }] : []);
+    technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+    expect(await technician.sync()).toBe(true);
+  },
+);
+
 it("gives back what was changed in a line that has become something else since the power went", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const line = page.grid("Parts").lines[0]!.Id!;

@@ -11,12 +11,12 @@ import type {
   DPXDeliveryData,
   TransactionRecord,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import {
   type RecordData,
   storedPart,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { sentFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/lost-texts";
 import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
 import {
@@ -244,8 +244,10 @@ function putBack(record: TransactionRecord, { values, before }: ChangedRecord): 
   const row = knownRow(record as RecordData) ?? {};
   if (!before) return void Object.assign(record, values);
   const { LastModifiedDate, ...typedOver } = before;
-  const isOwn = row["LastModifiedDate"] === LastModifiedDate || row["LastModifiedById"] === getUserInfo().UserId;
-  const isNewer = (name: string) => isOwn && !isSameValue(row[name], typedOver[name]);
+  // who has changed the record last may have changed other fields
+  const own = row["LastModifiedDate"] === LastModifiedDate ? row : sentFormOf(record.Id);
+  const isNewer = (name: string) =>
+    name in own && isSameValue(own[name], row[name]) && !isSameValue(row[name], typedOver[name]);
   const names = Object.keys(typedOver).filter((name) => !isNewer(name));
   Object.assign(record, pick(values, names));
   rememberRow(record as DataRecord, { ...row, LastModifiedDate, ...pick(before, names) } as StoredRow);

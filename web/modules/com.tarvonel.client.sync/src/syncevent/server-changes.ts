@@ -197,7 +197,7 @@ export class StepServerChanges extends StepRecordDownloads {
       const first = firstForms.get(sent) ?? record;
       firstForms.set(sent, first);
       if (!isOwn(first) || !isOwn(record)) return [];
-      noteOwnForm({ ...answerTo(sent, first, held[id]), Id: id });
+      noteOwnForm({ ...answerTo(sent, first, held[id]), Id: id }, (field) => field in sent);
       return [Object.fromEntries(Object.keys(sent).map((field) => [field, first[field]]))];
     });
     if (values.length > 0) await this._beginEditsAt(values);

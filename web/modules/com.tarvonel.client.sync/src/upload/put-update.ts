@@ -4,6 +4,7 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { answersField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
@@ -95,9 +96,15 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     }
   }
 
-  /** On an open page they may go on with what somebody else has changed: it comes back together with what they send. */
+  /**
+   * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
+   * together with what they send.
+   */
   async #noteHeldBefore(): Promise<void> {
-    const ids = [...this.#sent.keys()].filter(SyncData.isRecordOpen);
+    const query = `SELECT Id FROM ClientSyncLog
+      WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
+    const drafted = new Set((await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
+    const ids = [...this.#sent.keys()].filter((id) => SyncData.isRecordOpen(id) || drafted.has(id));
     const held = { ...this._getState("HELD_BEFORE") };
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const { name } = (await this._describeObjectByKeyPrefix(prefix))!;
