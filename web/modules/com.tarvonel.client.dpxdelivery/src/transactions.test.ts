@@ -860,6 +860,14 @@ it("takes in what a colleague answers in the same checklist, and asks only about
   technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
   expect(await technician.sync()).toBe(true);
   expect(await atOrg()).toMatchObject({ ...together, Q5: "2026-12-26", Q8: "Mine" });
+
+  const last = await technician.open("CL_SAFETY", WORK_ORDER, additionalInfo);
+  await last.save({ ...CONFIRMED, additionalInfo: { eventType: "submit" } });
+  last.cancel();
+  const completed = { ZAVAZ__Status__c: "Completed", ZAVAZ__Completed_By__c: "005000000000003AAA" };
+  await colleague.change("ZAVAZ__Checklist__c", { Id, ...completed, ZAVAZ__Completed_On__c: "2026-12-26T08:00:00Z" });
+  expect(await technician.sync()).toBe(true);
+  expect([logged(), technician.device.read("SELECT Id FROM ClientSyncConflict")]).toEqual([[], []]);
 });
 
 it.each([

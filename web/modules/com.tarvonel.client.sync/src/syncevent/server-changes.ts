@@ -1,4 +1,4 @@
-import { KLOR, packageName, withoutNoise } from "#lib/utils";
+import { KLOR, withoutNoise } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -8,6 +8,7 @@ import {
   answersIn,
   changedAnswers,
   isSameAnswer,
+  notesInChecklists,
   withAnswers,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
@@ -276,8 +277,8 @@ function newsIn(record: SyncRecord, edit: Versions, ofRecord: readonly Versions[
     (field) => !versions.some((known) => field in known && isSame(known[field], record[field])),
   );
   const news = Object.fromEntries(unknown.map((field) => [field, record[field]]));
-  delete news[packageName("ChecklistMetaJSON__c")]; // says where a checklist was left, which is nothing to decide about
   const field = answersField();
+  if (field in record) for (const note of notesInChecklists()) delete news[note];
   if (!(field in news)) return { news, answers: {} };
 
   const known = versions.filter((version) => field in version).map((version) => answersIn(version[field]));

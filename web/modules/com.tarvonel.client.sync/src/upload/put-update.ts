@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { answersField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -174,7 +174,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const computed = disputed.length > 0 ? await readComputedFields() : [];
     const counted = await readCounts(disputed);
     const isMerging = this._getState("IsFieldMergeEnabled");
-    const hasAnswers = (id: string) => isMerging && answersField() in (this.#sent.get(id) ?? {});
+    const ofChecklists = [answersField(), ...notesInChecklists()];
+    const hasAnswers = (id: string) => isMerging && ofChecklists.some((field) => field in (this.#sent.get(id) ?? {}));
     const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
     const own = isMerging ? [] : await this.#lastChangedByUser(disputed);
     const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id) || own.includes(id));
@@ -209,7 +210,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
    * counted are one number. What others have there comes here first, and goes up with the technician's.
    */
   async #fetchShared(isMerging: boolean): Promise<void> {
-    const isShared = [answersField(), readingsField()].map((field) => `instr(new_values, ${sqlLiteral(field)}) > 0`);
+    const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(
+      (field) => `instr(new_values, ${sqlLiteral(field)}) > 0`,
+    );
     const answers = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")})`;
     // of whole records the server itself says whether others have changed them, unless the technician insists
     const insisted =

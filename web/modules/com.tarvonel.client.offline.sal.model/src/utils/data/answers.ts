@@ -16,6 +16,11 @@ export function answersField(): string {
   return packageName("ChecklistJSON__c");
 }
 
+/** What a checklist notes by itself: where it was left, and who has completed it. That is nothing to decide about. */
+export function notesInChecklists(): string[] {
+  return ["ChecklistMetaJSON__c", "Completed_By__c", "Completed_On__c"].map(packageName);
+}
+
 /** Nothing in a text that can't be read. */
 export function answersIn(text: unknown): Answers {
   try {
