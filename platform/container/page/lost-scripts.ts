@@ -7,7 +7,8 @@ export function loadAgainWithoutScript(): void {
   if (navigation?.type === "reload") return;
   const loadAgain = ({ target }: Event) => {
     const isStarting = document.readyState !== "complete"; // later, somebody may be working
-    if (isStarting && target instanceof HTMLScriptElement) location.reload();
+    const isOurs = target instanceof HTMLScriptElement && target.src.startsWith(location.origin);
+    if (isStarting && isOurs) location.reload();
   };
   addEventListener("error", loadAgain, true); // the script alone hears of it
 }
