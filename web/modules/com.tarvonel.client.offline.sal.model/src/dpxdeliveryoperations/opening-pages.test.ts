@@ -123,6 +123,16 @@ describe("the layout of a page", () => {
     expect(error).toContain("busy");
   });
 
+  it("keeps the answers apart where a checklist asks the same in two sections", async () => {
+    device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, '"Q7"', '"Q4"')
+      WHERE page_layout_id = 'PL_CL_SAFETY'`);
+    forget("CL_SAFETY");
+    const { page } = await layoutOf("CL_SAFETY");
+    const infos = fieldsIn(page.header.sections).map((field) => packageField(field, "QuestionInfoJSON__c"));
+    const names = infos.map((info) => JSON.parse(String(info)).question.questionID);
+    expect(names).toEqual(["Q1", "Q2", "Q3", "Q4", "Q5", "Q6", "Q4_2", "Q8"]);
+  });
+
   it("finds the fields that rules, formulas and lookups read and write in another letter case", async () => {
     const { page } = await layoutOf("WO_EDIT");
     device.run(`UPDATE SFExpressionComponent SET source_field_name = lower(source_field_name),

@@ -35,10 +35,18 @@ export async function addQuestions({ header }: PageDescription): Promise<void> {
   const query = `SELECT SFQuestionBank.*, Response_Set_Values FROM SFQuestionBank
     LEFT JOIN SFQBResponseSet ON SFQBResponseSet.Id = Response_Set WHERE SFQuestionBank.Id IN (?)`;
   const questions = await execQuery<Question>({ query, queryBinds: [ids] });
-  for (const field of fields) {
-    const question = questions.find(({ Id }) => Id === packageField(field, "Question__c"));
-    setPackageField(field, "QuestionInfoJSON__c", question ? JSON.stringify(infoOf(question)) : null);
+  for (const [at, field] of fields.entries()) {
+    const id = packageField(field, "Question__c");
+    const question = questions.find(({ Id }) => Id === id);
+    const timesBefore = fields.slice(0, at).filter((other) => packageField(other, "Question__c") === id).length;
+    const info = question && infoOf({ ...question, QuestionID: answerName(question.QuestionID, timesBefore) });
+    setPackageField(field, "QuestionInfoJSON__c", info ? JSON.stringify(info) : null);
   }
+}
+
+/** Answers are stored by this name. What is asked anew, such as on each floor, has an answer of its own each time. */
+function answerName(questionId: string, timesBefore: number): string {
+  return timesBefore > 0 ? `${questionId}_${timesBefore + 1}` : questionId;
 }
 
 function infoOf(question: Question): object {
