@@ -155,6 +155,8 @@ it("tells the server of a deleted new record that it may have taken", async () =
   device.run("UPDATE ClientSyncLog SET sent = 'true'");
   await SyncData.writeSyncRecords(remove(ORDER));
   expect(log()).toEqual(["delete"]);
+  await SyncData.writeSyncRecords(remove(ORDER)); // a sync may have noted it before what was done meanwhile is taken up
+  expect(log()).toEqual(["delete"]);
 });
 
 it("opens a decision to give a record up when somebody goes on with it", async () => {

@@ -115,7 +115,9 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
   for (const change of inserts) bookFor(change).insert(change);
   for (const change of updates) bookFor(change).update(change);
   const lines = unsentLines(stored, deletes);
-  const wasSent = ({ Id }: Change) => stored.some((row) => row.Id === Id && row.isSent);
+  // a sync may have seen the deletion already, and have noted it to be told
+  const wasSent = ({ Id }: Change) =>
+    stored.some((row) => row.Id === Id && (row.isSent || (row.operation === "delete" && isUpload(row))));
   for (const change of [...deletes, ...lines]) {
     bookFor(change).delete(change, !isLocalId(change.Id) || wasSent(change));
   }
