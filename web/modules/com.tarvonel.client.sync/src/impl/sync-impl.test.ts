@@ -251,6 +251,24 @@ it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(
   },
 );
 
+it("asks nothing when the connection goes during a sync that a save has begun", async () => {
+  await open();
+  const asked = vi.fn();
+  device.application.bind("SYNC_CONNECTION_ERROR_DIALOG", asked);
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const started = device.hears("SYNC_STARTED");
+  void device.synchronizer.performSync("AGGRESSIVE");
+  await started;
+  device.isConnected = false;
+  const isOver = () => {
+    vi.advanceTimersToNextTimer();
+    return asked.mock.calls.length > 0 || !device.synchronizer.isSyncRunning();
+  };
+  await expect.poll(isOver, { interval: 1 }).toBe(true);
+  expect(asked).not.toHaveBeenCalled();
+  expect(await device.synchronizer.getCacheValue("SYNC_STATUS.DATA")).toBe("No Connectivity");
+});
+
 it("keeps to its schedule after the device's clock was a year ahead, once the technician has decided about conflicts", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 24 * 3600 * 1000 });
   await open();

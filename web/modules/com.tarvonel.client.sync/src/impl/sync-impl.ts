@@ -384,7 +384,8 @@ export class SyncImpl extends InformedSync {
       if (this.#unfulfilled?.type === type) this.#unfulfilled = undefined;
       const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
       if (!run) return;
-      this.startConnectivityMonitor(Boolean(scheduleInfo));
+      // a save has begun it, not the technician: the next sync sends the same
+      this.startConnectivityMonitor(Boolean(scheduleInfo) || type === "AGGRESSIVE");
       if (isBoxed) this.#box = new ProgressBox(type as BoxedSync, () => this.onCancel());
       this.#listenTo(run);
     } else if (scheduleInfo) {
