@@ -194,11 +194,13 @@ export class StepServerChanges extends StepRecordDownloads {
     const values = records.flatMap((record): SyncRecord[] => {
       const id = String(record["Id"]);
       const sent = taken[id];
-      if (!sent) return [];
-      const first = firstForms.get(sent) ?? record;
-      firstForms.set(sent, first);
+      const upload = sent ?? held[id]; // of others only lines have gone up
+      if (!upload) return [];
+      const first = firstForms.get(upload) ?? record;
+      firstForms.set(upload, first);
       if (!isOwn(first) || !isOwn(record)) return [];
-      noteOwnForm({ ...answerTo(sent, first, held[id]), Id: id }, (field) => field in sent);
+      noteOwnForm({ ...answerTo(sent ?? {}, first, held[id]), Id: id }, (field) => field in (sent ?? {}));
+      if (!sent) return [];
       return [Object.fromEntries(Object.keys(sent).map((field) => [field, first[field]]))];
     });
     if (values.length > 0) await this._beginEditsAt(values);

@@ -7,6 +7,7 @@ import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   type ComputedFields,
   noteComputedFields,
@@ -23,7 +24,7 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
 import { disputedIn } from "../syncevent/server-changes.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { headersOfWaiting } from "./completed-orders.ts";
+import { headersOf, headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
@@ -104,7 +105,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const query = `SELECT Id FROM ClientSyncLog
       WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
     const drafted = new Set((await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
-    const ids = [...this.#sent.keys()].filter((id) => SyncData.isRecordOpen(id) || drafted.has(id));
+    const touched = new Set([...this.#sent.keys(), ...(await headersOf(this))]);
+    const ids = [...touched].filter((id) => id && !isLocalId(id) && (SyncData.isRecordOpen(id) || drafted.has(id)));
     const held = { ...this._getState("HELD_BEFORE") };
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const { name } = (await this._describeObjectByKeyPrefix(prefix))!;

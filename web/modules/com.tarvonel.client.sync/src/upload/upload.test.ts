@@ -275,6 +275,35 @@ it.each(["known", "new"])(
   },
 );
 
+it.each(["known", "new"])(
+  "asks nothing on the page of a %s order to which a new line has given its status",
+  async (kind) => {
+    device.set("IPAD018_SET016", "true");
+    const status = "ZAVAZ__Order_Status__c";
+    org.ownCode.push(({ object, record, before, crm }) => {
+      if (object !== LINE || before) return undefined;
+      return () => void crm.update(String(record["ZAVAZ__Service_Order__c"]), { [status]: "In Progress" });
+    });
+    const order = { ZAVAZ__Company__c: CUSTOMER, [status]: "Open" };
+    const opened = kind === "new" ? await device.save(ORDER, order) : KNOWN;
+    SyncData.addOpenRecords("page", [opened]);
+    const record = await Data.getRecord({ Id: opened });
+    await device.save(LINE, { ZAVAZ__Service_Order__c: opened, ZAVAZ__Line_Type__c: "Parts" }, opened);
+    await wait(1100); // the org dates to the second
+    await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+    org.ownCode.pop();
+    const Id = SyncData.getOpenRecordRemoteId(opened) ?? opened;
+    expect(device.read(`SELECT ${status} AS status FROM ${ORDER} WHERE Id = '${Id}'`)).toEqual([
+      { status: "In Progress" },
+    ]);
+    record.setValue("Order_Status", "Closed");
+    const { change } = await record.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+    SyncData.removeOpenRecords("page");
+    expect(conflicts()).toEqual([]);
+  },
+);
+
 it("sends what waits for an order that is open again when the first sync after a start comes", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   await device.restart();
