@@ -71,6 +71,8 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
   const sections = all.filter(({ objectName }) => getIdForTable(objectName));
   const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
   const header = { data: headerValues(record, type, layout), type };
+  const removedFrom = ({ removed, title }: Section): RemovedLine[] =>
+    removed.map((entry) => ({ entry, request: { Id: entry.id, parentId: record.Id }, place: title }));
   const removed = sections.flatMap(removedFrom);
   const removedIds = removed.map(({ entry }) => entry.id);
   return {
@@ -87,10 +89,6 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
         ...removedFrom(section).filter(({ entry }) => !isLocalId(entry.id)),
       ]),
   };
-}
-
-function removedFrom({ removed, title }: Section): RemovedLine[] {
-  return removed.map((entry) => ({ entry, request: { Id: entry.id }, place: title }));
 }
 
 /** Without a describe, which would say what the values mean. */

@@ -351,6 +351,8 @@ describe("a record that can't be written", () => {
     expect(texts()).toEqual(["gold", "chain", "hose", "valve"]);
     expect(log().sort()).toEqual(["delete", "insert", "insert", "update belt > chain", "update pump > gold"]);
     expect(page.getDeletedRecords()).toEqual([]);
+    const headers = device.read("SELECT DISTINCT parent_id AS Id FROM ClientSyncLog WHERE record_type = 'detail'");
+    expect([headers, device.read("SELECT Id FROM ClientSyncLog WHERE parent_id = ''")]).toEqual([[{ Id: KNOWN }], []]);
   });
 
   it("lets its new lines wait", async () => {

@@ -488,29 +488,31 @@ it.each([
   { sent: "changed fields", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
   { sent: "whole records", field: "ZAVAZ__Visit_Note__c", there: { city: "Bergen", note: "Oslo" }, asked: 0 },
   { sent: "nothing, since the power goes", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
-])("overwrites nothing in an order that the org's own code has changed for a new line: $sent", async (example) => {
-  const { sent, field, there, asked } = example;
-  device.set("IPAD018_SET016", String(sent !== "whole records"));
-  const { insert } = Crm.prototype;
-  const inserting = vi.spyOn(Crm.prototype, "insert").mockImplementation(function (this: Crm, object, given) {
-    if (object === LINE) this.update(KNOWN, { ZAVAZ__Street__c: "Storgata 1" });
-    return insert.call(this, object, given);
-  });
-  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
-  await device.save(ORDER, { Id: KNOWN, [field]: "Oslo" });
-  await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
-  if (sent.startsWith("nothing")) {
-    device.device.refused = "Somebody has changed this record"; // the order has come, but nobody is asked yet
+  { sent: "a deletion", field: "ZAVAZ__City__c", there: { city: "Bergen" }, asked: 1 },
+])(
+  "overwrites nothing in an order that the org's own code has changed for one of its lines: $sent",
+  async (example) => {
+    const { sent, field, there, asked } = example;
+    device.set("IPAD018_SET016", String(sent !== "whole records"));
+    org.ownCode.push(({ object, crm }) => {
+      return object === LINE ? () => void crm.update(KNOWN, { ZAVAZ__Street__c: "Storgata 1" }) : undefined;
+    });
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+    await device.save(ORDER, { Id: KNOWN, [field]: "Oslo" });
+    if (sent === "a deletion") await device.delete("a0L000000000001EAA", KNOWN);
+    else await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
+    if (sent.startsWith("nothing")) {
+      device.device.refused = "Somebody has changed this record"; // the order has come, but nobody is asked yet
+      await device.sync();
+      device.device.refused = undefined;
+      await device.restart();
+      await device.takeUp();
+    }
     await device.sync();
-    device.device.refused = undefined;
-    await device.restart();
-    await device.takeUp();
-  }
-  await device.sync();
-  inserting.mockRestore();
-  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([there]);
-  expect(conflicts()).toHaveLength(asked);
-});
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([there]);
+    expect(conflicts()).toHaveLength(asked);
+  },
+);
 
 it("sends a new order once that was made as a line of its customer and has lines of its own", async () => {
   const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Selent" }, CUSTOMER);

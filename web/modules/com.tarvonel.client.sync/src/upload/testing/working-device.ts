@@ -101,8 +101,8 @@ export class WorkingDevice {
     return data.Id!;
   }
 
-  async delete(Id: string): Promise<void> {
-    const change = await Data.deleteRecord({ Id });
+  async delete(Id: string, parentId?: string): Promise<void> {
+    const change = await Data.deleteRecord({ Id, parentId });
     await Data.writeSyncRecords([], [], [change]);
   }
 
