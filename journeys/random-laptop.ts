@@ -31,6 +31,7 @@ export async function startLaptop(around: Surroundings, { seed, username, device
 class LaptopWork {
   readonly #workInTree: () => Promise<void>;
   #sync?: Promise<unknown>;
+  readonly #givenUp = new Set<string>();
 
   constructor(
     private readonly around: Surroundings,
@@ -71,6 +72,10 @@ class LaptopWork {
     if (type !== "complete") this.around.book.report([`${this.device.name}: The last sync is ${type}`]);
     this.#noteWaiting();
     this.#nameOf(""); // others want to know by what ids its records go now
+    // what the org has taken after all before it was given up, without an answer, stays
+    for (const { Id } of [MACHINE, PLACE].flatMap((object) => this.device.read<Row>(`SELECT Id FROM ${object}`))) {
+      if (this.#givenUp.has(this.#nameOf(Id))) this.around.book.made.add(this.#nameOf(Id));
+    }
     return LOGS.some((table) => this.device.read(`SELECT * FROM ${table}`).length > 0);
   }
 
@@ -108,8 +113,10 @@ class LaptopWork {
     for (const { Id, Type, Message, Fields, Operation } of open) {
       const isNew = Type === "error" && Operation === "insert";
       this.#note(`Gives up ${Id} ${Operation} ${Type} ${Message}: ${Fields}`);
-      if (isNew) made.delete(this.#nameOf(Id));
-      else typed.forget(this.#nameOf(Id), Fields?.match(/\w+/g) ?? ["Name", PARENT]);
+      if (isNew) {
+        made.delete(this.#nameOf(Id));
+        this.#givenUp.add(this.#nameOf(Id));
+      } else typed.forget(this.#nameOf(Id), Fields?.match(/\w+/g) ?? ["Name", PARENT]);
       const action = isNew ? "CLIENT_DELETE" : "SERVER_OVERRIDE";
       this.device.run(`UPDATE ClientSyncConflict SET Action = '${action}' WHERE Id = '${Id}'`);
     }

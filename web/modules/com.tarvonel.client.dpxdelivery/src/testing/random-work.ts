@@ -227,6 +227,7 @@ export class RandomWork {
       if (isGivenUp) {
         this.around.book.typed.forget(name, Object.keys(values));
         if (operation === "insert") this.#giveUpNew(Id);
+        else if (this.around.book.outOfSight.has(Id)) this.#forgetFiles(Id); // the order leaves the device with them
       } else {
         for (const [field, value] of Object.entries(values)) {
           this.around.book.typed.keep(name, field, this.#textOf(value));
@@ -240,16 +241,21 @@ export class RandomWork {
 
   /** A new record takes along what was done for it, which a sync may have taken away already. So does a report's signature. */
   #giveUpNew(id: string, before = this.#read()): void {
-    const { book } = this.around;
-    const { device } = this.technician;
-    book.made.delete(this.nameOf(id));
-    const files = `SELECT name FROM SFAttachments WHERE '${id}' IN (Id, parent_id)
-      UNION SELECT replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE '${id}' IN (Id, record_id)
-      UNION SELECT replace(html_name, '.html', '.pdf') FROM QuillsheetSignature WHERE Id = '${id}'`;
-    for (const { name } of device.read<{ name: string }>(files)) book.files.delete(name);
+    this.around.book.made.delete(this.nameOf(id));
+    this.#forgetFiles(id);
     for (const [name, row] of before) {
       const parents = [row["ZAVAZ__Service_Order__c"], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
       if (parents.includes(id)) this.#giveUpNew(row.Id, before);
+    }
+  }
+
+  /** Those that have yet to go up. */
+  #forgetFiles(id: string): void {
+    const files = `SELECT Id, name FROM SFAttachments WHERE '${id}' IN (Id, parent_id)
+      UNION SELECT Id, replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE '${id}' IN (Id, record_id)
+      UNION SELECT Id, replace(html_name, '.html', '.pdf') FROM QuillsheetSignature WHERE Id = '${id}'`;
+    for (const { Id, name } of this.technician.device.read<{ Id: string; name: string }>(files)) {
+      if (isLocalId(Id)) this.around.book.files.delete(name);
     }
   }
 
