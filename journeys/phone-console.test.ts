@@ -161,6 +161,22 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
   await openOrder();
 });
 
+it("asks nothing when the connection goes during the sync that each start begins", async () => {
+  await phone.signIn();
+  await phone.isOpen();
+  const { page, container } = phone;
+  const isSyncing = () =>
+    page.evaluate(() => KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")?.getIsRunning());
+  await expect.poll(isSyncing).toBe(false);
+  container.switches.networkDelay = 500;
+  await page.reload();
+  await expect.poll(isSyncing).toBe(true);
+  container.switches.noNetwork = true;
+  const isOver = async () => (await popups()) > 0 || !(await isSyncing());
+  await expect.poll(isOver).toBe(true);
+  expect(await popups()).toBe(0);
+});
+
 it("cleans up only when nothing typed would go with it, and lets nobody leave meanwhile", async () => {
   await phone.signIn();
   await phone.isOpen();

@@ -19,7 +19,8 @@ export interface Synchronizer extends AbstractSync {
   getSyncUserInfo?(): PromiseLike<UserInfo | undefined>;
   /** Adds how the device writes dates and numbers. */
   refreshUserInfo?(user: UserInfo): PromiseLike<void>;
-  performSync?(type: string): unknown;
+  /** With `scheduleInfo` it runs in the background, and asks nobody anything when the connection goes. */
+  performSync?(type: string, scheduleInfo?: { syncType: string }): unknown;
   stopSync?(): void;
 }
 
@@ -177,7 +178,7 @@ export class Application extends AbstractApplication {
   }
 
   runManualSyncBackground(): void {
-    this.__getSyncImpl()?.performSync?.("ONECALLSYNC");
+    this.__getSyncImpl()?.performSync?.("ONECALLSYNC", { syncType: "ONECALLSYNC" });
   }
 
   /** A copy, which the caller may change. */
