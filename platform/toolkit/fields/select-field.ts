@@ -1,11 +1,11 @@
 import { Panel, type PanelOptions } from "../controls/panel.ts";
 import type { Accessors } from "../core/configurable.ts";
+import { isLetter, TypeAhead } from "../core/type-ahead.ts";
 import { Model, type Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
 import { List } from "../views/list.ts";
 import { PickerField } from "./picker-field.ts";
 import type { TextFieldOptions } from "./text-field.ts";
-import { isLetter, TypeAhead } from "./type-ahead.ts";
 
 export interface SelectFieldOptions extends TextFieldOptions {
   store?: Store;

@@ -1,4 +1,4 @@
-import { type Accessors, type ButtonOptions, type Item, moveByArrows } from "#toolkit/toolkit";
+import { type Accessors, type ButtonOptions, type Item, moveByKeys } from "#toolkit/toolkit";
 import { KLORButton } from "./buttons.ts";
 import { KLORPanel } from "./panels.ts";
 
@@ -69,7 +69,7 @@ export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
     hideOnMaskTap: true,
     items,
   });
-  moveByArrows(menu.element, menu.lifetime);
+  moveByKeys(menu.element, menu.lifetime);
   return menu;
 }
 

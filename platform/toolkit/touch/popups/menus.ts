@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Edge, moveByArrows, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
+import { type Edge, moveByKeys, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
 import { reportTransientState } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 
@@ -52,7 +52,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     };
     this.on("masktap", leave, undefined, { own: true });
     this.on("escape", leave, undefined, { own: true });
-    moveByArrows(this.innerElement, this.lifetime);
+    moveByKeys(this.innerElement, this.lifetime);
     this.innerElement.addEventListener(
       "click",
       (event) => (event.target as HTMLElement).closest(".x-button") && this.hideMenu(),

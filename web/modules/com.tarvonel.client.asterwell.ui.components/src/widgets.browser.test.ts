@@ -40,6 +40,8 @@ it("opens a menu by tap and by key, and closes it by a choice, by Escape and by 
 
   await userEvent.keyboard("{Enter}{ArrowDown}{Enter}");
   await vi.waitFor(() => expect(chosen).toEqual(["A", "B"]));
+  await userEvent.keyboard("{Enter}la{Enter}");
+  await vi.waitFor(() => expect(chosen).toEqual(["A", "B", "B"]));
 
   await userEvent.keyboard("{Enter}");
   await expect.element(entry("Gone")).toBeDisabled();
@@ -51,7 +53,7 @@ it("opens a menu by tap and by key, and closes it by a choice, by Escape and by 
   await expect.element(entry("Gone")).toBeEnabled();
   await button("Elsewhere").click();
   expect(menu.getMenu().isHidden()).toBe(true);
-  expect(chosen).toEqual(["A", "B"]);
+  expect(chosen).toEqual(["A", "B", "B"]);
 });
 
 it("answers a question with what was ticked, and with nothing after No and Escape", async () => {

@@ -1,4 +1,4 @@
-import { isLetter, TypeAhead } from "#toolkit/fields/type-ahead";
+import { isLetter, TypeAhead } from "#toolkit/core/type-ahead";
 import { wear } from "#toolkit/theme/wear";
 import { Component, type ComponentOptions } from "#toolkit/toolkit";
 import rolling from "./picker-slot.css?inline";
