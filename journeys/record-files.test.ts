@@ -65,12 +65,26 @@ it("goes on showing the files while they can't be listed", async () => {
   expect([shown.length, await names()]).toEqual([5, shown]);
 });
 
-it("deletes the chosen files, and leaves those that are not here", async () => {
+/** Whether the technician has the right to. */
+function letDeleteFiles(deletable: boolean): Promise<void> {
+  return tablet.page.evaluate(async (deletable) => {
+    const { Cache, MetaData } = com.tarvonel.client.offline.sal.model.utils;
+    const describe = await MetaData.describeObject({ objectName: "Attachment" });
+    Cache.writeToJSCache("DescribeObject", "Attachment", { ...describe, deletable });
+  }, deletable);
+}
+
+it("deletes the chosen files where the technician may, and leaves those that are not here", async () => {
   await editOrder();
   const { page } = tablet;
   await page.getByRole("button", { name: "Select" }).first().tap();
   for (const name of ["manual.pdf", "note.txt", "plan A/B.pdf"]) await fileRow(name).tap();
-  await page.getByRole("toolbar").getByRole("button", { name: "Delete" }).first().tap();
+  const remove = page.getByRole("toolbar").getByRole("button", { name: "Delete" }).first();
+  await letDeleteFiles(false);
+  await remove.tap();
+  await page.getByText("Only the office can delete this.").waitFor();
+  await letDeleteFiles(true);
+  await remove.tap();
   await page.getByText(/removed from WO-00001/).waitFor();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).tap();
   await fileRow("manual.pdf").waitFor({ state: "detached" });

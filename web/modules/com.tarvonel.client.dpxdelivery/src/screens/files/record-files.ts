@@ -3,6 +3,7 @@ import { followConnection, type Listener, syncManager } from "#modules/com.tarvo
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/delete-record";
 import {
   getNameField,
   getTableForId,
@@ -130,6 +131,11 @@ export class RecordFiles {
 
   async delete(files: Attachment[], isSelection = false): Promise<void> {
     const { deliveryEngine, recordId } = this.screen;
+    const rights = await Promise.all(files.map(({ Id }) => mayDelete(Id)));
+    if (rights.includes(false)) {
+      KLOR.Msg.toast({ text: translate("TODO", "Only the office can delete this.") });
+      return;
+    }
     const nameField = getNameField(getTableForId(recordId) ?? "");
     const name = storedPart(deliveryEngine.getTargetData()?.getReferenceValueFromPath(nameField));
     if ((await confirmDeletion(String(name ?? ""), isSelection)) !== "DELETE") return;
