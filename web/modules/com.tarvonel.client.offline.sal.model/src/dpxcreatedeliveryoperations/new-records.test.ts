@@ -43,6 +43,8 @@ it("offers what can be created, with the events that the org plans with", async 
   device.fill("InstallBaseObject", [{ Object_Name: "ZAVAZ__Site__c" }]);
   KLOR.getClient().addApplicationParameter("InstallBase", true);
   expect(await offered()).toEqual(["Account", "ZAVAZ__KLOR_Event__c"]);
+  device.run(`UPDATE SFObjectDescribe SET object_describe = '{"createable":false}' WHERE object_name = 'Account'`);
+  expect(await offered()).toEqual(["ZAVAZ__KLOR_Event__c"]);
 
   expect(await ask(GetProcessId, { record: { data: { id: "P-Account" } } })).toBe("P-Account_PAGE");
   expect(await ask(GetProcessId, { record: { data: { id: "' OR 1=1 --" } } })).toBe(false);

@@ -36,7 +36,8 @@ async function readProcesses(): Promise<CreateProcess[]> {
       SFProcessComponent.object_name AS objectName, coalesce(label, SFProcessComponent.object_name) AS objectLabel
       ${FROM_PROCESSES}
       LEFT JOIN SFObjectDescribe ON SFObjectDescribe.object_name = SFProcessComponent.object_name
-      WHERE process_type = 'STANDALONE CREATE' AND component_type = 'TARGET' ${exceptInstalledBase()}`,
+      WHERE process_type = 'STANDALONE CREATE' AND component_type = 'TARGET' ${exceptInstalledBase()}
+        AND CASE WHEN json_valid(object_describe) THEN json_extract(object_describe, '$.createable') END IS NOT FALSE`,
   });
   const unusedEvent = await findUnusedEvent();
   return processes.filter(({ objectName }) => objectName !== unusedEvent);
