@@ -22,7 +22,7 @@ import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
-import { disputedIn } from "../syncevent/server-changes.ts";
+import { beginEditAt, disputedIn } from "../syncevent/server-changes.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { headersOf, headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
@@ -77,7 +77,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const overrides = this.#requestFor(insisted, "CLIENT_OVERRIDE", [stamp]);
     if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
     if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
-    await this.#noteHeldBefore();
+    const first = insisted.ids.filter((id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true");
+    await this.#noteHeldBefore(first);
+    await this.#beginAtHeld(first);
     await this.#markAsSent(true);
     await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
   }
@@ -101,12 +103,13 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
    * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
    * together with what they send.
    */
-  async #noteHeldBefore(): Promise<void> {
+  async #noteHeldBefore(insisted: readonly string[]): Promise<void> {
     const query = `SELECT Id FROM ClientSyncLog
       WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
     const drafted = new Set((await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
-    const touched = new Set([...this.#sent.keys(), ...(await headersOf(this))]);
-    const ids = [...touched].filter((id) => id && !isLocalId(id) && (SyncData.isRecordOpen(id) || drafted.has(id)));
+    const touched = [...this.#sent.keys(), ...(await headersOf(this, "record_type <> 'attachment'"))];
+    const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id) || insisted.includes(id);
+    const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
     const held = { ...this._getState("HELD_BEFORE") };
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const { name } = (await this._describeObjectByKeyPrefix(prefix))!;
@@ -118,6 +121,19 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       }
     }
     this._setState("HELD_BEFORE", held);
+  }
+
+  /** If the connection fails before their word has arrived, it still counts for what the server holds now: they aren't asked again. */
+  async #beginAtHeld(insisted: readonly string[]): Promise<void> {
+    const held = this._getState("HELD_BEFORE") ?? {};
+    const statements = insisted.flatMap((id) => {
+      const { Id: _, ...sent } = this.#sent.get(id) ?? {};
+      const record = held[id];
+      if (!record) return [];
+      const values = Object.keys(sent).map((field) => [field, record[field] ?? ""]);
+      return beginEditAt("ClientSyncLog", id, Object.fromEntries(values));
+    });
+    if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
   }
 
   /** What the technician insists on: the fields that they have changed, and no others. They may have changed only its lines. */

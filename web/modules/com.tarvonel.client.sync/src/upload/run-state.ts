@@ -55,7 +55,7 @@ declare module "../api.ts" {
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
     /** By id: the changed values that the server has taken, or may have taken when its answer got lost. */
     TAKEN_UPDATES?: Record<string, SyncRecord>;
-    /** By id: what the server held of records that are open here, before the technician's changes went up. */
+    /** By id: what the server held of records on which somebody has to decide, or may have to, before the changes went up. */
     HELD_BEFORE?: Record<string, SyncRecord>;
   }
 }

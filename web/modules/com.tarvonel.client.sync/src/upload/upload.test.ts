@@ -197,6 +197,20 @@ describe("when two devices have changed the same record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  it.each(["cut", "answer lost"] as const)("a word is asked for once, though its sync ends early: %s", async (kind) => {
+    device.set("IPAD018_SET016", "true"); // of whole records the org knows only when they were changed
+    decide("CLIENT_OVERRIDE");
+    org.switches.mishaps.push({ kind, on: "Oslo" });
+    void device.sync();
+    await expect.poll(() => device.read("SELECT Id FROM ClientSyncLog WHERE sent = 'true'")).toHaveLength(1);
+    await device.restart();
+    org.switches.mishaps.length = 0;
+    await device.takeUp();
+    await device.sync();
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
   it("what is typed before a decision to give up goes with it, also while a sync runs", async () => {
     await typeAndGiveUpDuringSync();
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
