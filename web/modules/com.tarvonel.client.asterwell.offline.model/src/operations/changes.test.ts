@@ -3,6 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import "#modules/com.tarvonel.client.sync/src/upload";
@@ -180,6 +181,14 @@ it("copies a machine with its parts and not what is its own, and the org hears o
     "Seal Kit < Dosing Pump No. 2001 < Filling Hall",
     "Seal Kit < Dosing Pump No. 2001 < Filling Hall",
   ]);
+  expect(logged()).toEqual([]);
+});
+
+it("makes neither machines nor copies that only the office may make", async () => {
+  await shareDescribe(MACHINE); // the first to read it gets a copy
+  Object.assign(await shareDescribe(MACHINE), { createable: false });
+  expect(await ask(CreateRecords, { objectName: MACHINE, records: [{ Name: "New" }] })).toEqual([]);
+  expect(await ask(CloneRecord, { objectName: MACHINE, targetId: PUMP, cascade: true })).toBeUndefined();
   expect(logged()).toEqual([]);
 });
 

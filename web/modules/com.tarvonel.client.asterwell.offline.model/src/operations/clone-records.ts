@@ -1,5 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { familyOf } from "../family.ts";
@@ -13,13 +14,14 @@ import { changeLog, currentIdOf, SyncData } from "../utils/sync-data.ts";
 const COPIED = ["Site__c", "Sub_Location__c", "Company__c", "Product__c", "Parent__c", "Top_Level__c"];
 const COPIED_AS_NAMED = ["Name", "Category__c", "DeviceType2__c", "Brand2__c"];
 
-/** Puts a copy of a record beside it, a machine's with all of its parts if asked. */
+/** Puts a copy of a record beside it, a machine's with all of its parts if asked. None where only the office may make such records. */
 export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
   protected override async perform({
     targetId,
     objectName,
     cascade,
   }: Ask<"ASTERWELL.CLONE_RECORD">): Promise<StoredRecord | undefined> {
+    if ((await shareDescribe(objectName))["createable"] === false) return undefined;
     const isWhole = cascade && objectName === objectOf("IB");
     const family = isWhole ? await familyOf({ Id: targetId, nodeType: "IB" }) : [{ Id: currentIdOf(targetId) }];
     const [copy] = await cloneAll(

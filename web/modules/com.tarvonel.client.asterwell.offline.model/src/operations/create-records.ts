@@ -14,11 +14,12 @@ import { SyncData } from "../utils/sync-data.ts";
 
 type Name = "ASTERWELL.CREATE_RECORDS";
 
-/** Stores new records. A new part of a machine begins with what that machine's template says of its product. */
+/** Stores new records, none where only the office may make them. A new part of a machine begins with what that machine's template says of its product. */
 export class CreateRecords extends Operation<Name> {
   protected override async perform({ objectName, records }: Ask<Name>): Promise<StoredRecord[]> {
-    const template = await templateOf(records[0]?.[packageName("Top_Level__c")]).catch(() => undefined);
     const describe = await shareDescribe(objectName);
+    if (describe["createable"] === false) return [];
+    const template = await templateOf(records[0]?.[packageName("Top_Level__c")]).catch(() => undefined);
     const created = await Promise.all(
       records.map(async (record) => ({
         ...(objectName === objectOf("IB") ? await withSite(record) : record),

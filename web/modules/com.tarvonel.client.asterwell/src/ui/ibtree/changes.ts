@@ -28,6 +28,7 @@ export class TreeChanges {
   #add(nodeType: NodeType, records: Values[], parent: IBNode): Promise<void> {
     const request = ask("ASTERWELL.CREATE_RECORDS", { objectName: objectOf(nodeType), records });
     return saving(request, async (created) => {
+      if (created.length === 0) return tellOfOffice();
       const nodes = created.map((record) => nodeOf(record, nodeType));
       await this.#putBelow(parent, nodes);
       if (nodes[0]) await this.tree.selectTreeNode(nodes[0].id);
@@ -38,8 +39,9 @@ export class TreeChanges {
   clone(machine: IBNode, cascade: boolean): Promise<void> {
     const question = { objectName: objectOf("IB"), targetId: machine.id, cascade };
     return saving(ask("ASTERWELL.CLONE_RECORD", question), async (copy) => {
+      if (!copy) return tellOfOffice();
       const original = this.#find(machine.id);
-      if (!original || !copy) return;
+      if (!original) return;
       const { children, hasUnreadParts, parentId } = original;
       const node = { ...nodeOf(copy, "IB"), hasUnreadParts: cascade && (hasUnreadParts || children.length > 0) };
       const siblings = this.#find(parentId)?.children ?? this.tree.installedBase.top;
@@ -96,4 +98,8 @@ export class TreeChanges {
   #find(id?: string): IBNode | undefined {
     return this.tree.installedBase.find(id);
   }
+}
+
+function tellOfOffice(): void {
+  application().showQuickMessage("error", "Only the office can add this.");
 }
