@@ -5,8 +5,10 @@ import { KLOR } from "#lib/utils";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { type AbstractClient, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import { storeAttachment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/store-attachment";
 import { type Org, startOrg } from "#org/org";
+import { Refusal } from "#org/refusal";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl, type WizardInfoModel } from "./engine.ts";
 import "./module.ts";
@@ -197,6 +199,24 @@ describe("a step of the org's own", () => {
     await expect(tap(CLOSED_ORDER, "Send to billing")).rejects.toMatchObject({ text: "Billing is closed." });
     expect(startSync).not.toHaveBeenCalled();
     for (const log of ["ClientSyncLog", "ClientSyncConflict"]) technician.device.run(`DELETE FROM ${log}`);
+  });
+
+  it("first sends a new line again that the org has refused", async () => {
+    const unsent = vi.fn(() => technician.device.read("SELECT Id FROM ClientSyncLog"));
+    org.webServices["DemoService.CheckEntitlement"] = () => void unsent();
+    const type = "ZAVAZ__Service_Order_Line__c";
+    const data = { ZAVAZ__Service_Order__c: ORDER, ZAVAZ__Line_Type__c: "Parts" } as RecordData;
+    const { change } = await Data.writeRecord({ data, type, parentId: ORDER });
+    await SyncData.writeSyncRecords({ insertRecords: [change!] });
+    org.ownCode.push(({ object }) => {
+      if (object === type) throw new Refusal(400, "Somebody else is saving the order");
+    });
+    await technician.sync();
+    org.ownCode.pop();
+    expect(unsent()).toHaveLength(1);
+    await tap(ORDER, "Check entitlement");
+    expect(unsent).toHaveLastReturnedWith([]);
+    delete org.webServices["DemoService.CheckEntitlement"];
   });
 
   it("opens addresses, those of the org only with a connection", async () => {

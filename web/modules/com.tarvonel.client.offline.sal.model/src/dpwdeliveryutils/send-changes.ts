@@ -43,12 +43,12 @@ export async function syncEnds(): Promise<boolean> {
 }
 
 /**
- * Whether a sync would take anything along. Photos go up by themselves after it, perhaps for minutes, and what the technician
- * has still to decide about stays.
+ * Whether a sync would take anything along. Photos go up by themselves after it, perhaps for minutes, and a change that the
+ * technician has still to decide about stays. New and deleted records that the org has refused are tried again each time.
  */
 async function isWaiting(recordId: string): Promise<boolean> {
   const ids = allIdsOf(recordId);
-  const query = "SELECT Id FROM ClientSyncConflict WHERE coalesce(override_flag, '') = ''";
+  const query = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND coalesce(override_flag, '') = ''";
   const [rows, undecided] = await Promise.all([readRows(ids, ids), execQuery<{ Id: string }>({ query })]);
   const staying = new Set(undecided.map(({ Id }) => Id));
   return rows.some(({ Id, record_type }) => record_type !== "attachment" && !staying.has(Id));
