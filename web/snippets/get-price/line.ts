@@ -1,3 +1,4 @@
+import { withoutNoise } from "#lib/utils/without-noise";
 import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { getBillableLinePrice, numberIn } from "./amounts.ts";
 import type { Definition } from "./definition.ts";
@@ -45,9 +46,9 @@ export class Line extends Fields {
     if (currency) this.show("CurrencyIsoCode", currency);
   }
 
-  /** Without a start and an end, the quantity stands for hours. */
+  /** Without a start and an end, the quantity stands for hours. Contracts round by steps: 4.1 hours are a full 246 minutes. */
   get minutes(): number {
-    return getDuration(this) ?? this.quantity * 60;
+    return getDuration(this) ?? withoutNoise(this.quantity * 60);
   }
 
   /** Tells the technician how the price came about. */

@@ -130,6 +130,12 @@ it.each<[string, Values, Entries, unknown[], string?]>([
     ["1.017", "61.020", 0],
   ],
   [
+    "labour by tenths of an hour",
+    { ...labour, Start_Date_and_Time__c: "", Actual_Quantity2__c: 4.1 },
+    hours({ Labor_Rounding_Type__c: "Round Down", Round_Labor_To_Nearest__c: 6 }),
+    ["4.100", "246.000", 0],
+  ],
+  [
     "labour by a step of nothing",
     labour,
     hours({ Labor_Rounding_Type__c: "Round Up", Round_Labor_To_Nearest__c: "0" }),
