@@ -98,6 +98,33 @@ it("finds in an order just what its rules describe", async () => {
   await org.stop();
 });
 
+it("checks an answer also where the checklist asks for it a second time", async () => {
+  const org = await startOrg();
+  const technician = await Technician.start(org);
+  const use = { target_manager: "a2P000000000008EAA", business_rule: "RULE", process_node_object: "C_CL_SAFETY" };
+  for (const statement of [
+    `UPDATE SFPageLayout SET page_data = replace(page_data, '"Q7"', '"Q4"') WHERE page_layout_id = 'PL_CL_SAFETY'`,
+    insertInto("SFProcessBusinessRule", { ...use, sequence: "1", error_msg: "{{Q4}} bar are too many" }),
+    insertInto("SFBusinessRule", { Id: "RULE", source_object_name: "ZAVAZ__Checklist__c", message_type: "Error" }),
+    insertInto("SFExpressionComponent", {
+      expression_id: "RULE",
+      source_field_name: "Q4",
+      operator: "gt",
+      value: "10",
+      parameter_type: "Value",
+      expression_type: "Business_Rule",
+    }),
+  ]) {
+    technician.device.run(statement);
+  }
+  const page = await technician.open("CL_SAFETY", ORDER, { dpwActionType: "CHECKLIST" });
+  for (const [question, answer] of Object.entries({ Q2: "Gloves", Q4: 4, Q4_2: 12 })) page.type(question, answer);
+  const outcome = await page.save({ additionalInfo: { eventType: "submit" } });
+  expect(outcome).toMatchObject({ messages: [expect.stringContaining("12 bar are too many")] });
+  await technician.stop();
+  await org.stop();
+});
+
 it("stores and adds up what a snippet and a formula have changed in a line that stands in two sections", async () => {
   const org = await startOrg();
   const technician = await Technician.start(org);

@@ -5,6 +5,7 @@ import type { DescribedField } from "../../utils/meta-data/describes.ts";
 import { readOrRetry } from "../../utils/query.ts";
 import type { PageDescription } from "../page-layout.ts";
 import { fieldsOnPage, spelled } from "./field-names.ts";
+import type { NamesAgain } from "./questions.ts";
 import type { SectionsByComponent } from "./sections.ts";
 
 type Rule = Row<"SFBusinessRule">;
@@ -34,7 +35,12 @@ const CONDITION_FIELDS: Record<string, keyof Condition> = {
 };
 
 /** Tells the page what must not be saved, and which fields follow from others. */
-export async function addRules(page: PageDescription, processId: string, sections: SectionsByComponent): Promise<void> {
+export async function addRules(
+  page: PageDescription,
+  processId: string,
+  sections: SectionsByComponent,
+  again: readonly NamesAgain[],
+): Promise<void> {
   const read = <Found extends object>(query: string) => readOrRetry<Found>({ query, queryBinds: [processId] });
   const isUsed = "IN (SELECT business_rule FROM SFProcessBusinessRule WHERE target_manager = ?)";
   const [uses, rules, conditions] = await Promise.all([
@@ -47,21 +53,34 @@ export async function addRules(page: PageDescription, processId: string, section
   const fields = await fieldsOnPage(page);
   // repeated rows count once: the last one, in the place of the first
   const distinct = new Map(conditions.map((row) => [`${row.expression_id} ${row.sequence}`, row]));
-  page.businessRules = uses.flatMap((use): RuleEntry | [] => {
+  page.businessRules = uses.flatMap((use): RuleEntry[] => {
     const rule = rules.find(({ Id }) => Id === use.business_rule);
     if (!rule) return [];
     const ownConditions = [...distinct.values()].filter(({ expression_id }) => expression_id === rule.Id);
-    return {
+    const entryFor = (conditions: Condition[], message = use.error_msg): RuleEntry => ({
       aliasName: packageField(sections.get(use.process_node_object)?.DetailLayout, "Page_Layout_ID__c") ?? null,
       sequence: use.sequence,
-      message: use.error_msg,
+      message,
       ruleInfo: {
         bizRule: { ...withFields(rule, RULE_FIELDS), Name: rule.name },
-        bizRuleDetails: ownConditions.map((condition) =>
+        bizRuleDetails: conditions.map((condition) =>
           withFields(withSpelledFields(condition, fields), CONDITION_FIELDS),
         ),
       },
-    };
+    });
+    // what must not be answered on the first floor must not be answered on the second either
+    const isAskedAgain = (names: NamesAgain) =>
+      ownConditions.some((each) => each.expression_type === "Business_Rule" && names.has(each.source_field_name));
+    const repeated = again.filter(isAskedAgain).map((names) => {
+      const nameOf = (name: string) => names.get(name) ?? name;
+      const conditions = ownConditions.map((each) => ({
+        ...each,
+        source_field_name: nameOf(each.source_field_name),
+        value: each.parameter_type === "Field Value" ? nameOf(each.value) : each.value,
+      }));
+      return entryFor(conditions, use.error_msg?.replace(/(?<={{).*?(?=}})/g, nameOf));
+    });
+    return [entryFor(ownConditions), ...repeated];
   });
 }
 
