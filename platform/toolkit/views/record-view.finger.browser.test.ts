@@ -1,3 +1,4 @@
+import { html } from "lit-html";
 import { afterEach, beforeAll, expect, it } from "vitest";
 import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
@@ -39,4 +40,14 @@ it("leaves the keyboard with its row, though that was read anew and others have 
   expect(focused()).toBe("Ben");
   store.setData(people("Alice", "Anna", "Ben", "Clara"));
   expect(focused()).toBe("Ben");
+});
+
+it("leads the keyboard to the row above when the last one goes, with the sign that has removed it", async () => {
+  const store = Store.create({ data: [{ Id: "Anna" }, { Id: "Ben" }] });
+  const itemTpl = ({ Id }: { Id?: unknown }) => html`${Id}<button>Remove</button>`;
+  const list = viewport().add<List>(List.create({ store, itemTpl, height: 300 }));
+  await expect.poll(() => list.element.querySelectorAll(".x-row")).toHaveLength(2);
+  list.element.querySelectorAll<HTMLElement>(".x-row button")[1]!.focus();
+  store.removeAt(1);
+  expect(document.activeElement).toBe(list.element.querySelector(".x-row"));
 });

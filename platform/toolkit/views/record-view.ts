@@ -207,6 +207,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return row !== null && row === document.activeElement;
   }
 
+  /** Also where it is on a sign within a row. */
+  get #holdsKeyboard(): boolean {
+    return this.bodyElement.contains(document.activeElement);
+  }
+
   #rowAt(index: number | undefined): HTMLElement | null {
     return this.bodyElement.querySelector(`[data-index="${index}"]`);
   }
@@ -246,6 +251,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
     const tabStop = this.#tabStopIn(rows);
     const hadKeyboard = this.#hasKeyboard;
+    const heldKeyboard = this.#holdsKeyboard;
     const keyOf = ({ index }: DrawnRow, position: number) =>
       this.holdsComponents() ? store.getAt(index)!.internalId : position;
     render(
@@ -258,8 +264,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
     this.#keepTabStops();
-    // the elements of rows out of sight serve others
-    if (hadKeyboard && !this.#hasKeyboard) this.#rowAt(this.#focusedRow)?.focus({ preventScroll: true });
+    // the elements of rows out of sight serve others, and the last row may have gone with the sign that removes it
+    if ((hadKeyboard && !this.#hasKeyboard) || (heldKeyboard && !this.#holdsKeyboard)) {
+      this.#rowAt(Math.min(this.#focusedRow ?? 0, count - 1))?.focus({ preventScroll: true });
+    }
     if (this.#rowToFocus !== undefined) this.#focusDrawnRow();
   }
 
