@@ -263,6 +263,20 @@ describe("floating components", () => {
     expect(popup.element.closest("dialog")!.matches(":modal")).toBe(true);
   });
 
+  it("give the keyboard back to where they were opened, also when their own button has lost it", async () => {
+    const opener = viewport().element.appendChild(document.createElement("button"));
+    opener.focus();
+    const dialog = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
+    const apply = dialog.element.appendChild(document.createElement("button"));
+    dialog.show();
+    expect(document.activeElement).toBe(apply);
+    apply.disabled = true;
+    await vi.waitFor(() => expect(document.activeElement).toBe(document.body));
+    dialog.hide();
+    expect(document.activeElement).toBe(opener);
+    opener.remove();
+  });
+
   it("can be touched beside a part of a dialog", () => {
     const dialog = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
     dialog.show();

@@ -110,7 +110,9 @@ export class Floating {
     const layer = this.#layer;
     this.#lifetime?.abort();
     this.#layer = undefined;
-    const hadFocus = layer?.contains(document.activeElement);
+    const { activeElement } = document;
+    // a button that is disabled once it is pressed loses the keyboard, though nobody has left the dialog
+    const hadFocus = layer?.contains(activeElement) || (layer?.matches("dialog") && activeElement === document.body);
     layer?.remove();
     for (const guest of layer?.querySelectorAll<HTMLElement>(":scope > .x-floating") ?? []) raise(guest);
     if (hadFocus && this.#focused?.isConnected) this.#focused.focus({ preventScroll: true });
