@@ -1328,6 +1328,31 @@ it.each([
   page.cancel();
 });
 
+it("keeps the beginning that a page shows when only the end is changed, where the office has moved the visit since", async () => {
+  const office = await Office.open(org);
+  const [EVENT, Id, start, end] = [
+    "ZAVAZ__KLOR_Event__c",
+    "a0E000000000002EAA",
+    "ZAVAZ__StartDateTime__c",
+    "ZAVAZ__EndDateTime__c",
+  ];
+  const readTimes = () =>
+    technician.device.read<Record<"start" | "end", string>>(
+      `SELECT ${start} AS 'start', ${end} AS 'end' FROM ${EVENT} WHERE Id = '${Id}'`,
+    )[0]!;
+  const planned = readTimes();
+  const longer = planned.end.replace(":00:00", ":30:00");
+  const page = await technician.open("KLOREVT_004", Id);
+  page.type(end, longer);
+  const day = planned.end.slice(0, 10);
+  await wait(1100); // the org dates to the second
+  await office.change(EVENT, { Id, [start]: `${day}T20:00:00Z`, [end]: `${day}T21:00:00Z` });
+  expect(await technician.sync()).toBe(true);
+  await save(page);
+  expect(readTimes()).toEqual({ start: planned.start, end: longer });
+  expect(technician.device.read("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id }]);
+});
+
 it("saves an event that was moved on a page with a length in place of an end, which the office's rules ask for", async () => {
   const replace = (field: string, other: string) =>
     technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, '"${field}"', '"${other}"')`);

@@ -4,6 +4,7 @@ import type { TransactionRecord } from "../impl/page-data.ts";
 import { changedValues, type RecordData } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { knownRow, rememberRow } from "../utils/data/row-as-read.ts";
+import { withBothEnds } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -57,11 +58,13 @@ async function renew(record: TransactionRecord, latest?: TransactionRecord, comp
   if (!known) return true; // made here, and not saved yet
   const describe = await shareDescribe(record.attributes?.type ?? "");
   const changed = changedValues(record as RecordData, known as RecordData, describe);
-  const typed = Object.keys(changed).filter((name) => !(name in computed));
+  const input = Object.fromEntries(Object.entries(changed).filter(([name]) => !(name in computed)));
+  // who changes one end of an appointment sees the other one, and means both
+  const typed = Object.keys(withBothEnds(input, known as StoredRow));
   if (!latest) return typed.length > 0;
   const row = knownRow(latest as RecordData) ?? {};
   for (const { name } of describe.fields) {
-    if (!(name in changed) && row[name] !== known[name]) record[name] = latest[name];
+    if (!(name in changed) && !typed.includes(name) && row[name] !== known[name]) record[name] = latest[name];
   }
   record.attributes = latest.attributes;
   // the save still has to notice that somebody else has typed into the same fields

@@ -125,7 +125,7 @@ const WHOLE_DAY = /^(?:\w+__)?IsAllDayEvent(?:__c)?$/;
  * The ends belong together: where others have moved an appointment, a new end alone could lie before its start. Those of whole
  * days are no times of the day.
  */
-function withBothEnds<Values extends FieldValues>(values: Values, row: StoredRow): Values {
+export function withBothEnds<Values extends FieldValues>(values: Values, row: StoredRow): Values {
   if (!Object.keys(values).some((column) => END.test(column) || WHOLE_DAY.test(column))) return values;
   return { ...Object.fromEntries(Object.entries(row).filter(([column]) => END.test(column))), ...values };
 }
