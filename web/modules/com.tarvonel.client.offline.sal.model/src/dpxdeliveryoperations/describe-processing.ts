@@ -25,11 +25,7 @@ export function processDescribeResult(
   describe: Readonly<ObjectDescribe>,
   { recordTypeMappings }: LayoutDescribe = {},
 ): TransactionDescribe {
-  // the fields of an object that the technician may only read don't say so themselves
-  const isClosed = describe["createable"] === false && describe["updateable"] === false;
-  const fields = describe.fields.map((field) => {
-    return { ...field, ...(isClosed && { updateable: false }), picklistValues: choicesOf(field) } as TransactionField;
-  });
+  const fields = describe.fields.map((field) => ({ ...field, picklistValues: choicesOf(field) }) as TransactionField);
   for (const field of fields.filter(({ dependentPicklist }) => dependentPicklist)) {
     const controlling = fields.find(({ name }) => name === field.controllerName);
     if (controlling) noteDependentChoices(controlling.picklistValues, field);

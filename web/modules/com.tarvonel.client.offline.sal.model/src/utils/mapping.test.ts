@@ -13,6 +13,7 @@ const TODAY = new Date().toISOString().slice(0, 10);
 let device: TestDevice;
 
 beforeEach(async () => {
+  forgetConfiguration();
   device = await TestDevice.start();
   DatetimeUtil.setTimezoneOffset("+00:00");
   device.fill("Account", [{ Id: "001000000000001AAA", Name: "Acme" }]);
@@ -137,6 +138,21 @@ it("writes back into the source record what a process changes there", async () =
   ).toEqual([{ a: 0.3, b: -2, c: "Closed", d: "false", e: null, f: null }]);
   await Data.writeSyncRecords(); // after whatever is still being written down
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
+});
+
+it("writes nothing back into a source record that the technician may only read", async () => {
+  device.fill(ORDER, [{ Id: "a0W000000000001AAA", ZAVAZ__Latitude__c: 40 }]);
+  device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);
+  const update = { source_field_name: "ZAVAZ__Latitude__c", action: "Decrease", display_value: "1" } as const;
+  device.fill("SFSourceUpdate", [{ target_process_node: "C1", ...update }]);
+  device.run(
+    "UPDATE SFObjectDescribe SET object_describe = json_set(object_describe, '$.createable', json('false'), '$.updateable', json('false'))",
+  );
+  forgetConfiguration();
+  const data = await Data.getRecord({ Id: "a0W000000000001AAA" });
+  await Data.executeSourceUpdateMapping({ processId: "P1", data });
+  expect(device.read(`SELECT ZAVAZ__Latitude__c AS latitude FROM ${ORDER}`)).toEqual([{ latitude: 40 }]);
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
 });
 
 it.each([

@@ -113,9 +113,12 @@ function readDescribe(objectName: string, outcome: Deferred<ObjectDescribe>): vo
 function prepare(text = ""): ObjectDescribe | undefined {
   const describe = KLOR.toObject<ObjectDescribe>(text);
   if (!Array.isArray(describe?.fields) || !Array.isArray(describe.recordTypeInfos)) return undefined;
+  // the fields of an object that the technician may only read don't say so themselves
+  const isClosed = describe["createable"] === false && describe["updateable"] === false;
   for (const field of describe.fields) {
     field.accessible = true;
     field.dataType = field.type ?? "";
+    if (isClosed) field["updateable"] = false;
   }
   for (const info of describe.recordTypeInfos) info.fixedName = getRecordTypeNameFromId(info.recordTypeId);
   return describe;
