@@ -1,6 +1,7 @@
 import type { FrameLocator } from "playwright-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { Database } from "#container/database";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { FilledDevice } from "./filled-device.ts";
 
 let filled: FilledDevice;
@@ -80,8 +81,12 @@ it("leaves what is being typed alone when a sync ends, though a filter hides the
   await explorer.getByText("Retired", { exact: true }).tap();
   const serial = explorer.getByLabel("Serial Lot Number");
   await serial.fill("77");
+  const office = await Office.open(filled.org);
+  const Id = "a0I000000000001EAA";
+  await office.change("ZAVAZ__Installed_Product__c", { Id, ZAVAZ__Date_Installed__c: "2020-01-02" });
   await filled.device.sync();
   await expect.poll(tree).not.toContain("..[FM-20 No. 1099]");
+  await expect.poll(() => explorer.getByLabel("Date Installed").inputValue()).toBe("1/2/20");
   await filled.device.page.keyboard.type("-A");
   expect(await serial.inputValue()).toBe("77-A");
   await explorer.getByLabel("Installed only").tap();

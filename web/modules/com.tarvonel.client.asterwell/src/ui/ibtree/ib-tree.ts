@@ -289,7 +289,8 @@ export class IBTree extends Container<ScreenOptions> {
       return;
     }
     // a filter may hide it now, or it be another customer's: no sync takes away what somebody may be typing into
-    if (!isAfterSync || !(await isOnDevice(chosen))) this.#forgetChoice();
+    if (isAfterSync && (await isOnDevice(chosen))) this.fire("node_selected", chosen);
+    else this.#forgetChoice();
   }
 
   #forgetChoice(): void {
