@@ -393,9 +393,11 @@ it("keeps a service event that was planned among the lines of its order, and whe
   const start = DatetimeUtil.manipulateDatetime(now, "hours", 3);
   await move(visit!.Id, start, start);
   await page.save(); // it stays open
-  page.close();
   expect(await technician.sync()).toBe(true);
-  expect(device.read(`SELECT ZAVAZ__StartDateTime__c AS start ${visits}`)).toEqual([{ start }]);
+  await page.save(); // still without a word of whose it is
+  page.close();
+  const kept = `SELECT ZAVAZ__StartDateTime__c AS start, ZAVAZ__Technician__c <> '' AS isSomebodys ${visits}`;
+  expect(device.read(kept)).toEqual([{ start, isSomebodys: 1 }]);
 
   // who can't come gives it back to the office
   const later = await technician.open("WO_EDIT", "a0W000000000003EAA");

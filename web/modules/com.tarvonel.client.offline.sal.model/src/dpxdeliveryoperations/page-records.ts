@@ -151,14 +151,6 @@ function headerValues(record: TransactionRecord, type: string, layout: PageLayou
   return values;
 }
 
-/**
- * Not where the technician has chosen a colleague or given the line back to the office, nor where that is still looking for
- * somebody. A page that stays open doesn't show who was named by an earlier save.
- */
-function isNobodys(line: RecordData, { attributes }: TransactionRecord): boolean {
-  return !storedPart(line[packageName("Technician__c")]) && (!knownRow(line) || Boolean(attributes?.["wasNobodys"]));
-}
-
 /** A service event that is nobody's would leave the device with the next sync. */
 function nameTechnician(values: RecordData, type: string): void {
   const { UserTechId } = getUserInfo();
@@ -206,10 +198,6 @@ function linesOf(
     // the technician may have given the line to another record
     const values = { ...valuesOf(record, type), [parentColumn]: storedPart(record[parentColumn]) || parentId };
     const data = completeTimes(values, type, (field) => isOpen(field, fields));
-    if (isNobodys(data, record)) {
-      nameTechnician(data, type);
-      record.attributes = { ...record.attributes, wasNobodys: true };
-    }
     return { request: { data, type, parentId }, record, place: `${title} ${index + 1}` };
   });
 }

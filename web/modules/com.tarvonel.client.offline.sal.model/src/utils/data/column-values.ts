@@ -1,14 +1,10 @@
-import { NUMBER_TYPES } from "#lib/utils";
+import { NUMBER_TYPES, packageName } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import { packageEvent } from "../../dpxeventdeliveryoperations/event-fields.ts";
 import { getUserInfo } from "../colleagues.ts";
 import { isMaster } from "../master-record-type.ts";
-import {
-  type DescribedField,
-  type ObjectDescribe,
-  type RecordTypeInfo,
-  recordTypeNamed,
-} from "../meta-data/describes.ts";
+import { type DescribedField, type ObjectDescribe, recordTypeNamed } from "../meta-data/describes.ts";
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 import { wholeId } from "../whole-id.ts";
@@ -29,17 +25,15 @@ const JSON_TEXT = /^\s*[[{]/;
 const NO_INPUT = ["Id", "LastModifiedDate"];
 
 /** New records get a value here, where the data have none. */
-export const COMPLETED_FIELDS = ["OwnerId", "RecordTypeId", "Name"];
+export function completedFields(): string[] {
+  return ["OwnerId", "RecordTypeId", "Name", packageName("Technician__c")];
+}
 
 /** What the columns of a record's table get: all of them, so that a field which the data lack is cleared. */
-export function columnValues(
-  data: RecordData,
-  { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
-  isInsert: boolean,
-): Values {
+export function columnValues(data: RecordData, describe: Readonly<ObjectDescribe>, isInsert: boolean): Values {
   return Object.fromEntries(
-    fields.map((field) => {
-      const value = completed(field.name, data, recordTypeInfos, isInsert);
+    describe.fields.map((field) => {
+      const value = completed(field.name, data, describe, isInsert);
       return [field.name, columnValue(field, value, isInsert)];
     }),
   );
@@ -71,15 +65,19 @@ export function storedPart(value: unknown): unknown {
   return wrapped && typeof wrapped === "object" ? wrapped.key : value;
 }
 
-function completed(name: string, data: RecordData, recordTypes: readonly RecordTypeInfo[], isInsert: boolean): unknown {
+function completed(name: string, data: RecordData, describe: Readonly<ObjectDescribe>, isInsert: boolean): unknown {
   const value = storedPart(data[name]);
   const isEmpty = isMissing(value) || value === "";
   if (name === "OwnerId" && isEmpty && isInsert) return getUserInfo().UserId;
   if (name === "Name" && isEmpty && isInsert) return nameOfPerson(data);
+  // a visit that is nobody's would leave the device with the next sync
+  if (isEmpty && isInsert && describe.name === packageEvent() && name === packageName("Technician__c")) {
+    return getUserInfo().UserTechId ?? value;
+  }
   if (name === "IsDeleted" && isEmpty) return false;
   if (name !== "RecordTypeId") return value;
-  if (!isEmpty || !isInsert) return recordTypeNamed(recordTypes, value)?.recordTypeId ?? value;
-  const standard = recordTypes.find((type) => type.defaultRecordTypeMapping);
+  if (!isEmpty || !isInsert) return recordTypeNamed(describe.recordTypeInfos, value)?.recordTypeId ?? value;
+  const standard = describe.recordTypeInfos.find((type) => type.defaultRecordTypeMapping);
   return standard && isMaster(standard) ? value : standard?.recordTypeId;
 }
 

@@ -6,7 +6,7 @@ import { logger } from "../query.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
 import { answersField, changedAnswers } from "./answers.ts";
-import { COMPLETED_FIELDS, changedValues, columnValues, type RecordData, storedPart } from "./column-values.ts";
+import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { noteDispute } from "./disputes.ts";
@@ -64,7 +64,7 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const changed =
     gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
   // the data know nothing of what is put in for new records
-  const given = Object.fromEntries(COMPLETED_FIELDS.map((name) => [name, storedPart(data[name]) ?? ""]));
+  const given = Object.fromEntries(completedFields().map((name) => [name, storedPart(data[name]) ?? ""]));
   const takeBack = rememberSaved(data, { ...values, ...given }, true);
   if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
