@@ -1,12 +1,10 @@
 /** What a menu offers differently where the explorer of the installed base is there: machines are then changed in it. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { getTranslations } from "../utils/colleagues.ts";
-import { storedPart } from "../utils/data/column-values.ts";
-import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { execQuery, type OfflineRecord } from "../utils.ts";
 import type { Wizard, WizardStep } from "./find-wizards.ts";
+import { showsMachines } from "./machines.ts";
 import { orNone } from "./or-none.ts";
 
 /** What the step of the explorer shows: the machines of an order, or the record itself. */
@@ -39,8 +37,7 @@ export async function disableInstalledBaseSteps<Step extends WizardStep>(steps: 
 export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
   const objectName = record.attributes.type ?? "";
   if (objectName === packageName("Service_Order__c")) {
-    const hasProducts = withLines(record).some((each) => installedProductsOf(each).length > 0);
-    return [wizardFor(PRODUCTS_SERVICED, hasProducts)];
+    return [wizardFor(PRODUCTS_SERVICED, showsMachines(record))];
   }
   const known = await orNone(
     execQuery({
@@ -49,20 +46,6 @@ export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
     }),
   );
   return known.map(() => wizardFor(VIEW, true));
-}
-
-/** The installed products that a record refers to, each once. */
-export function installedProductsOf(record: DataRecord): string[] {
-  const products = record
-    .getFieldsByType("reference")
-    .filter(({ referenceTo }) => referenceTo?.includes(packageName("Installed_Product__c")))
-    .map(({ name }) => String(storedPart(record[name]) ?? ""));
-  return [...new Set(products.filter(Boolean).map(currentIdOf))];
-}
-
-function withLines(record: OfflineRecord): DataRecord[] {
-  const lines = Object.values(record.details ?? {}).flatMap((section) => section.lines);
-  return [record, ...lines.filter((line) => line instanceof DataRecord)];
 }
 
 function wizardFor(process_id: string, isEnabled: boolean): Wizard {

@@ -2,13 +2,13 @@ import { BaseObject } from "#lib/api";
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { showsMachines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
 import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { viewport } from "#toolkit/toolkit";
 import { holdLandscape } from "#toolkit/touch/orientation";
 import type { RecordHome } from "../home/record-home.ts";
 import { type LaunchMessage, launchMessage } from "./launch-message.ts";
-import { servesMachine } from "./machines.ts";
 
 /** An entry of a record's menu, and what it will tell the explorer. */
 export interface TreeAction {
@@ -35,8 +35,9 @@ export class Gearlens extends BaseObject {
 
   /** Null for a record that stands in no tree. */
   getGearlensActionWizardData(record: OfflineRecord, view: TreeAction["view"]): TreeAction | null {
-    const isInTree = [packageName("Installed_Product__c"), packageName("Site__c")].includes(record.getTableName()!);
-    if (!isInTree && !servesMachine(record)) return null;
+    const table = record.getTableName()!;
+    const isInTree = [packageName("Installed_Product__c"), packageName("Site__c")].includes(table);
+    if (!isInTree && !(table === packageName("Service_Order__c") && showsMachines(record))) return null;
     return {
       action_name: translate("IPAD014_TAG141", "Open tree view"),
       actionType: "OPEN_TREE_VIEW",

@@ -1,7 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
+import { machinesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { accountOf } from "./account.ts";
-import { machinesOf } from "./machines.ts";
 
 /** What the explorer learns of the record from which it is opened. */
 export interface LaunchMessage {
