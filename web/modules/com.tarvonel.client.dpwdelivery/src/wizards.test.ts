@@ -188,6 +188,16 @@ describe("a step of the org's own", () => {
     expect(seen).toEqual([]);
     await tap(ORDER, "Check entitlement");
     expect(seen).toEqual(["Pump replaced"]);
+
+    const part = "a0L000000000001EAA";
+    const quantity = "ZAVAZ__Actual_Quantity2__c";
+    org.webServices["DemoService.CheckEntitlement"] = (_, crm) => void seen.push(crm.find(part)?.[quantity]);
+    const page = await technician.open("LINE_EDIT", part);
+    page.type(quantity, 17);
+    await page.save();
+    page.close();
+    await tap(ORDER, "Check entitlement");
+    expect(seen).toEqual(["Pump replaced", 17]);
     delete org.webServices["DemoService.CheckEntitlement"];
   });
 

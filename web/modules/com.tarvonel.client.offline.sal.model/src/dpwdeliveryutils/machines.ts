@@ -3,10 +3,9 @@ import { packageName } from "#lib/utils";
 import { DataRecord, type FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
-import { getIdForTable } from "../utils/meta-data/object-maps.ts";
-import { selectFrom } from "../utils/statements.ts";
-import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
-import { execQuery, type OfflineRecord } from "../utils.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import type { OfflineRecord } from "../utils.ts";
+import { linesOfOrder } from "./lines-of-order.ts";
 
 /** Whether there are any, as far as the order's page shows that. */
 export function showsMachines(order: OfflineRecord): boolean {
@@ -16,14 +15,9 @@ export function showsMachines(order: OfflineRecord): boolean {
 
 /** Those of the order itself, then those of its lines, each once. */
 export async function machinesOf(order: OfflineRecord): Promise<string[]> {
-  const table = packageName("Service_Order_Line__c");
-  const machines = ownMachines(order);
-  if (getIdForTable(table)) {
-    const query = selectFrom(table, { [packageName("Service_Order__c")]: allIdsOf(String(order["Id"])) });
-    const [lines, { fields }] = await Promise.all([execQuery<RecordData>({ query }), shareDescribe(table)]);
-    machines.push(...lines.flatMap((line) => machinesIn(line, fields)));
-  } // else the technician may not see lines
-  return [...new Set(machines)];
+  const lines = await linesOfOrder(String(order["Id"]));
+  const fields = lines.length > 0 ? (await shareDescribe(packageName("Service_Order_Line__c"))).fields : [];
+  return [...new Set([...ownMachines(order), ...lines.flatMap((line) => machinesIn(line, fields))])];
 }
 
 function ownMachines(record: DataRecord): string[] {

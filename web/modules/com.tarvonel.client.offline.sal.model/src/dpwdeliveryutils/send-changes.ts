@@ -3,6 +3,7 @@ import { execQuery } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { readRows } from "../utils/sync-data/logged-rows.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { linesOfOrder } from "./lines-of-order.ts";
 import { failure } from "./step-failure.ts";
 
 const NOT_SENT = "Your changes have not reached the server yet. Please try again after the next sync.";
@@ -48,8 +49,10 @@ export async function syncEnds(): Promise<boolean> {
  */
 async function isWaiting(recordId: string): Promise<boolean> {
   const ids = allIdsOf(recordId);
+  const lines = await linesOfOrder(recordId); // those that are saved on pages of their own are logged without their header
+  const changed = [...ids, ...lines.map(({ Id }) => Id!)];
   const query = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND coalesce(override_flag, '') = ''";
-  const [rows, undecided] = await Promise.all([readRows(ids, ids), execQuery<{ Id: string }>({ query })]);
+  const [rows, undecided] = await Promise.all([readRows(changed, ids), execQuery<{ Id: string }>({ query })]);
   const staying = new Set(undecided.map(({ Id }) => Id));
   return rows.some(({ Id, record_type }) => record_type !== "attachment" && !staying.has(Id));
 }
