@@ -62,6 +62,8 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Your changes will be kept.").waitFor();
   await button("OK").tap();
   await page.getByText("Changes will be kept", { exact: true }).waitFor();
+  await device.sync();
+  await page.getByText("Sync Conflicts (0)").waitFor();
   await button("Tools").first().tap();
 
   org.switches.mishaps.push({ kind: "broken", on: "SYNC_CONFIG_LMD" }); // an old configuration names the wrong records

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from "lit-html";
+import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   type DetailedConflict,
@@ -17,6 +18,7 @@ const STATES: Record<string, [text: string, state: string, sign: string]> = {
 /** On a tablet the decision is made in a dialog above the list. */
 export class SyncConflictView extends SharedSyncConflictView {
   protected override readonly listOptions = { itemTpl: drawConflict };
+  protected override readonly titleOf = conflictsTitle;
 
   protected override open(conflict: DetailedConflict): void {
     const applyHandler = (override_flag: string | null) => {
@@ -26,6 +28,10 @@ export class SyncConflictView extends SharedSyncConflictView {
     };
     openConflict(conflict, { applyHandler });
   }
+}
+
+export function conflictsTitle(conflictCount: number): string {
+  return KLOR.string.substitute(translate("TODO", "Sync Conflicts ({{conflictCount}})"), { conflictCount });
 }
 
 function drawConflict({ label, displayValue, override_flag }: Row): TemplateResult {

@@ -21,6 +21,7 @@ import {
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
+import { conflictsTitle } from "../conflicts/conflict-list-view.ts";
 import { LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
 import { StatusArea } from "./status-area.ts";
 
@@ -361,10 +362,7 @@ export class HomeView extends View implements ToolActions {
   async resolveConflict(): Promise<void> {
     const conflictCount = this.#status?.conflicts ?? 0;
     if (conflictCount > 1) {
-      const windowTitle = KLOR.string.substitute(translate("TODO", "Sync Conflicts ({{conflictCount}})"), {
-        conflictCount,
-      });
-      this.changeView({ view: "syncconflict", windowTitle, disableNavMenu: false });
+      this.changeView({ view: "syncconflict", windowTitle: conflictsTitle(conflictCount), disableNavMenu: false });
       return;
     }
     this.blockApplication();

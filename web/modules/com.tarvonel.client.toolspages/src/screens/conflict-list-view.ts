@@ -11,6 +11,8 @@ export abstract class SyncConflictView extends View {
   /** What a row looks like, and what the rows are grouped by. */
   protected abstract readonly listOptions: KLORListOptions;
   protected readonly storeOptions: StoreOptions = {};
+  /** What the title bar says while so many are listed. Without it the title stays. */
+  protected titleOf?(count: number): string;
 
   override ready(): void {
     const title = translate("IPAD006_TAG209", "Sync Conflicts");
@@ -49,6 +51,7 @@ export abstract class SyncConflictView extends View {
     return new Promise((answer) =>
       syncManager().getDetailedSyncConflicts((data) => {
         this.list?.setStore(KLOR.create("klor.store", { model: Conflicts, data, ...this.storeOptions }));
+        if (this.titleOf && !this.isDestroyed) this.setViewInfo({ windowTitle: this.titleOf(data.length) });
         answer(data);
       }),
     );
