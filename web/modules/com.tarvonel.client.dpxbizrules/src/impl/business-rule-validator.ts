@@ -24,11 +24,11 @@ export class BusinessRuleValidator extends BaseObject {
       const checks = (section?.rules ?? [])
         .map((rule) => new RuleCheck(rule, section?.name, fields, recordTypeMaps ?? {}))
         .filter(({ messageType }) => messageType);
-      for (const record of records) {
+      for (const [place, record] of records.entries()) {
         for (const each of checks) {
           if (!each.isBrokenBy(record)) continue;
           const isError = each.messageType === "Error";
-          const line = key === "header" ? undefined : { section: key, id: record["Id"] as string };
+          const line = key === "header" ? undefined : { section: key, id: record.Id, place };
           report(isError ? errors : warnings, each.messageFor(record), { ...each.rule, line });
           if (isError && key !== "header") return;
         }

@@ -81,8 +81,8 @@ export interface RulesRequest {
 /** A rule that was broken, with the finished message. */
 export interface Issue {
   message: string;
-  /** The line that breaks it, by its section's key. */
-  line?: { section: string; id: string };
+  /** The line that breaks it, by its section's key. Copied lines have no id before they are saved. */
+  line?: { section: string; id?: string; place: number };
   [member: string]: unknown;
 }
 

@@ -74,6 +74,12 @@ it("opens and removes the line that was tapped, however the lines are sorted", a
   expect(view.opened).toHaveLength(1);
 });
 
+it("opens a copied line that breaks a rule, also where another one without an id stands before it", async () => {
+  const { view, section } = await showLines({}, [{ Product: "Seal" }, { Product: "Pump" }]);
+  section.openLine({ place: 1 });
+  expect(view.opened).toMatchObject([{ options: { rowIndex: 1 } }]);
+});
+
 async function openLine(text: string, { view, engine, model }: Awaited<ReturnType<typeof showPage>>) {
   vi.spyOn(engine, "getPageMetaData").mockReturnValue(model);
   await screen.getByText(text).click();

@@ -1,5 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { Issue } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
@@ -67,8 +68,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.settings.view;
   }
 
-  openLine(id: string): void {
-    const line = this.#lines.find(id);
+  openLine({ id, place }: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {
+    const line = id ? this.#lines.find(id) : this.getStore().getAll()[place];
     if (line) this.#lines.open(line);
   }
 

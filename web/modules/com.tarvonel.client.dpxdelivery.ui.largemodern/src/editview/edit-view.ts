@@ -122,11 +122,11 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
     this.__deliverySections.scrollToItem(section);
   }
 
-  protected override showLine({ section, id }: NonNullable<Issue["line"]>): void {
-    const lines = this.__deliverySections.down<DetailSection>(`#Detail_${section}`);
+  protected override showLine(line: NonNullable<Issue["line"]>): void {
+    const lines = this.__deliverySections.down<DetailSection>(`#Detail_${line.section}`);
     if (!lines) return;
     this.errorCorrectionhandler(lines);
-    lines.openLine(id);
+    lines.openLine(line);
   }
 }
 

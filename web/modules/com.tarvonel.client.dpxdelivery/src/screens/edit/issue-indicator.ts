@@ -9,8 +9,8 @@ export interface Issue {
   markup?: string;
   /** Of the question that it is about, in a checklist. */
   questionNumber?: number;
-  /** The line that breaks a rule, by its section's key. */
-  line?: { section: string; id: string };
+  /** The line that breaks a rule, by its section's key. Copied lines have no id before they are saved. */
+  line?: { section: string; id?: string; place: number };
   /** Brings the cause into view. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
 }
