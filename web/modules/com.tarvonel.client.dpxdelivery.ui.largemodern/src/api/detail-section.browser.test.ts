@@ -202,9 +202,10 @@ it("tells that another process saves the page, and starts it once the technician
 
 it("says what is wrong with a page without lines", async () => {
   const outcomes = [];
-  for (const [rule, fields] of [["Disallow"], ["Warn"], ["Allow"], ["Disallow", []]] as const) {
+  const pages = [["Disallow"], ["Warn"], ["Allow"], ["Disallow", []], ["Disallow", FIELDS, false]] as const;
+  for (const [rule, fields = FIELDS, createable = true] of pages) {
     const detail = { ZAVAZ__Action_On_Zero_Lines__c: rule };
-    const { data } = await showLines({ detail, ...(fields && { fields }) }, []);
+    const { data } = await showPage({ lines: { fields: [...fields], detail, records: [] }, createable });
     const { errors, warnings } = data.readBindings(true);
     outcomes.push([rule, errors.length, warnings.length]);
     clearScreen();
@@ -214,6 +215,7 @@ it("says what is wrong with a page without lines", async () => {
     ["Warn", 0, 1],
     ["Allow", 0, 0],
     ["Disallow", 0, 0], // where the office hides what lines consist of
+    ["Disallow", 0, 0], // where only the office may add any
   ]);
 });
 

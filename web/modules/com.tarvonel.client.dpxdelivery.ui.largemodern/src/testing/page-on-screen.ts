@@ -50,6 +50,8 @@ interface Page {
   recordTypes?: RecordType[];
   /** All of them. */
   recordTypeInfos?: RecordType[];
+  /** Whether the technician may make new records. */
+  createable?: boolean;
   type?: ProcessType;
 }
 

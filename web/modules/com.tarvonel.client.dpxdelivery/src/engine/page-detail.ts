@@ -24,9 +24,9 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   override title = this.#layout("Name__c") ?? "";
   /** The lines stand under this name in the page data. */
   readonly layoutId = this._data.dtlLayoutId;
-  /** The org takes none from technicians who may not make any. */
-  readonly allowNewLines =
-    Boolean(this.#layout("Allow_New_Lines__c")) && this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
+  /** Whether the org takes new lines from the technician, whatever the page says. */
+  readonly isCreateable = this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
+  readonly allowNewLines = this.isCreateable && Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
   /** The lookup field through which several lines are added at once, unless the technician may not see it. */

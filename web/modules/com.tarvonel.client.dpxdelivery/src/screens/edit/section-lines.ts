@@ -130,10 +130,10 @@ export class SectionLines {
       const message = `${this.#model.title}: ${text.replace("{{fieldName}}", () => missing.fieldLabel)}`;
       return { isValid: false, message, errorCorrectionhandler };
     }
-    const { actionOnZeroLines, objectName, root } = this.#model;
+    const { actionOnZeroLines, isCreateable, objectName, root } = this.#model;
     const isWarning = actionOnZeroLines === "Warn";
-    // nobody can add lines where the office hides all that they consist of
-    const isAsked = (isWarning || actionOnZeroLines === "Disallow") && this.fields.length > 0;
+    // nobody can add lines where only the office may, or where it hides all that they consist of
+    const isAsked = (isWarning || actionOnZeroLines === "Disallow") && isCreateable && this.fields.length > 0;
     if (this.store.getCount() > 0 || !isAsked) return { isValid: true };
     return {
       isValid: isWarning,
