@@ -2,7 +2,7 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 import { beforeEach, describe, expect, it } from "vitest";
 import "#lib/framework";
 import { KLOR } from "#lib/utils";
-import { SQLSchema, toStoredValues } from "./sqlschema.ts";
+import { SQLSchema, toServersTimeOfDay, toStoredValues } from "./sqlschema.ts";
 
 const ORDER = {
   name: "ACME__Service_Order__c",
@@ -73,6 +73,18 @@ describe("statements", () => {
     const Place = { latitude: 54.3, longitude: 0 };
     const readable = { Address: "1 Mill Lane, 24103, Kiel", Place: "54.3, 0", Other: null };
     expect(toStoredValues("Site", { Address, Place, Other: null })).toEqual(readable);
+  });
+
+  it.each([
+    ["14:30:00.000Z", "14:30", "14:30:00.000Z"],
+    ["14:30:15.000Z", "14:30:15", "14:30:15.000Z"],
+    ["9:05", "9:05", "09:05:00.000Z"], // typed here
+    ["noon", "noon", "noon"],
+    [null, null, null],
+  ])("store the time of day %s as %s, and the server gets it back as %s", (given, stored, sent) => {
+    SQLSchema.addSObjectSchema({ name: "Site", fields: [{ name: "Opens", type: "time" }] });
+    const { Opens } = toStoredValues("Site", { Opens: given });
+    expect([Opens, toServersTimeOfDay(Opens)]).toEqual([stored, sent]);
   });
 
   it("change and delete exactly the rows that are meant", () => {

@@ -2,6 +2,7 @@
 import { packageName } from "#lib/utils";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { type LoggedRecord, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { toServersTimeOfDay } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -67,6 +68,7 @@ export async function readWaiting(sync: SyncRun, operation: LoggedRecord["Operat
 export function valueForOrg(record: StoredRecord, { name, type }: Pick<DescribedField, "name" | "type">): string {
   const value = String(record[name] ?? "");
   if (type === "boolean") return value || "false";
+  if (type === "time") return String(toServersTimeOfDay(value));
   return type === "datetime" ? value.replace(/^(\S+) (\S+)$/, "$1T$2.000Z") : value;
 }
 

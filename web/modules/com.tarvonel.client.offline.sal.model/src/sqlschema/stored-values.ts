@@ -5,11 +5,13 @@ import { SQLSchema, type Values } from "./sql-schema.ts";
 export function toStoredValues<Records extends Values | Values[]>(objectName: string, records: Records): Records {
   const columns = Object.entries(SQLSchema.getTableSchema(objectName).fields);
   const datetimes = columns.filter(([, { sftype }]) => sftype === "datetime").map(([name]) => name);
+  const times = columns.filter(([, { sftype }]) => sftype === "time").map(([name]) => name);
   const booleans = columns.filter(([, { sftype }]) => sftype === "boolean").map(([name]) => name);
   const compounds = columns.filter(([, { sftype }]) => sftype! in PARTS);
   const numbers = columns.filter(([, { sftype }]) => NUMBER_TYPES.includes(sftype!)).map(([name]) => name);
   for (const record of Array.isArray(records) ? records : [records]) {
     for (const name of datetimes) if (name in record) record[name] = toStoredTime(record[name]);
+    for (const name of times) if (name in record) record[name] = toTimeOfDay(record[name]);
     for (const [name, { sftype }] of compounds)
       if (name in record) record[name] = joinParts(record[name], PARTS[sftype!]!);
     for (const name of booleans) {
@@ -37,4 +39,15 @@ export function toStoredTime(value: unknown): unknown {
   if (typeof value !== "string") return value;
   const [, date, time] = /^([^T]*)T([^.Z+]*)/.exec(value) ?? [];
   return date === undefined ? value : `${date} ${time}`;
+}
+
+/** "14:30:00.000Z" belongs to no day and no zone: technicians read and type it as "14:30". */
+function toTimeOfDay(value: unknown): unknown {
+  return typeof value === "string" ? value.replace(/^(\d\d:\d\d)(?::00|(:\d\d))\.000Z$/, "$1$2") : value;
+}
+
+/** … and the server gets it in the form in which it sends it. What is no time it refuses. */
+export function toServersTimeOfDay(value: unknown): unknown {
+  const [, hours, minutes, seconds = "00"] = /^(\d\d?):(\d\d)(?::(\d\d))?$/.exec(String(value ?? "").trim()) ?? [];
+  return hours ? `${hours.padStart(2, "0")}:${minutes}:${seconds}.000Z` : value;
 }

@@ -1,4 +1,5 @@
 import { NUMBER_TYPES } from "#lib/utils";
+import { toServersTimeOfDay } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 
 /** Fields that the server works out by itself. */
@@ -55,6 +56,8 @@ function valueForServer(value: unknown, type: string, isOld: boolean, remoteIds:
     case "date":
     case "datetime":
       return value ?? "";
+    case "time":
+      return toServersTimeOfDay(value);
     case "reference":
       return remoteIds[String(value)] ?? value;
     case "int":
