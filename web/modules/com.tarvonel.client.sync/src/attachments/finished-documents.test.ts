@@ -3,6 +3,7 @@ import { beforeAll, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import {
+  AttachFile,
   ListAttachments,
   ListOutputDocAttachments,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -11,6 +12,7 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { CrmRecord } from "#org/crm/records";
 import { Rights } from "#org/crm/rights";
+import { Refusal } from "#org/refusal";
 import type { PrintSettings } from "../../../../../platform/print.ts";
 import { FileLine } from "../testing/file-line.ts";
 import { signReport } from "../testing/signed-report.ts";
@@ -254,6 +256,62 @@ it("deletes a report whole, as it has said, when the technician gives up a signa
   );
   expect(device.read(left.join(" UNION "))).toEqual([]);
 });
+
+it.each([
+  { proof: "photo", isNew: false, sees: "photo.jpg" },
+  { proof: "photo", isNew: true, sees: "photo.jpg" },
+  { proof: "report", isNew: false, sees: ".pdf" },
+  { proof: "photo", isNew: false, sees: "a file that never comes" },
+])(
+  "completes an order by itself where the office wants the $proof first (new: $isNew), and tells only of what else it wants: $sees",
+  async ({ proof, isNew, sees }) => {
+    const type = "ZAVAZ__Service_Order__c";
+    const status = "ZAVAZ__Order_Status__c";
+    const save = async (values: Record<string, string>) => {
+      const order = new OfflineRecord(values, type);
+      const { isInsert, change } = await order.writeRecord();
+      await Data.writeSyncRecords(isInsert ? [change!] : [], isInsert ? [] : [change!]);
+      return change!.Id;
+    };
+    const first = await save({ ZAVAZ__Company__c: "001000000000001AAA", [status]: "Open" });
+    const isIdle = async () => {
+      await expect.poll(() => device.manager.getIsRunning()).toBe(false);
+      await device.comeToRest();
+    };
+    await isIdle();
+    if (!isNew) device.manager.startSync({ type: "ONECALLSYNC" });
+    await isIdle();
+    const Id = currentIdOf(first);
+    const tries: unknown[] = [];
+    org.ownCode.push(({ object, record, crm }) => {
+      if (object !== type || record[status] !== "Closed") return undefined;
+      const files = crm.all("Attachment").filter(({ ParentId }) => ParentId === record.Id);
+      tries.push(files.length);
+      if (!files.some(({ Name }) => String(Name).endsWith(sees))) throw new Refusal(400, "A proof is missing");
+      return undefined;
+    });
+    if (proof === "report") await signReport(Id);
+    else {
+      device.files.picked = { name: "photo.jpg", content: "x" };
+      await ask(AttachFile, { recordId: Id });
+    }
+    const order = await Data.getRecord({ Id });
+    order.setValue("Order_Status", "Closed");
+    const { change } = await order.writeRecord();
+    await Data.writeSyncRecords([], [change!]);
+    const shown: unknown[] = [];
+    device.manager.bind("SYNC_STOPPED", () => shown.push(...device.read("SELECT Id FROM ClientSyncConflict")));
+    await sync();
+    const waiting = () => device.read(`SELECT Id FROM ClientSyncLog WHERE Id = '${currentIdOf(first)}'`);
+    const isKnown = sees !== "a file that never comes";
+    await expect.poll(() => (isKnown ? waiting() : shown), { timeout: 10_000 }).toHaveLength(isKnown ? 0 : 1);
+    await isIdle();
+    org.ownCode.length = 0;
+    const atOrg = await query(`SELECT Id FROM ${type} WHERE Id = '${currentIdOf(first)}' AND ${status} = 'Closed'`);
+    expect([atOrg.length, shown.length]).toEqual(isKnown ? [1, 0] : [0, 1]);
+    expect(tries).toEqual([0, 1]);
+  },
+);
 
 type State = Awaited<ReturnType<typeof atTheOrg>>;
 

@@ -2,6 +2,7 @@ import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncEvent as Step } from "../syncevent.ts";
+import { awaitedFiles } from "../upload/awaited-files.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import { SideRun } from "./side-run.ts";
 import type { SyncService } from "./sync-service.ts";
@@ -30,6 +31,8 @@ export class AttachmentRuns {
   /** The server is making PDFs, perhaps for an earlier run. */
   #pdfs?: { side: SideRun; isOver: Deferred };
   readonly #uploads = new Set<Promise<void>>();
+  /** The server has refused changes of records whose files were still to come. */
+  #isAwaited = false;
 
   constructor(private readonly manager: SyncService) {}
 
@@ -40,6 +43,7 @@ export class AttachmentRuns {
   /** Answers a dispatcher for the events of this run, or nothing where the type brings no files. */
   start(type: SyncType = "ONECALLSYNC"): SyncEventDispatcher | undefined {
     if (type !== "INITIAL" && !isDataSync(type) && !isDataPurge(type)) return undefined;
+    if (this.manager.getState("REFUSED_BEFORE_FILES")) this.#isAwaited = true;
     if (this.#run) {
       if (this.#next !== "INITIAL") this.#next = type;
       this.#run.state.MAKES_WAY = true; // new photos are not to wait until all others are here
@@ -81,7 +85,7 @@ export class AttachmentRuns {
     this.#next = undefined;
     this.manager.logger.info("Attachment sync stopped");
     this.#tell("SYNC_ATTACHMENTS_STOPPED", this.manager);
-    this.#end();
+    this.#end(true);
     return true;
   }
 
@@ -148,7 +152,7 @@ export class AttachmentRuns {
     }
   }
 
-  #end(): void {
+  #end(isStopped = false): void {
     const { step, isAnnounced } = this.#run!;
     const next = this.#next;
     this.#run = undefined;
@@ -156,6 +160,15 @@ export class AttachmentRuns {
     if (isAnnounced) this.manager.autoLock.allow();
     if (step === INITIAL) this.manager.onFirstFilesEnded();
     if (next) this.start(next);
+    else if (this.#isAwaited && !isStopped) void this.#sendRefused();
+  }
+
+  /** Now that the files have had their turn, the server may take what it has refused before. If not, the technician is told. */
+  async #sendRefused(): Promise<void> {
+    this.#isAwaited = false;
+    const leftBehind = await awaitedFiles().catch(() => undefined);
+    if (!leftBehind) return; // the next sync sends them
+    await this.manager.getSyncImpl()?.performSync("AGGRESSIVE", undefined, { FILES_LEFT_BEHIND: leftBehind });
   }
 }
 

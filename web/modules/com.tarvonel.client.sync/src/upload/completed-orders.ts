@@ -5,6 +5,7 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
+import { recordsAwaitingFiles } from "./awaited-files.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -40,7 +41,7 @@ export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
 }
 
 /**
- * New orders for which others wait begin with the status that they were made with. Answers by id the one that they have got
+ * New orders for which others wait, or files, begin with the status that they were made with. Answers by id the one that they have got
  * since. Where the server has refused an order, it gets all at once: the first status may be to blame.
  */
 export async function beginWithFirstStatus(
@@ -49,7 +50,8 @@ export async function beginWithFirstStatus(
 ): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const later: Record<string, SyncRecord> = {};
-  const awaited = Object.keys(waitingFor(step)).filter((id) => found.records[id]);
+  const parents = [...Object.keys(waitingFor(step)), ...(await recordsAwaitingFiles(step))];
+  const awaited = [...new Set(parents)].filter((id) => found.records[id]);
   const refused = awaited.length > 0 ? await step._getSyncConflicts("insert") : {};
   for (const Id of awaited.filter((id) => !refused[id])) {
     const record = found.records[Id]!;

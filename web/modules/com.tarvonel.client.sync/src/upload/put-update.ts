@@ -24,6 +24,7 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
 import { beginEditAt, disputedIn } from "../syncevent/server-changes.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
+import { recordsAwaitingFiles } from "./awaited-files.ts";
 import { headersOf, headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
@@ -41,6 +42,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
+  #awaitingFiles: ReadonlySet<string> = new Set();
 
   protected override async perform(): Promise<void> {
     const time = await this._getLastSyncTime("UPDATE");
@@ -81,6 +83,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this.#noteHeldBefore(first);
     await this.#beginAtHeld(first);
     await this.#markAsSent(true);
+    this.#awaitingFiles = await recordsAwaitingFiles(this);
     await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
   }
 
@@ -181,6 +184,11 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
+    // the org may want the photos first: once they are there, it is asked again
+    const early = disputedIn(ERROR).filter((id) => this.#awaitingFiles.has(id));
+    if (early.length === 0) return;
+    await this._deleteSyncConflict(early);
+    this._setState("REFUSED_BEFORE_FILES", [...(this._getState("REFUSED_BEFORE_FILES") ?? []), ...early]);
   }
 
   /**

@@ -1,0 +1,31 @@
+/** The office may let nobody complete an order before its photos or its signed report are there, and these go up after it. */
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import type { SyncEvent } from "../syncevent.ts";
+
+/** Of a report the org has yet to make the PDF. Its id changes on the way. */
+const AWAITED = `SELECT parent_id AS record, Id AS file FROM ClientSyncLog
+  WHERE record_type = 'attachment' AND operation = 'insert' UNION SELECT record_id, name FROM QuillsheetHTML`;
+
+interface Awaited {
+  record: string;
+  file: string;
+}
+
+declare module "../api.ts" {
+  interface RunState {
+    /** Records whose changes the server has refused while files of theirs were still to come. */
+    REFUSED_BEFORE_FILES?: string[];
+    /** Files that have had their turn and are still here: nothing waits for them any more. */
+    FILES_LEFT_BEHIND?: string[];
+  }
+}
+
+export async function recordsAwaitingFiles(step: SyncEvent): Promise<Set<string>> {
+  const leftBehind = step._getState("FILES_LEFT_BEHIND") ?? [];
+  const rows = await step._initSQLServiceRequest<Awaited>({ query: AWAITED });
+  return new Set(rows.filter(({ file }) => !leftBehind.includes(file)).map(({ record }) => record));
+}
+
+export async function awaitedFiles(): Promise<string[]> {
+  return (await execQuery<Awaited>({ query: AWAITED })).map(({ file }) => file);
+}
