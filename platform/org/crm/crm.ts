@@ -61,7 +61,7 @@ export class Crm {
 
   insert(objectName: string, given: Record<string, unknown>): CrmRecord {
     const object = this.object(objectName);
-    if (!this.rights.mayChange(object.name)) throw refused(`You may not create ${object.labelPlural}`);
+    if (!this.rights.mayMake(object.name)) throw refused(`You may not create ${object.labelPlural}`);
     const table = this.records.of(object.name);
     const number = table.nextNumber();
     const time = now();

@@ -2,7 +2,7 @@ import { findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { readData } from "#org/data-files";
 
-type Restriction = "hidden" | "private" | "readOnly" | "keeps";
+type Restriction = "hidden" | "private" | "readOnly" | "given" | "final" | "keeps";
 
 const restrictions = readData<Record<string, Partial<Record<Restriction, string[]>>>>("rights");
 
@@ -24,12 +24,20 @@ export class Rights {
     return this.#is("private", object) ? (record) => record["OwnerId"] === this.user.Id : () => true;
   }
 
+  mayMake(object: string): boolean {
+    return this.#mayWrite(object) && !this.#is("given", object);
+  }
+
   mayChange(object: string): boolean {
-    return this.knows(object) && !this.#is("readOnly", object);
+    return this.#mayWrite(object) && !this.#is("final", object);
   }
 
   mayDelete(object: string): boolean {
-    return this.mayChange(object) && !this.#is("keeps", object);
+    return this.#mayWrite(object) && !this.#is("keeps", object);
+  }
+
+  #mayWrite(object: string): boolean {
+    return this.knows(object) && !this.#is("readOnly", object);
   }
 
   #is(restriction: Restriction, object: string): boolean {

@@ -11,7 +11,6 @@ export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
     label: translate(field.label),
     picklistValues: field.picklistValues.map((choice) => ({ ...choice, label: translate(choice.label) })),
   });
-  const mayChange = crm.rights.mayChange(apiName);
   return {
     name: apiName,
     keyPrefix,
@@ -19,8 +18,8 @@ export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
     labelPlural: translate(labelPlural),
     custom: apiName.endsWith("__c"),
     queryable: true,
-    createable: mayChange,
-    updateable: mayChange,
+    createable: crm.rights.mayMake(apiName),
+    updateable: crm.rights.mayChange(apiName),
     deletable: crm.rights.mayDelete(apiName),
     recordTypeInfos: recordTypes.map(({ id, label, name }) => ({
       recordTypeId: id,

@@ -1009,6 +1009,42 @@ it("takes no changes and no new lines where the technician may only read", async
   await configure([]);
 });
 
+it("takes changes of what the technician may only make until the org has it, and then writes nothing back by itself", async () => {
+  const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
+  final.push("Account", LINE);
+  await configure([]);
+  const customer = await technician.open("ACCOUNT_EDIT", "001000000000001AAA");
+  expect(customer.editors.get("Phone")!.compositionMetamodel.readOnly).toBe(true);
+  customer.close();
+
+  const page = await technician.open("WO_EDIT", "a0W000000000006EAA");
+  const grid = page.grid("Parts");
+  /** Answers whether the line could be changed. */
+  const order = (line: number, quantity: number) => {
+    grid.openLine(line);
+    const editor = grid.editors.get("ZAVAZ__Actual_Quantity2__c")!;
+    const isOpen = !editor.compositionMetamodel.readOnly;
+    editor.change(quantity);
+    grid.confirmLine();
+    return isOpen;
+  };
+  const added = await grid.add({ ZAVAZ__Product__c: { key: "01t000000000001AAA", value: "Pump" } });
+  await page.save(CONFIRMED);
+  expect(order(added, 4)).toBe(true);
+  await page.save(CONFIRMED);
+  expect(await technician.sync()).toBe(true);
+  expect(order(added, 5)).toBe(false);
+  await save(page);
+  initPricing();
+  const priced = await technician.open("WO_PRICE", "a0W000000000006EAA");
+  await priced.press("Get Price");
+  await save(priced);
+  expect(await technician.sync()).toBe(true);
+  expect(logged()).toEqual([]);
+  final.splice(-2);
+  await configure([]);
+});
+
 it("keeps what was typed when a page is saved twice at once while a sync runs", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Eutin");

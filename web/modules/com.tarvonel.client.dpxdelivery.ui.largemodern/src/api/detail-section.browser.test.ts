@@ -4,6 +4,7 @@ import { KLOR } from "#lib/utils";
 import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/edited-line";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
+import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { viewport } from "#toolkit/toolkit";
 import "../editview.ts";
@@ -114,6 +115,31 @@ it("doesn't offer to bring back into one line what was cleared in another", asyn
   expect(sign.hidden).toBe(false);
   dialog.update(false, "Next");
   expect([due.getValue(), sign.hidden]).toEqual([undefined, true]);
+});
+
+it("lets only new lines be changed where the org takes no changes, and says so when it gets one meanwhile", async () => {
+  const records = [
+    { Id: "1", Product: "Valve" },
+    { Id: "Line_local_2", Product: "Seal" },
+  ];
+  const dialog = await openLine("Valve", await showPage({ lines: { fields: FIELDS, records }, updateable: false }));
+  const product = () => dialog.down<FieldEditor>("#field_Product")!;
+  const shown = () => [product().getValue(), product().getReadOnly()];
+  expect(shown()).toEqual(["Valve", true]);
+  dialog.update(false, "Next");
+  expect(shown()).toEqual(["Seal", false]);
+  product().setValue("Seal kit");
+  dialog.update(false, "Previous");
+  expect(shown()).toEqual(["Valve", true]);
+  dialog.update(false, "Next");
+  expect(shown()).toEqual(["Seal kit", false]);
+
+  product().setValue("Pump");
+  addOpenRecordRemoteId("Line_local_2", "2");
+  dialog.update(false, "Previous");
+  expect(shown()).toEqual(["Pump", false]);
+  await screen.getByText("1 Issue Found").click();
+  await expect.element(screen.getByText("Only the office can change it now.")).toBeVisible();
 });
 
 it("adds one line for whoever taps twice to get the next one", async () => {

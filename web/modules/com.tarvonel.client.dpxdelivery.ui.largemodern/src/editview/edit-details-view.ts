@@ -30,15 +30,14 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.#titleBar(sectionModel.title),
       this.#ways(),
       this.issueIndicator as unknown as Component,
-      {
-        xtype: "dpx.delivery.sectiondetails",
-        itemId: "details",
-        readOnly: false,
-        view: this,
-        model: sectionModel,
-      },
+      this.#fields(),
       this.#removeBar(),
     ]);
+  }
+
+  #fields(): Item {
+    const { isLocked: readOnly, sectionModel: model } = this;
+    return { xtype: "dpx.delivery.sectiondetails", itemId: "details", readOnly, view: this, model };
   }
 
   #titleBar(title: string): Item {
@@ -142,8 +141,13 @@ export class EditDetailsView extends LinePage implements LineGrid {
 
   #goTo(rowIndex: number): void {
     const recordId = this.line.detailStore.getAt(rowIndex)?.data["Id"];
+    const wasLocked = this.isLocked;
     this.setOptions({ ...this.getOptions(), rowIndex, recordId } satisfies ViewOptions);
     this.#forgetCleared();
+    this.showLine();
+    if (this.isLocked === wasLocked) return;
+    this.remove(this.down("#details")!, true);
+    this.add(this.#fields());
     this.showLine();
   }
 

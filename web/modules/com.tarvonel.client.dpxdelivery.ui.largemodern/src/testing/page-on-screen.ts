@@ -53,6 +53,8 @@ interface Page {
   /** Whether the technician may make new records. */
   createable?: boolean;
   type?: ProcessType;
+  /** Whether the org takes changes of the records that it has. */
+  updateable?: boolean;
 }
 
 /** Keeps in mind what it should have opened. */

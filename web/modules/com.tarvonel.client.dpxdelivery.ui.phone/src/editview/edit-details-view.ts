@@ -10,15 +10,16 @@ class EditDetailsView extends LinePage {
     const { sectionModel } = this;
     this.addCls("dpx-edit");
     this.setViewInfo({ windowTitle: this.#title, disableNavMenu: true, hideContextMenu: true });
-    const items = [
-      { xtype: "dpx.delivery.details", readOnly: false, view: this, model: sectionModel },
-      this.#way(
-        { xtype: "klor.confirmbutton", text: translate("TAG0090", "Update"), handler: () => this.update() },
-        translate(
-          "TAG0091",
-          "Update line item.  You must tap <b>Save</b> on the {{transactionName}} screen to make the update permanent",
-        ),
+    const update = this.#way(
+      { xtype: "klor.confirmbutton", text: translate("TAG0090", "Update"), handler: () => this.update() },
+      translate(
+        "TAG0091",
+        "Update line item.  You must tap <b>Save</b> on the {{transactionName}} screen to make the update permanent",
       ),
+    );
+    const items = [
+      { xtype: "dpx.delivery.details", readOnly: this.isLocked, view: this, model: sectionModel },
+      ...(this.isLocked ? [] : [update]),
       this.#way(
         { xtype: "klor.declinebutton", text: translate("TAG0034", "Cancel"), handler: () => void this.cancel() },
         translate("TAG0075", "Return to {{transactionName}} screen without updating line item."),

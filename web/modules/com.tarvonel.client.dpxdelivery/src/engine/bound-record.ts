@@ -57,6 +57,8 @@ export abstract class BoundRecord extends BaseObject {
 
   /** Whether there is a record to show. */
   abstract get isOpen(): boolean;
+  /** Whether the org has the record, and takes no changes of it from the technician. */
+  abstract get isLocked(): boolean;
   /** As the record holds it. */
   abstract getReferenceValueFromPath(path: string): unknown;
   abstract setReferenceValueToPath(path: string, value: unknown): void;

@@ -1,5 +1,6 @@
 import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Constants } from "../constants.ts";
 import type { Pair } from "./binding.ts";
@@ -29,6 +30,7 @@ export function isSameLine(row: ShownLine, line: ShownLine): boolean {
 /** The line that a section's editors show. What is changed reaches it when the technician confirms, and not before. */
 export class EditedLine extends BoundRecord {
   #row?: LineRow;
+  #isLocked = false;
   readonly #changes = new Map<string, Pair>();
 
   constructor(private readonly section: DPXPageDetail) {
@@ -37,7 +39,19 @@ export class EditedLine extends BoundRecord {
 
   open(row?: LineRow): void {
     this.#row = row;
+    this.#isLocked = this.isTaken;
     this.#changes.clear();
+  }
+
+  /** As it was when the line was opened: a sync in between must not swallow what is typed. */
+  override get isLocked(): boolean {
+    return this.#isLocked;
+  }
+
+  /** Whether the org has the line by now, and takes no changes of it. */
+  get isTaken(): boolean {
+    const { root, objectName } = this.section;
+    return !hasRight("updateable", this.#row?.data["Id"] as string, root.getObjectInfo(objectName));
   }
 
   override get isOpen(): boolean {

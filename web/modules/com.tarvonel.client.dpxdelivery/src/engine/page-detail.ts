@@ -134,7 +134,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
 
   /** Takes what was changed over into the line. */
   extendedEditPersistBindings(): void {
-    if (!this.isDisplayOnly) this.record.confirm();
+    if (!this.isDisplayOnly && !this.record.isLocked) this.record.confirm();
   }
 
   override executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {

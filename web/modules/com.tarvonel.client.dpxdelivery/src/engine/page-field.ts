@@ -52,7 +52,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   }
 
   get readOnly(): boolean {
-    return !this.info?.updateable || Boolean(this.layout("Readonly__c"));
+    return !this.info?.updateable || Boolean(this.layout("Readonly__c")) || this.owner.record.isLocked;
   }
 
   get required(): boolean {

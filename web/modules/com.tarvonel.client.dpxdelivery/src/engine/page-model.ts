@@ -2,6 +2,7 @@ import type { Event } from "#lib/api";
 import { isEmpty, KLOR } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import {
   type ChangedLine,
@@ -53,6 +54,11 @@ export class DPXPageModel extends BoundRecord {
 
   override get isOpen(): boolean {
     return Boolean(this.#data);
+  }
+
+  override get isLocked(): boolean {
+    const { objectName } = this.parent.getHeaderMetaModel();
+    return !hasRight("updateable", this.parent.getDeliveryEngine().fileOwnerId, this.parent.getObjectInfo(objectName));
   }
 
   getModelRoot(): DPXPageMetaModel {

@@ -23,6 +23,7 @@ import type {
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
 import { recordToCheck } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-records";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { objectNameIn } from "./layout-fields.ts";
@@ -157,6 +158,7 @@ export class PageFormulas {
   #update(record: TransactionRecord, computed: TransactionRecord, fields: object, types: FieldTypes): void {
     const results = this.#validator.parseResult(computed, fields, types);
     const objectName = record.attributes?.type ?? "";
+    if (!hasRight("updateable", record.Id, this.objects[objectName])) return;
     for (const field of Object.keys(fields)) {
       const type = types[objectName]?.[field];
       // once a year an hour comes twice: a time that a formula only hands on would move to the first of them

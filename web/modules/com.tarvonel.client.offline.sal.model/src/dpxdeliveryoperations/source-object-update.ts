@@ -5,6 +5,7 @@ import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import { getFieldValue } from "../utils/data/object-mapping.ts";
+import { hasRight } from "../utils/data/rights.ts";
 import { changeField, readSourceUpdates, rememberAsOpened, type SourceUpdate } from "../utils/data/source-update.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
@@ -56,7 +57,12 @@ export async function changeSources(
   const own = saved.filter(({ data }) => ids.has(currentIdOf(data.Id) ?? ""));
   for (const request of own) request.data = new OfflineRecord(request.data, request.type) as RecordData;
   const others = await readSources([...ids].filter((id) => !own.some(({ data }) => currentIdOf(data.Id) === id)));
-  const sources = [...own, ...others].map((request): ChangedSource => ({ request, origins: [] }));
+  const describes = new Map(
+    await Promise.all([...own, ...others].map(async ({ type }) => [type, await shareDescribe(type)] as const)),
+  );
+  const sources = [...own, ...others]
+    .filter(({ data, type }) => hasRight("updateable", data.Id, describes.get(type)))
+    .map((request): ChangedSource => ({ request, origins: [] }));
   await Promise.all(
     sources.map(({ request }) => new Promise<void>((go) => recordIn(request.data).onReady(() => go()))),
   );

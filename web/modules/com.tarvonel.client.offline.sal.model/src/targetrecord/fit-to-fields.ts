@@ -1,18 +1,25 @@
 import { listOf } from "../impl/page-data.ts";
+import { hasRight } from "../utils/data/rights.ts";
 import { isTicked, wantedBy } from "../utils/data/typed-values.ts";
-import { shareFields } from "../utils/meta-data/describes.ts";
+import { shareDescribe, shareFields } from "../utils/meta-data/describes.ts";
 import { answeredSections } from "./answered-sections.ts";
 import { storedDay, storedPair } from "./pairs.ts";
 import type { Pair, SaveRequest } from "./save-request.ts";
 
 /**
  * Brings what a code snippet has answered into the form that the fields take. Where they can't take it at all, the earlier
- * value stays: no page could be saved with the new one, and the field need not be on the page.
+ * value stays: no page could be saved with the new one, and the field need not be on the page. So do all of a record that the
+ * org lets nobody change here.
  */
 export async function fitToFields(request: SaveRequest, answer: SaveRequest): Promise<void> {
   for (const { objName, records } of answeredSections(request, answer)) {
     const types = new Map((await shareFields(objName)).map(({ name, type }) => [name, type]));
+    const describe = types.size > 0 ? await shareDescribe(objName) : undefined;
     for (const { record, before } of records) {
+      if (before && !hasRight("updateable", record.targetRecordId, describe)) {
+        record.targetRecordAsKeyValue = before.targetRecordAsKeyValue.map((pair) => ({ ...pair }));
+        continue;
+      }
       record.targetRecordAsKeyValue = listOf<Pair>(record.targetRecordAsKeyValue).flatMap((pair) => {
         const type = types.get(pair.key);
         if (type === "date") pair.value = storedDay(pair.value);

@@ -1,5 +1,6 @@
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
+import { translate } from "../../translate.ts";
 import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { confirmCancel } from "./discard-question.ts";
@@ -30,6 +31,11 @@ export abstract class LinePage extends TransactionView {
     return Boolean(this.row.data["__new"]);
   }
 
+  /** The line can only be read, or taken away. */
+  protected get isLocked(): boolean {
+    return this.sectionModel.record.isLocked;
+  }
+
   protected get isBusy(): boolean {
     return this.isApplicationBlocked() || this.#isLeaving;
   }
@@ -44,6 +50,7 @@ export abstract class LinePage extends TransactionView {
     watchTyping(this);
     // lists and dialogs give the keyboard back when something has been chosen there
     this.element.addEventListener("focusin", () => this.#noteChoice(), { signal: this.lifetime });
+    this.sectionModel.setExtendedEditRowBindingContext(this.row); // it decides what the editors let through
     this.build();
     this.showLine();
   }
@@ -60,6 +67,14 @@ export abstract class LinePage extends TransactionView {
 
   /** Takes what was changed over into the line, or answers what is wrong with it. */
   protected confirmChanges(): Validation[] {
+    const { record } = this.sectionModel;
+    if (record.isChanged && record.isTaken && !record.isLocked) {
+      const message = translate(
+        "TODO",
+        "The office has received this line meanwhile. Only the office can change it now.",
+      );
+      return [{ isValid: false, message }];
+    }
     const errors = this.sectionModel.validateFields();
     if (errors.length === 0) this.sectionModel.extendedEditPersistBindings();
     return errors;
@@ -79,7 +94,7 @@ export abstract class LinePage extends TransactionView {
 
   /** Gives up what was typed into the line. One that was only just added goes with it. */
   async cancel(): Promise<void> {
-    if (this.#isLeaving || (await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
+    if (this.#isLeaving || !(this.isLocked || (await confirmCancel()) === "DISCARD") || this.isDestroyed) return;
     if (this.isNew) await this.deleteRecordAndUpdate();
     else this.done();
   }

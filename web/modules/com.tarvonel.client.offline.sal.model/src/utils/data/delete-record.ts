@@ -3,9 +3,10 @@ import { answer } from "../answer.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
-import { type Change, isLocalId } from "../sync-data/change.ts";
+import type { Change } from "../sync-data/change.ts";
 import { currentIdOf, getOwnerId, removeOpenRecord } from "../sync-data/open-records.ts";
 import { type Plan, runPlans } from "./planned-writes.ts";
+import { hasRight } from "./rights.ts";
 
 export interface DeleteRequest {
   Id: string;
@@ -21,12 +22,9 @@ export function deleteRecord(request: DeleteRequest): Outcome<Change> {
   return answer(remove(request), request.onSuccess, request.onError);
 }
 
-/** Whether the technician has the right to. What the org hasn't heard of yet is their own. */
 export async function mayDelete(Id: string): Promise<boolean> {
-  const id = currentIdOf(Id);
-  if (isLocalId(id)) return true;
-  const describe = await shareDescribe(getTableForId(id)!).catch(() => undefined);
-  return describe?.["deletable"] !== false;
+  const describe = await shareDescribe(getTableForId(currentIdOf(Id))!).catch(() => undefined);
+  return hasRight("deletable", Id, describe);
 }
 
 async function remove(request: DeleteRequest): Promise<Change> {

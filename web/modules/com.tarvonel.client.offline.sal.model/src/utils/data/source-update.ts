@@ -14,6 +14,7 @@ import { type RecordData, storedPart } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
 import { runPlans, type Written } from "./planned-writes.ts";
+import { hasRight } from "./rights.ts";
 import { knownRow, rememberRow } from "./row-as-read.ts";
 import { DATES, wantedBy } from "./typed-values.ts";
 import { planUpdate } from "./write-record.ts";
@@ -99,7 +100,8 @@ export function rememberAsOpened(source: OfflineRecord, updates: readonly Source
 async function write(source: OfflineRecord, alongside: () => string[]): Promise<Written> {
   const type = source.getTableName()!;
   const describe = await shareDescribe(type);
-  const plan = planUpdate({ data: source as RecordData, type }, describe);
+  const isOpen = hasRight("updateable", String(source["Id"]), describe);
+  const plan = isOpen && planUpdate({ data: source as RecordData, type }, describe);
   if (!plan) {
     await runAlone(alongside());
     return { isInsert: false, change: null };
