@@ -441,6 +441,7 @@ it("gives back what was changed when the power goes, in an order and in one that
       "Eutin",
       [first! + 2, ...others.slice(1), 8],
     ]);
+    vi.spyOn(again.engine.draft, "forget").mockReturnValue(); // the power goes right after the save
     await save(again);
     expect(technician.device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'")).toEqual([]);
   }

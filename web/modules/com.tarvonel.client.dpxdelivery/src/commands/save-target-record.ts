@@ -69,6 +69,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     const before = data.getRawValues();
     await this.#runEvent("Before Save", save);
     await this.#computeAgain(save, before);
+    save.draft = save.deliveryEngine.draft;
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
     if (!state.error) {
       save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice

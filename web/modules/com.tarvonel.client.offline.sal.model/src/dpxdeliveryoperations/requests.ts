@@ -6,6 +6,7 @@ import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { PageDataSet } from "../impl/page-data.ts";
 import type { File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
+import type { Draft } from "../utils/draft.ts";
 import type { Process } from "../utils/meta-data/processes.ts";
 import type { UserInfo } from "../utils.ts";
 import type { LookupAnswer, LookupQuestion } from "./lookup.ts";
@@ -83,6 +84,8 @@ export interface SaveQuestion {
   doSourceObjectUpdate?: boolean;
   /** Leaves the upload to the next sync. */
   skipAggressiveSync?: boolean;
+  /** What the page had written down of its input. */
+  draft?: Pick<Draft<object>, "forgetting">;
   /** Saves by the way, and so doesn't tell the technician. */
   isQuiet?: boolean;
 }

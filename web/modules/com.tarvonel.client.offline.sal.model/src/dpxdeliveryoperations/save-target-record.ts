@@ -46,12 +46,16 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     const outcome = await writeTogether({
       requests: [...requests, ...records.removed.map(({ request }) => request)],
       afterwards: sources.map(({ request }) => request),
-      also: (writes) => {
-        const names = namesOfReferences(writes, requests, records.describes);
-        if (actions.length === 0) return names;
+      also: (writes, isWhole) => {
+        const isSaved = isWhole && records.hidden.length === 0;
+        const others = [
+          ...namesOfReferences(writes, requests, records.describes),
+          ...(isSaved && save.draft ? [save.draft.forgetting] : []),
+        ];
+        if (actions.length === 0) return others;
         const recordId = currentIdOf(requests[0]!.data.Id!);
         const info = { recordId, processId, processType: metadata.response.dpxProcessType, actionTime, actions };
-        return [...names, ...webServiceStatements(info, getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled())];
+        return [...others, ...webServiceStatements(info, getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled())];
       },
     });
 

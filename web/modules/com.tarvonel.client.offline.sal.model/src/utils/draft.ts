@@ -1,5 +1,6 @@
 import type { Outcome } from "#lib/utils";
 import { Cache } from "./cache.ts";
+import { deleteFrom } from "./statements.ts";
 
 /** Typing pauses for so long before it is written down. */
 const PAUSE = 300;
@@ -37,6 +38,11 @@ export class Draft<Content extends object> {
   writeAtOnce(content: Content): void {
     clearTimeout(this.#waiting);
     void Cache.writeObjectToDBCache(this.#key, content);
+  }
+
+  /** Goes with what is saved of it: the power may go right after. */
+  get forgetting(): string {
+    return deleteFrom("ClientCache", { key: this.#key });
   }
 
   forget(): void {

@@ -18,8 +18,8 @@ export interface Bundle {
   requests: readonly RecordRequest[];
   /** Written only when all of those are. */
   afterwards?: readonly WriteRequest[];
-  /** Statements that go with what is written. */
-  also?(writes: readonly PlannedWrite[]): string[];
+  /** Statements that go with what is written. `isWhole` is false where something isn't. */
+  also?(writes: readonly PlannedWrite[], isWhole: boolean): string[];
 }
 
 /** The changes are for the change log. */
@@ -123,7 +123,7 @@ class BundleWriter {
 
   #accompanying(requests: Iterable<RecordRequest>): string[] {
     const writes = [...requests].map((request) => this.#plans.get(request)!.write);
-    return (writes.length > 0 && this.bundle.also?.(writes)) || [];
+    return (writes.length > 0 && this.bundle.also?.(writes, this.#failures.size === 0)) || [];
   }
 
   /** New lines have no place without their header. */
