@@ -522,17 +522,25 @@ it("gives back nothing in place of what the technician has changed elsewhere sin
   page.type("ZAVAZ__Zip__c", "23909");
   writeDraft(page);
   await technician.restart();
-  technician.device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Mölln' WHERE Id = '${WORK_ORDER}'`);
+  const setCity = async (city: string) => {
+    const order = await Data.getRecord({ Id: WORK_ORDER });
+    order.setValue("ZAVAZ__City__c", city);
+    const { change } = await order.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  };
+  await setCity("Mölln");
   const again = await technician.open("WO_EDIT", WORK_ORDER);
   expect(["ZAVAZ__City__c", "ZAVAZ__Zip__c"].map((field) => again.valueOf(field))).toEqual(["Mölln", "23909"]);
   again.engine.draft.forget();
   again.cancel();
+  await setCity("Eutin");
 });
 
 it.each([
   { by: "the office", shown: "Ratzeburg", isAsked: true },
   { by: "the office's own code", shown: "Ratzeburg", isAsked: false },
-  { by: "the technician", shown: "Mölln", isAsked: false },
+  { by: "the technician", own: "Mölln", shown: "Mölln", isAsked: false },
+  { by: "the technician and then the office", own: "Lübeck", shown: "Büchen", isAsked: false },
 ])(
   "knows that $by has changed a city since the power went, also if the technician has changed the order last",
   async (example) => {
@@ -545,12 +553,16 @@ it.each([
     const order = await Data.getRecord({ Id });
     order.setValue("ZAVAZ__Zip__c", example.by);
     if (example.isAsked) await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__City__c: "Büchen" });
-    else if (example.shown === "Mölln") order.setValue("ZAVAZ__City__c", "Mölln");
+    else if (example.own) order.setValue("ZAVAZ__City__c", example.own);
     else org.ownCode.push(({ record }) => void (record.Id === Id && Object.assign(record, { ZAVAZ__City__c: "Plön" })));
     const { change } = await order.writeRecord();
     await SyncData.writeSyncRecords({ updateRecords: [change!] });
     expect(await technician.sync()).toBe(true);
     org.ownCode.length = 0;
+    if (example.own && example.own !== example.shown) {
+      await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__City__c: "Büchen" });
+      expect(await technician.sync()).toBe(true);
+    }
     const again = await technician.open("WO_EDIT", Id);
     expect(again.valueOf("ZAVAZ__City__c")).toBe(example.shown);
     await save(again);

@@ -19,6 +19,7 @@ import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offlin
 import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/read-record";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
 import { translate } from "../translate.ts";
 import type { Resolution } from "./binding.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
@@ -31,7 +32,7 @@ import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
-import { editedLinesIn, PAGE_INPUT, resumeInput, textsIn, type UnsavedInput } from "./unsaved-input.ts";
+import { editedLinesIn, resumeInput, stillNewIn, textsIn, type UnsavedInput } from "./unsaved-input.ts";
 
 /** A process that was left for one of its lines. */
 export interface LeftProcess extends Target {
@@ -237,7 +238,9 @@ export class DeliveryEngineImpl extends TellingEngine {
     const isAtWork = DeliveryEngineImpl.engines.some(
       (other) => other !== this && !other.#isClosed && other.#draftKey === this.#draftKey,
     );
-    const input = isAtWork ? undefined : await this.draft.read();
+    const draft = isAtWork ? undefined : await this.draft.read();
+    const input = draft && stillNewIn(draft);
+    if (draft && !input) this.draft.forget();
     if (!input) return undefined;
     const { values, before } = input.header;
     return (await isStored(values.Id!)) === Boolean(before) ? input : undefined;

@@ -16,7 +16,6 @@ import {
   storedPart,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
-import { sentFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/lost-texts";
 import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
 import {
@@ -24,14 +23,12 @@ import {
   getTableForId,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { ChangedSince } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
 import type { FieldOwner } from "./field-owner.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { isSameValue } from "./values.ts";
-
-/** Begins the keys of its drafts. */
-export const PAGE_INPUT = "PAGE_INPUT.";
 
 /** What was changed on a page since its last save, in a form that outlives the page. */
 export interface UnsavedInput {
@@ -46,6 +43,7 @@ export interface UnsavedInput {
   /** By section: the field of its lines that points to the header. */
   parentFields?: Record<string, string>;
   deleted: DeletedLine[];
+  changedSince?: ChangedSince;
 }
 
 interface ChangedRecord {
@@ -67,7 +65,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
       const typed = open?.isLine(line, alias) ? { ...line, ...open.input, ...elsewhere } : line;
       return changesOf(typed, computedIn.get(line));
     });
-    return [alias, changed.filter(({ before }) => !before || Object.keys(before).length > 1)] as const;
+    return [alias, changed.filter(hasInput)] as const;
   });
   const { savedId, savedLines } = page.getDeliveryEngine().additionalInfo;
   return {
@@ -93,6 +91,31 @@ function changesOf(record: TransactionRecord, computed: object = {}): ChangedRec
     values: { Id: currentIdOf(record.Id), ...pick(record, names) },
     before: pick(known, ["LastModifiedDate", ...names]),
   };
+}
+
+/** What the technician has not changed elsewhere since; nothing where that is all. */
+export function stillNewIn(input: UnsavedInput): UnsavedInput | undefined {
+  const { changedSince = {}, deleted } = input;
+  const stillNew = ({ values, before }: ChangedRecord): ChangedRecord => {
+    if (!before) return { values };
+    const { LastModifiedDate, ...typedOver } = before;
+    const since: FieldValues = Object.assign({}, ...allIdsOf(values.Id!).map((id) => changedSince[id]));
+    // what this page had saved before it was typed over may have been noted late
+    const isOld = (name: string) => name in since && !isSameValue(since[name], typedOver[name]);
+    const names = Object.keys(typedOver).filter((name) => !isOld(name));
+    return { values: pick(values, ["Id", ...names]), before: { LastModifiedDate, ...pick(before, names) } };
+  };
+  const header = stillNew(input.header);
+  const lines = Object.entries(input.lines).map(
+    ([alias, changed]) => [alias, changed.map(stillNew).filter(hasInput)] as const,
+  );
+  const isAnythingLeft = hasInput(header) || deleted.length > 0 || lines.some(([, changed]) => changed.length > 0);
+  return isAnythingLeft ? { ...input, header, lines: Object.fromEntries(lines) } : undefined;
+}
+
+/** A record that was read always tells when it was changed last. */
+function hasInput({ before }: ChangedRecord): boolean {
+  return !before || Object.keys(before).length > 1;
 }
 
 /** JSON leaves out what is undefined: the page would fill the field anew. */
@@ -239,18 +262,13 @@ function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord
   return lines.find((line) => id && currentIdOf(line.Id) === currentIdOf(id));
 }
 
-/** The save still has to notice what others have changed since. What the technician has changed elsewhere since stays. */
+/** The save still has to notice what others have changed since. */
 function putBack(record: TransactionRecord, { values, before }: ChangedRecord): void {
   const row = knownRow(record as RecordData) ?? {};
   if (!before) return void Object.assign(record, values);
-  const { LastModifiedDate, ...typedOver } = before;
-  // who has changed the record last may have changed other fields
-  const own = row["LastModifiedDate"] === LastModifiedDate ? row : sentFormOf(record.Id);
-  const isNewer = (name: string) =>
-    name in own && isSameValue(own[name], row[name]) && !isSameValue(row[name], typedOver[name]);
-  const names = Object.keys(typedOver).filter((name) => !isNewer(name));
-  Object.assign(record, pick(values, names));
-  rememberRow(record as DataRecord, { ...row, LastModifiedDate, ...pick(before, names) } as StoredRow);
+  const { LastModifiedDate: _, ...typedOver } = before;
+  Object.assign(record, pick(values, Object.keys(typedOver)));
+  rememberRow(record as DataRecord, { ...row, ...before } as StoredRow);
 }
 
 function pick(from: object, names: readonly string[]): FieldValues {

@@ -199,7 +199,7 @@ export class StepServerChanges extends StepRecordDownloads {
       const first = firstForms.get(upload) ?? record;
       firstForms.set(upload, first);
       if (!isOwn(first) || !isOwn(record)) return [];
-      noteOwnForm({ ...answerTo(sent ?? {}, first, held[id]), Id: id }, (field) => field in (sent ?? {}));
+      noteOwnForm({ ...answerTo(sent ?? {}, first, held[id]), Id: id });
       if (!sent) return [];
       return [Object.fromEntries(Object.keys(sent).map((field) => [field, first[field]]))];
     });

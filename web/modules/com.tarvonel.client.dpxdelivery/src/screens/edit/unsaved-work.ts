@@ -6,7 +6,8 @@ import { ANSWER_INPUT, lostAnswers } from "#modules/com.tarvonel.client.offline.
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { PAGE_INPUT, textsIn } from "../../engine.ts";
+import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
+import { textsIn } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 
 const KEY = "UNSAVED_WORK";

@@ -18,19 +18,9 @@ interface Overwriting {
 /** By record in which form the server holds values that are known here in another. */
 const ownForms = new Map<unknown, FieldValues>();
 
-/** What of that the technician has sent; the rest is the answer of the office's rules. */
-const sentForms = new Map<unknown, FieldValues>();
-
 /** Without blanks at the end, at midnights of its own, or filled by the office's rules: nobody else has typed this. */
-export function noteOwnForm({ Id, ...values }: FieldValues, isSent = (_field: string) => true): void {
-  const sent = Object.entries(values).filter(([field]) => isSent(field));
+export function noteOwnForm({ Id, ...values }: FieldValues): void {
   ownForms.set(Id, { ...ownForms.get(Id), ...values });
-  sentForms.set(Id, { ...sentForms.get(Id), ...Object.fromEntries(sent) });
-}
-
-/** What the technician has sent of a record since the device is on, as the server holds it. */
-export function sentFormOf(recordId?: string): FieldValues {
-  return sentForms.get(currentIdOf(recordId)) ?? {};
 }
 
 /**

@@ -12,6 +12,7 @@ import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncR
 import { LogBook } from "./log-book.ts";
 import { asSeen, type LoggedRow, readRows } from "./logged-rows.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
+import { notingChangedSince } from "./page-input.ts";
 
 export interface Changes {
   insertRecords?: Change[] | null;
@@ -133,6 +134,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
     ...deletes.flatMap(({ Id }) => notingDiscarded(Id)),
     ...callsOfUnsent([...deletes, ...lines]),
     ...(isReplay ? [] : openedDecisions([...inserts, ...updates])),
+    ...(isReplay ? [] : notingChangedSince(updates)),
     ...(intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : []),
   ];
 }

@@ -1,0 +1,29 @@
+/**
+ * What was typed on a page and never saved outlives the page. What the technician has changed elsewhere since is the newer one:
+ * it is noted beside the input, since a sync leaves nothing else that tells it from somebody else's change.
+ */
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { DRAFT } from "../draft.ts";
+import type { Change, FieldValues } from "./change.ts";
+
+/** Begins the keys of such drafts. */
+export const PAGE_INPUT = "PAGE_INPUT.";
+
+/** By record the values that the technician has saved elsewhere since the page was written down. */
+export type ChangedSince = Record<string, FieldValues>;
+
+export function notingChangedSince(changes: readonly Change[]): string[] {
+  const saved = changes.flatMap(({ Id, newValues }) => {
+    const { Id: _, ...values } = newValues ?? {};
+    const filled = Object.entries(values).map(([field, value]) => [field, value ?? ""]); // null would take the field out
+    return filled.length > 0 ? [[Id, Object.fromEntries(filled)]] : [];
+  });
+  if (saved.length === 0) return [];
+  const concerned = `SELECT json_group_object(saved.key, json(saved.value))
+    FROM json_each(${sqlLiteral(JSON.stringify(Object.fromEntries(saved)))}) AS saved WHERE instr(input.value, saved.key) > 0`;
+  const earlier = "coalesce(json_extract(value, '$.changedSince'), '{}')";
+  return [
+    `UPDATE ClientCache AS input SET value = json_set(value, '$.changedSince', json_patch(${earlier}, (${concerned})))
+      WHERE key GLOB '${DRAFT}${PAGE_INPUT}*'`,
+  ];
+}
