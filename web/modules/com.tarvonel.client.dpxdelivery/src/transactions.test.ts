@@ -712,6 +712,30 @@ it("gives back what was typed for a new order before the power went, from whiche
   again.cancel();
 });
 
+it("keeps apart what is typed for two new orders at the same time, also when the power goes", async () => {
+  const PROBLEM = "ZAVAZ__Problem_Description__c";
+  const problems = ["Boiler leaks", "Pump is loud"];
+  const open = () => technician.open("WO_FOLLOWUP", WORK_ORDER);
+  for (const problem of problems) {
+    const page = await open();
+    expect(problems).not.toContain(page.valueOf(PROBLEM));
+    page.type(PROBLEM, problem);
+    writeDraft(page);
+  }
+  await technician.restart();
+  const [first, second] = [await open(), await open()];
+  expect([first, second].map((page) => page.valueOf(PROBLEM))).toEqual(problems);
+  second.close();
+  await first.save(CONFIRMED);
+  await first.visitLine(linesOf(first.engine, first.grid("Parts").section.layoutId)[0]!.Id);
+  expect(first.valueOf(PROBLEM)).toBe(problems[0]);
+  first.cancel();
+  const last = await open();
+  expect(last.valueOf(PROBLEM)).toBe(problems[1]);
+  last.engine.draft.forget();
+  last.cancel();
+});
+
 it("says so when a new order is filled with what was typed days ago", async () => {
   const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ratzeburg");

@@ -17,7 +17,7 @@ import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpx
 import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/read-record";
-import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { Draft, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
 import { translate } from "../translate.ts";
@@ -89,6 +89,8 @@ export class DeliveryEngineImpl extends TellingEngine {
   #sourceRecordId?: string;
   /** The record whose page holds the draft. A record that is made from nothing has one page, wherever it is opened. */
   #draftedFor?: string;
+  /** Tells apart the drafts of several new records that are being made by one process; empty for the first. */
+  #draftNumber = "";
   #rootContainerId = "";
   #objectNameMap: Record<string, string> = {};
   #lookupDisplayFieldMap?: LookupDisplayFields;
@@ -227,23 +229,35 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   get #draftKey(): string {
-    return `${PAGE_INPUT}${currentIdOf(this.#draftedFor) ?? ""}.${this.processId}`;
+    return `${this.#draftKeyBegin}${this.#draftNumber}.${this.processId}`;
   }
 
-  /**
-   * Nothing when another page is still at work on it, when the power went just after the save of a new record, or when a saved
-   * one is gone.
-   */
+  get #draftKeyBegin(): string {
+    return `${PAGE_INPUT}${currentIdOf(this.#draftedFor) ?? ""}`;
+  }
+
+  /** Nothing when the power went just after the save of a new record, or when a saved one is gone. */
   async #readDraft(): Promise<UnsavedInput | undefined> {
-    const isAtWork = DeliveryEngineImpl.engines.some(
-      (other) => other !== this && !other.#isClosed && other.#draftKey === this.#draftKey,
-    );
-    const draft = isAtWork ? undefined : await this.draft.read();
+    await this.#chooseDraft();
+    const draft = await this.draft.read();
     const input = draft && stillNewIn(draft);
     if (draft && !input) this.draft.forget();
     if (!input) return undefined;
     const { values, before } = input.header;
     return (await isStored(values.Id!)) === Boolean(before) ? input : undefined;
+  }
+
+  /** The first that no other page is at work on. A page that comes back to its saved record begins a new one, as others do. */
+  async #chooseDraft(): Promise<void> {
+    const [begin, end] = [this.#draftKeyBegin, `.${this.processId}`];
+    const stored = (await keysOfDrafts(`${begin}.`)).filter((key) => key.endsWith(end));
+    const others = DeliveryEngineImpl.engines.filter((other) => other !== this && !other.#isClosed);
+    const atWork = others.map((other) => other.#draftKey);
+    const left = this.additionalInfo.savedId ? [] : stored.filter((key) => !atWork.includes(key));
+    const numbers = left.map((key) => key.slice(begin.length, -end.length)).sort();
+    let next = "";
+    for (let count = 2; [...stored, ...atWork].includes(begin + next + end); count++) next = `.${count}`;
+    this.#draftNumber = numbers[0] ?? next;
   }
 
   /** The record may have become closed to this page since: what was typed can still be written down elsewhere. */

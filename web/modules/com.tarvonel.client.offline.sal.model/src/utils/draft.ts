@@ -1,5 +1,7 @@
-import type { Outcome } from "#lib/utils";
+import { type Outcome, withFallback } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Cache } from "./cache.ts";
+import { logger, readOrRetry } from "./query.ts";
 import { deleteFrom } from "./statements.ts";
 
 /** Typing pauses for so long before it is written down. */
@@ -7,6 +9,16 @@ const PAUSE = 300;
 
 /** Begins the keys under which drafts are stored. */
 export const DRAFT = "DRAFT.";
+
+/** Those that begin with this. */
+export async function keysOfDrafts(begin: string): Promise<string[]> {
+  const query = `SELECT key FROM ClientCache WHERE key GLOB ${sqlLiteral(`${DRAFT}${begin}*`)}`;
+  const rows = await withFallback(readOrRetry<{ key: string }>({ query }), (reason) => {
+    logger().error(reason);
+    return [];
+  });
+  return rows.map(({ key }) => key.slice(DRAFT.length));
+}
 
 /** What was written and not saved so far. It is still there when the device goes off. */
 export class Draft<Content extends object> {
