@@ -86,14 +86,15 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
 
 it("keeps the lines in which somebody wrote a text, and not those of the template", async () => {
   const note = "Seal changed\r\nFilter cleaned";
+  const notes = [note, "Seal &amp; hose\nchanged", "<b>Rich</b>\ntext"];
   const { root } = await openDocument({
     template: `<p>Work:\n{{$D.WO.Note}}</p><div klor-data="{{$D.WO.Note}}"></div><table><tr><td klor-data="{{$D.WO.Note}}"></td></tr></table>
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}"></th></tr></thead></table>`,
-    aliases: { WO: { records: { Note: note } }, LINES: { records: [{ Note: note }, { Note: "<b>Rich</b>\ntext" }] } },
+    aliases: { WO: { records: { Note: note } }, LINES: { records: notes.map((Note) => ({ Note })) } },
   });
   const shown = [...root.querySelectorAll("p, div[klor-data], td")].map(({ innerHTML }) => innerHTML);
   const lines = "Seal changed<br>Filter cleaned";
-  expect(shown).toEqual([`Work:\n${lines}`, lines, lines, lines, "<b>Rich</b>\ntext"]);
+  expect(shown).toEqual([`Work:\n${lines}`, lines, lines, lines, "Seal &amp; hose<br>changed", "<b>Rich</b>\ntext"]);
 });
 
 it("isn't as wide as a link in a note", async () => {

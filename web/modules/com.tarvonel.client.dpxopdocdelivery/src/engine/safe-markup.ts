@@ -22,8 +22,10 @@ const ATTRIBUTES = words(
   height hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span
   start summary title type valign value vspace width`,
 );
-/** A tag or an entity. "flow<min", "R&D", "<Enter>", "<jan@farm.example>" and "p<p min ->" are none. */
-const MARKUP = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>|&#?\\w+;`, "i");
+/** "flow<min", "<Enter>", "<jan@farm.example>" and "p<p min ->" are none. */
+const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
+/** A tag or an entity; "R&D" is none. */
+const MARKUP = new RegExp(`${TAG.source}|&#?\\w+;`, "i");
 /** The character that Unicode has for it. */
 const LINE_END = "\u2028";
 /** Another one that nobody types. */
@@ -68,12 +70,13 @@ export function fillWithMarkup(element: Element, markedText: string): void {
 
 /** For texts that are put between markup: people write rich text in some fields, and plain text in others. */
 export function asMarkup(text: string): string {
-  return MARKUP.test(text) ? text : escapeMarkup(keepLines(text));
+  const lines = keepLines(text);
+  return MARKUP.test(lines) ? lines : escapeMarkup(lines);
 }
 
-/** Marks the lines of a plain text. Those in which markup is written mean nothing. */
+/** Marks the lines of a text. Those in which tags are written mean nothing; web forms send plain texts with entities. */
 export function keepLines(text: string): string {
-  return text.includes("\n") && !MARKUP.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
+  return text.includes("\n") && !TAG.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
 }
 
 /** Shows the lines that are marked, and lets long links break: the whole document would be as wide as they are. */
