@@ -87,3 +87,15 @@ it("gives a draft back although one read fails", async () => {
   device.requestsBeforeFailure = 0;
   expect(await new Draft(() => "NOTE").read()).toEqual({ text: "Typed before the power went" });
 });
+
+it("writes a draft down also while somebody dictates without a pause", async () => {
+  const draft = new Draft<{ text: string }>(() => "NOTE");
+  let text = "";
+  const speaking = setInterval(() => {
+    text += "word ";
+    draft.write(() => ({ text }));
+  }, 100);
+  await expect.poll(() => draft.read(), { timeout: 5000 }).toMatchObject({ text: expect.stringContaining("word") });
+  clearInterval(speaking);
+  draft.forget();
+});

@@ -7,6 +7,9 @@ import { deleteFrom } from "./statements.ts";
 /** Typing pauses for so long before it is written down. */
 const PAUSE = 300;
 
+/** Who dictates, or types fast, makes no pause: no more than this may get lost. */
+const LONGEST = 1000;
+
 /** Begins the keys under which drafts are stored. */
 export const DRAFT = "DRAFT.";
 
@@ -23,6 +26,8 @@ export async function keysOfDrafts(begin: string): Promise<string[]> {
 /** What was written and not saved so far. It is still there when the device goes off. */
 export class Draft<Content extends object> {
   #waiting?: ReturnType<typeof setTimeout>;
+  /** When the first of what isn't written down yet was typed. */
+  #since?: number;
 
   /**
    * A key may change while somebody writes: new records get their ids from the server. An id stands between points, so that
@@ -41,14 +46,17 @@ export class Draft<Content extends object> {
   /** Takes the content when typing pauses; without one, what was written down stays. */
   write(take: () => Content | undefined): void {
     clearTimeout(this.#waiting);
+    this.#since ??= Date.now();
+    const pause = Math.min(PAUSE, this.#since + LONGEST - Date.now());
     this.#waiting = setTimeout(() => {
+      this.#since = undefined;
       const content = take();
       if (content) this.writeAtOnce(content);
-    }, PAUSE);
+    }, pause);
   }
 
   writeAtOnce(content: Content): void {
-    clearTimeout(this.#waiting);
+    this.#stopWaiting();
     void Cache.writeObjectToDBCache(this.#key, content);
   }
 
@@ -58,7 +66,12 @@ export class Draft<Content extends object> {
   }
 
   forget(): void {
-    clearTimeout(this.#waiting);
+    this.#stopWaiting();
     void Cache.deleteFromDBCache(this.#key);
+  }
+
+  #stopWaiting(): void {
+    clearTimeout(this.#waiting);
+    this.#since = undefined;
   }
 }
