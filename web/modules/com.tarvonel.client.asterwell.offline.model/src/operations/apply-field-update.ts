@@ -1,12 +1,13 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { familyOf } from "../family.ts";
 import { valuesOf } from "../mapped-values.ts";
 import { withParts } from "../moved-machines.ts";
 import type { Values } from "../requests.ts";
 import { readConfiguration } from "../stored-configuration.ts";
-import { type Edit, SyncData } from "../utils/sync-data.ts";
+import { currentIdOf, type Edit, SyncData } from "../utils/sync-data.ts";
 
 type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
 
@@ -30,8 +31,10 @@ export class ApplyFieldUpdate extends Operation<Name> {
       Promise.all(targetIds.map((Id) => (cascade ? familyOf({ Id, nodeType: "IB" }) : []))),
     ]);
     const parts = families.flatMap(([, ...below]) => below.map(({ Id }) => editOf(Id, withoutLinks(values))));
-    await SyncData.writeRecords(joined([...parts, ...moved.flat()]));
-    return Object.keys(values).length === named.length;
+    const edits = joined([...parts, ...moved.flat()]);
+    const taken = edits.filter((edit) => hasRight("updateable", currentIdOf(edit.values.Id), describe));
+    await SyncData.writeRecords(taken);
+    return Object.keys(values).length === named.length && taken.length === edits.length;
   }
 }
 

@@ -87,6 +87,18 @@ it("moves no machine to another place when the technician may only read where it
   expect([await move({ Site, Parent: FILLER }), logged()]).toEqual([true, [SEAL]]);
 });
 
+it("changes and moves no machine that the technician may only have made", async () => {
+  const mappingFields = [{ targetField: "ZAVAZ__Status__c", value: "7" }];
+  configure({ mappings: [{ name: "Status", targetObjectName: MACHINE, mappingFields }] });
+  const [own] = await ask(CreateRecords, { objectName: MACHINE, records: [{ Name: "Own" }] });
+  Object.assign(await shareDescribe(MACHINE), { updateable: false });
+  const inspect = (Id: string) => ask(ApplyFieldUpdate, { targetIds: [Id], mapName: "Status", cascade: false });
+  const move = (Id: string) => ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id, Parent: FILLER } });
+  expect([await inspect(SEAL), await move(SEAL)]).toEqual([false, false]);
+  expect([await inspect(own!.Id), await move(own!.Id)]).toEqual([true, true]);
+  expect(logged()).toEqual([own!.Id]);
+});
+
 it("sends only what a move has changed", async () => {
   const Site = "a0S000000000002EAA";
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: FILLER, Top_Level: FILLER, Site } });

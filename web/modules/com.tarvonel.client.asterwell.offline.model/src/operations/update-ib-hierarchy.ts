@@ -30,8 +30,8 @@ export class UpdateIBHierarchy extends Operation<Name> {
 async function isFixed(objectName: string, { Id, ...places }: Edit["values"]): Promise<boolean> {
   const ids = changeLog().allIdsOf(Id);
   if (isLocalId(ids[0]!)) return false;
-  const { fields } = await shareDescribe(objectName);
-  const open = fields.filter(({ updateable }) => updateable).map(({ name }) => name);
+  const { fields, updateable: isOpen } = await shareDescribe(objectName);
+  const open = isOpen === false ? [] : fields.filter(({ updateable }) => updateable).map(({ name }) => name);
   const [stored] = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id: ids }) });
   return Object.entries(places).some(([name, place]) => !open.includes(name) && place !== (stored?.[name] ?? ""));
 }

@@ -3,6 +3,8 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import { listedFields, requiredFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/listed-fields";
 import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { PageLayoutAnswer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { Container, type ContainerOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { saveWhileTyping } from "../saving.ts";
@@ -77,6 +79,8 @@ export class RecordView extends Container<RecordViewOptions> {
   /** A record that was only read anew leaves alone what is being typed. */
   showRecord(record: EditedRecord, isSame: boolean): void {
     this.#record = record;
+    const isLocked = !hasRight("updateable", currentIdOf(record.id), this.#described);
+    for (const field of this.#fields) field.lock(isLocked);
     this.#showFields(this.#fields.filter((field) => !isSame || !(field.isEdited || field.isUnusable)));
   }
 

@@ -336,8 +336,16 @@ it("leaves the page to whoever types or chooses while the office's new configura
   await expect.element(field("Name")).toHaveValue("Pump by the door");
 });
 
-it("lets nobody type into records that the office alone may change", async () => {
-  Object.assign(DESCRIBE, { createable: false, updateable: false });
+it("lets nobody type into records that the office alone may change, but into new ones", async () => {
+  stored.set("seal_local_1", { ...SEAL, Id: "seal_local_1", Name: "Own" } as StoredRecord);
+  Object.assign(DESCRIBE, { updateable: false });
+  const isOpen = async (id: string, name: string) => {
+    await record.showNode(node(id));
+    await expect.element(field("Name")).toHaveValue(name);
+    return !field("Name").query()?.closest("[inert]");
+  };
+  expect([await isOpen("seal_local_1", "Own"), await isOpen("pump", "Pump")]).toEqual([true, false]);
+  Object.assign(DESCRIBE, { createable: false });
   record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
   await expect.poll(() => field("Name").query()?.closest("[inert]")).toBeTruthy();
 });

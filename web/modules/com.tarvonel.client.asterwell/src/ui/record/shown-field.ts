@@ -11,6 +11,8 @@ export class ShownField {
   #known: Values[string];
   /** The office allows less than the record has. Nobody has typed that. */
   #isKnownInvalid = false;
+  /** The org has the record, and takes no changes of it. */
+  #isLocked = false;
   /** Its text has been saved, and may go on: nobody has left the field yet. */
   #isBeingTyped = false;
 
@@ -27,6 +29,11 @@ export class ShownField {
 
   get label(): string {
     return this.info.describe.label ?? this.name;
+  }
+
+  lock(isLocked: boolean): void {
+    this.#isLocked = isLocked;
+    this.widget.setDisabled(isLocked || this.info.readOnly);
   }
 
   show(record: Values): void {
@@ -64,13 +71,13 @@ export class ShownField {
 
   /** Whether the record needs a value here and has none. */
   get isMissing(): boolean {
-    return this.info.required && this.#value === "";
+    return this.info.required && !this.#isLocked && this.#value === "";
   }
 
   /** Whether the technician has changed it since, to something that can be stored. */
   get isEdited(): boolean {
     const isChanged = this.#isBeingTyped || this.#value !== this.#known;
-    return !this.info.readOnly && isChanged && !this.isUnusable;
+    return !(this.info.readOnly || this.#isLocked) && isChanged && !this.isUnusable;
   }
 
   /** Whether the record can't take what was typed. */
