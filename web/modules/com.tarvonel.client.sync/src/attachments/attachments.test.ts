@@ -477,6 +477,7 @@ it("keeps an order that somebody has deleted, and the reports finished for it, u
   await deleteAtOffice(object, record_id);
   await sync();
   expect(left()).toEqual([record_id, record_id, "qvt_local_3"].map((Id) => ({ Id })));
+  expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id: record_id }]); // one question is enough
   finish("qvt_local_4"); // no sync has seen it yet
   device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE' WHERE Id = '${record_id}'`);
   await syncRecords();

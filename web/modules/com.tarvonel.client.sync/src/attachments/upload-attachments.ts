@@ -84,7 +84,10 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         copies.forget();
         return;
       } catch (error) {
-        if (error instanceof Refusal) return this.#report(file, refused(), waits());
+        if (error instanceof Refusal) {
+          if (!(await this.#isAskedAbout(file))) await this.#report(file, refused(), waits());
+          return;
+        }
         if (!(await this._checkConnectivity())) await this._waitForConnection();
         else if (++attempts === ATTEMPTS) {
           if (isMissing(error) && !(await this.#isDeleted(file))) return this.#report(file, missing());
@@ -98,6 +101,12 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   async #isDeleted({ Id }: LocalFile): Promise<boolean> {
     const rows = await readRows(this, { query: selectFrom("SFAttachments", { Id }) });
     return rows?.length === 0;
+  }
+
+  /** Somebody has deleted the record, perhaps: what the technician decides about it counts for its files, too. */
+  async #isAskedAbout({ parent_id }: LocalFile): Promise<boolean> {
+    const conflict = (await this._getSyncConflicts("update"))[String(parent_id)];
+    return conflict?.error_type === "conflict";
   }
 
   async #upload({ parent_id, file_path, name }: LocalFile): Promise<string> {
