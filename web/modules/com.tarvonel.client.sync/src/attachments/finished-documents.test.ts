@@ -283,7 +283,12 @@ it.each([
     await isIdle();
     const Id = currentIdOf(first);
     const tries: unknown[] = [];
-    org.ownCode.push(({ object, record, crm }) => {
+    const isWhole = proof === "report"; // records go up with all of their fields
+    device.run(`UPDATE MobileDeviceSettings SET value = '${!isWhole}' WHERE setting_id = 'IPAD018_SET016'`);
+    org.ownCode.push(({ object, record, before, crm }) => {
+      const { Name, ParentId } = record;
+      const isFile = object === "Attachment" && !before;
+      if (isFile) return () => void crm.update(String(ParentId), { ZAVAZ__Street__c: Name });
       if (object !== type || record[status] !== "Closed") return undefined;
       const files = crm.all("Attachment").filter(({ ParentId }) => ParentId === record.Id);
       tries.push(files.length);
@@ -307,7 +312,8 @@ it.each([
     await expect.poll(() => (isKnown ? waiting() : shown), { timeout: 10_000 }).toHaveLength(isKnown ? 0 : 1);
     await isIdle();
     org.ownCode.length = 0;
-    const atOrg = await query(`SELECT Id FROM ${type} WHERE Id = '${currentIdOf(first)}' AND ${status} = 'Closed'`);
+    const isDone = `${status} = 'Closed' AND ZAVAZ__Street__c LIKE '%${sees}'`; // what the org has noted stays there
+    const atOrg = await query(`SELECT Id FROM ${type} WHERE Id = '${currentIdOf(first)}' AND ${isDone}`);
     expect([atOrg.length, shown.length]).toEqual(isKnown ? [1, 0] : [0, 1]);
     expect(tries).toEqual([0, 1]);
   },

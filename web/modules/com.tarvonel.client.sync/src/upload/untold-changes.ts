@@ -44,11 +44,12 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, "Id, LastModifiedDate");
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     const unasked = this._getState("OWN_CHANGES") ?? []; // the server won't object to these once more
+    const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
     return answer.records.flatMap(({ Id, LastModifiedDate }) => {
       const time = String(toStoredTime(LastModifiedDate));
       const isKnown = time === known.get(Id);
       // one that came after the last sync may have come in one that was cut off before the technician was asked
-      const isUntold = headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && time < lastSync;
+      const isUntold = hasNewFiles || headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && time < lastSync;
       return isUntold || unasked.includes(Id) ? Id : [];
     });
   }
