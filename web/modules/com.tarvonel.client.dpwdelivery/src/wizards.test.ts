@@ -186,7 +186,9 @@ describe("a step of the org's own", () => {
       await expect(tap(neverSent, step)).rejects.toEqual(refusal);
     }
     expect(seen).toEqual([]);
+    org.switches.mishaps.push({ kind: "broken", on: "SYNC_CHECKLIST_DATA" }); // by then the change has arrived
     await tap(ORDER, "Check entitlement");
+    org.switches.mishaps.pop();
     expect(seen).toEqual(["Pump replaced"]);
 
     const part = "a0L000000000001EAA";

@@ -18,7 +18,7 @@ export async function sendChanges(recordId: string): Promise<void> {
   let isSent = true;
   if (await isWaiting(recordId)) {
     await getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
-    isSent = await syncEnds();
+    isSent = (await syncEnds()) || !(await isWaiting(recordId)); // what failed may have been something else
   }
   if (!isSent || isLocalId(currentIdOf(recordId))) throw failure(translated(NOT_SENT), "INFO");
 }
