@@ -234,6 +234,22 @@ it.each([
   expect(await fetchLine()).toEqual([]);
 });
 
+it("asks once for a customer and all cases on its page, which have no lines of their own", async () => {
+  const recordId = "001000000000001AAA";
+  const office = await Office.open(org);
+  for (const Subject of ["Leak", "Noise"]) await office.add("Case", { AccountId: recordId, Subject });
+  device.run("DELETE FROM SFProcessComponent WHERE process_id = 'visit'");
+  device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
+    ('customer', 'TARGET', 'Account', '', ''), ('customer', 'TARGETCHILD', 'Case', 'AccountId', 'cases')`);
+  const post = vi.spyOn(device.technician, "post");
+  await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Account" } });
+  device.run("DELETE FROM SFProcessComponent WHERE process_id = 'customer'");
+  const questions = post.mock.calls.filter(([, body]) => JSON.stringify(body).includes("DATA_ON_DEMAND"));
+  post.mockRestore();
+  expect(questions).toHaveLength(1);
+  expect(device.read("SELECT Id FROM `Case` WHERE Subject IN ('Leak', 'Noise')")).toHaveLength(2);
+});
+
 it("reads a feed to its end, with all comments, and writes into it", async () => {
   device.run("UPDATE MobileDeviceSettings SET value = '2' WHERE setting_id = 'Chatter Threads'");
   const read = async () => {

@@ -49,7 +49,7 @@ function readOwnKinds(objectName: string): Promise<LineKind[]> {
 }
 
 /** They are of no use without all of their lines, nor these without them. */
-function wholeOwners(): string[] {
+export function wholeOwners(): string[] {
   return [KLOR.getCustomObjectName("Service_Order"), "Case"];
 }
 

@@ -4,7 +4,7 @@ import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offlin
 import { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ServerReply } from "../api.ts";
 import { takeLostLines } from "../ondemand/lost-lines.ts";
-import { fetchOwnLines } from "../ondemand/own-lines.ts";
+import { fetchOwnLines, wholeOwners } from "../ondemand/own-lines.ts";
 import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../ondemand/server-record.ts";
 import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -61,18 +61,22 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
     });
   }
 
-  /** Orders and cases on its page bring what is theirs, too: without their lines they would save sums of nothing. */
+  /**
+   * Orders and cases on the page of another one bring what is theirs, too: without their lines they would save sums of nothing.
+   * Those of a customer come only where they have none.
+   */
   async #fetch(recordId: string, objectName: string, known = new Set([recordId])): Promise<ServerRecord> {
     const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
     const found = readServerRecord(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }));
     found.lines.push(...(await fetchOwnLines(recordId, objectName)));
-    const owners = found.lines.filter(({ name }) => [KLOR.getCustomObjectName("Service_Order"), "Case"].includes(name));
+    const whole = wholeOwners();
+    const owners = whole.includes(objectName) ? found.lines.filter(({ name }) => whole.includes(name)) : [];
     const listed = owners.flatMap(({ name, records }) => records.map(({ Id }) => ({ name, id: String(Id) })));
     const unknown = listed.filter(({ id }) => !known.has(id));
     for (const { id } of unknown) known.add(id);
-    const whole = await Promise.all(unknown.map(({ name, id }) => this.#fetch(id, name, known)));
-    found.lines.unshift(...whole.flatMap(({ lines }) => lines));
-    found.prices.push(...whole.flatMap(({ prices }) => prices));
+    const others = await Promise.all(unknown.map(({ name, id }) => this.#fetch(id, name, known)));
+    found.lines.unshift(...others.flatMap(({ lines }) => lines));
+    found.prices.push(...others.flatMap(({ prices }) => prices));
     return found;
   }
 
