@@ -104,7 +104,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   /**
    * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
-   * together with what they send.
+   * together with what they send. And those on which they insist count from what the server holds now.
    */
   async #noteHeldBefore(insisted: readonly string[]): Promise<void> {
     const query = `SELECT Id FROM ClientSyncLog
