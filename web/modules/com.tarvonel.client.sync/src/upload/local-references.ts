@@ -91,6 +91,14 @@ export function completeRecords(found: SyncRecords, incomplete: Set<string>): st
   return completeRecords(found, incomplete);
 }
 
+/** The new records that these refer to. */
+export function namedBy({ records, describe }: SyncRecords, ids: readonly string[]): string[] {
+  return ids.flatMap((id) => {
+    const object = describe[id.slice(0, 3)]!;
+    return isDescribed(object) ? localReferencesOf(records[id]!, object).map(([localId]) => localId) : [];
+  });
+}
+
 function localReferencesOf(record: SyncRecord, object: ReducedDescribe): [localId: string, field: string][] {
   const locals = Object.entries(record).filter(([, value]) => typeof value === "string" && isLocalId(value));
   if (locals.length === 0) return [];

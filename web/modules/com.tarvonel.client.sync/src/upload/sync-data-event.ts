@@ -10,9 +10,11 @@ import type { SqlRequest } from "../syncevent/device-requests.ts";
 import { isHidden } from "../syncevent/object-describes.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { forgetIncomplete, tellOfIncomplete } from "./awaited-machines.ts";
 import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
 import {
   completeRecords,
+  namedBy,
   noteReferences,
   type ReferenceMap,
   readyRecords,
@@ -77,6 +79,7 @@ export class SyncDataEvent extends SyncEvent {
    * that only an explorer of its own can send, or to one that was made since the sync began.
    */
   async _leaveOutIncomplete(found: SyncRecords): Promise<void> {
+    if (!this._getState("INCOMPLETE_RECORDS")) await forgetIncomplete(this);
     const rows = await this._initSQLServiceRequest<{ Id: string }>({
       query: `SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
         UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`,
@@ -86,6 +89,9 @@ export class SyncDataEvent extends SyncEvent {
     if (incomplete.size === 0) return;
     const ready = completeRecords(found, incomplete);
     this._setState("INCOMPLETE_RECORDS", [...incomplete]);
+    const going = new Set(ready);
+    const waiting = Object.keys(found.records).filter((id) => !going.has(id));
+    await tellOfIncomplete(this, namedBy(found, waiting));
     this._filterSyncRecordsById(found, ready);
   }
 

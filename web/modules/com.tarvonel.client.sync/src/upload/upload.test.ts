@@ -1315,6 +1315,35 @@ describe("a new record", () => {
     explorer.stop();
   });
 
+  it("that is a machine and lacks a value is told while an order waits for it, until that goes or the machine is given up", async () => {
+    const machines = "ZAVAZ__Installed_Product__c";
+    const explorer = await WorkingDevice.start(org, "explorer", [machines]);
+    const told = () => explorer.read<{ Id: string }>("SELECT Id FROM ClientSyncConflict").map(({ Id }) => Id);
+    const make = async (Name: string) => {
+      const Id = await explorer.save(machines, { Name, ZAVAZ__Company__c: CUSTOMER });
+      explorer.device.run(insertInto("ClientSyncLogTransient", { Id, ObjectName: machines })); // as the explorer does
+      return Id;
+    };
+    const pump = await make("Pump");
+    await explorer.sync();
+    expect(told()).toEqual([]);
+    await explorer.save(ORDER, { Id: KNOWN, ZAVAZ__Component__c: pump, ZAVAZ__City__c: "Molde" });
+    await explorer.sync();
+    expect([told(), (await ordersAtOrg(`Id = '${KNOWN}'`))[0]!.city]).toEqual([[pump], "Kiel"]);
+    await explorer.save(machines, { Id: pump, ZAVAZ__Serial_Lot_Number__c: "P-1" });
+    await explorer.sync();
+    expect([told(), (await ordersAtOrg(`Id = '${KNOWN}'`))[0]!.city]).toEqual([[], "Molde"]);
+
+    const valve = await make("Valve");
+    await explorer.save(ORDER, { Id: KNOWN, ZAVAZ__Component__c: valve, ZAVAZ__City__c: "Moss" });
+    await explorer.sync();
+    explorer.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_DELETE'");
+    await explorer.sync();
+    const left = explorer.read("SELECT Id FROM ClientSyncLogTransient UNION SELECT Id FROM ClientSyncLog");
+    expect([told(), left, (await ordersAtOrg(`Id = '${KNOWN}'`))[0]!.city]).toEqual([[], [], "Moss"]);
+    explorer.stop();
+  });
+
   it.each([{ page: "the order's" }, { page: "its own" }])(
     "takes a line along that $page page saves as it is given up",
     async (example) => {

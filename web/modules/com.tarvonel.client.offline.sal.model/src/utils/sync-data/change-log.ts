@@ -125,7 +125,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
 
   const intents = asked.flat().flatMap((change) => change.intents ?? []);
   return [
-    ...(isReplay ? [] : completed([...inserts, ...updates, ...deletes])),
+    ...completed(isReplay ? deletes : [...inserts, ...updates, ...deletes]),
     ...(changes.alongside?.() ?? []),
     ...upload.statements(),
     ...waiting.statements(),

@@ -1,0 +1,26 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { SyncEvent } from "../syncevent.ts";
+import { translate } from "../syncutils/translate.ts";
+
+const INCOMPLETE =
+  "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.";
+
+/**
+ * A new machine that lacks a value stays on the device, and the order on which it was put in stays with it. The explorer marks
+ * the machine alone; who works on the order would never learn why the office doesn't get it.
+ */
+export async function tellOfIncomplete(step: SyncEvent, awaited: readonly string[]): Promise<void> {
+  if (awaited.length === 0) return;
+  const query = `SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${sqlLiteral(awaited)})`;
+  const Id = (await step._initSQLServiceRequest<{ Id: string }>({ query })).map((row) => row.Id);
+  const error_message = translate("TODO", INCOMPLETE);
+  if (Id.length > 0)
+    await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message });
+}
+
+/** Before each upload: the value may be there by now, or nothing wait for it any more. */
+export async function forgetIncomplete(step: SyncEvent): Promise<void> {
+  const query = `DELETE FROM ClientSyncConflict WHERE error_message = ${sqlLiteral(translate("TODO", INCOMPLETE))}
+    AND coalesce(override_flag, '') <> 'CLIENT_DELETE'`;
+  await step._initSQLServiceRequest({ query });
+}
