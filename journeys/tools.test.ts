@@ -62,7 +62,12 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Your changes will be kept.").waitFor();
   await button("OK").tap();
   await page.getByText("Changes will be kept", { exact: true }).waitFor();
-  await device.sync();
+  await page.getByText("WO-00003").tap();
+  await page.getByLabel("Lose my changes and use server version").tap();
+  await device.sync(); // has kept them by now
+  await button("Apply").tap();
+  await page.getByText("Your choice came too late").waitFor();
+  await button("OK").tap();
   await page.getByText("Sync Conflicts (0)").waitFor();
   await button("Tools").first().tap();
 

@@ -9,19 +9,19 @@ import { UNSENT_IDS } from "./utils/sync-data/unsent-work.ts";
 
 /** Writes down how the technician wants a conflict resolved; the next data sync carries it out. */
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
-  protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean> {
+  protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean | null> {
     // a sync may have found something else to ask about the record while the technician was deciding
     const isMeant = "WHERE CAST(local_id AS TEXT) = ? AND Id = ? AND error_type IS coalesce(?, error_type)";
     const ids = [String(record.local_id), record.Id, record.error_type ?? null];
     try {
-      if (await isOnItsWay(record.Id)) return false; // with the decision before
+      if (await isOnItsWay(record.Id)) return null; // with the decision before
       await execQuery({
         query: `UPDATE ClientSyncConflict SET override_flag = ? ${isMeant}`,
         queryBinds: [action, ...ids],
       });
       // or have taken it away
       const query = `SELECT Id FROM ClientSyncConflict ${isMeant}`;
-      return (await execQuery({ query, queryBinds: ids })).length > 0;
+      return (await execQuery({ query, queryBinds: ids })).length > 0 || null;
     } catch {
       return false;
     }

@@ -8,8 +8,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "TOOLSPAGES.UPDATE_CONFLICT": {
       ask: { action: Resolution | null; record: { Id: string; local_id: unknown; error_type?: string | null } };
-      /** False when it could not be written down. */
-      answer: boolean;
+      /** False when it could not be written down, null when a sync was faster: there is something else to decide now, or nothing. */
+      answer: boolean | null;
     };
     "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT": { ask: object; answer: number };
     /** Null when nobody can tell. */

@@ -102,7 +102,7 @@ it("asks about others' changes that a sync finds while the technician still look
   const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
   await device.sync();
-  expect(await ask(UpdateConflict, { action: "CLIENT_OVERRIDE", record: record! })).toBe(false);
+  expect(await ask(UpdateConflict, { action: "CLIENT_OVERRIDE", record: record! })).toBe(null);
   await device.sync();
   expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
@@ -159,7 +159,7 @@ describe("when two devices have changed the same record", () => {
     decide("CLIENT_OVERRIDE");
     const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
     const changeMind = () => ask(UpdateConflict, { action: "SERVER_OVERRIDE", record: record! });
-    await duringSync(async () => expect(await changeMind()).toBe(false));
+    await duringSync(async () => expect(await changeMind()).toBe(null));
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
   });
 

@@ -8,6 +8,7 @@ import {
   type DetailedConflict,
   recordOpener,
   resolutionPanel,
+  tellChoiceCameLate,
   tellChoiceNotStored,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
@@ -89,13 +90,15 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
     apply.disable(); // a second tap would confirm the same again
     const synchronizer = KLOR.getCurrentApplication()!;
     const isStored = await request(synchronizer, "TOOLSPAGES.UPDATE_CONFLICT", { action: this.#choice, record });
-    if (!isStored) {
+    if (isStored === false) {
       apply.enable();
       tellChoiceNotStored();
       return;
     }
-    applyHandler?.(this.#choice, record);
-    await KLOR.Msg.alert({ text: translate("TODO", OUTCOMES[this.#choice ?? ""] ?? UNDECIDED) });
+    if (isStored) {
+      applyHandler?.(this.#choice, record);
+      await KLOR.Msg.alert({ text: translate("TODO", OUTCOMES[this.#choice ?? ""] ?? UNDECIDED) });
+    } else await tellChoiceCameLate();
     this.#close();
   }
 

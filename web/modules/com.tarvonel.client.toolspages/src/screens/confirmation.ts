@@ -52,6 +52,13 @@ export function tellChoiceNotStored(): void {
   });
 }
 
+/** Trying again wouldn't help: the conflict that was shown is no more. */
+export async function tellChoiceCameLate(): Promise<void> {
+  const text =
+    "Your choice came too late: a sync has already dealt with this item. If it stays in conflict, please decide again.";
+  await KLOR.Msg.alert({ text: translate("TODO", text) });
+}
+
 export const SIGN_OUT = { tag: "IPAD006_TAG193", text: "Sign Out" };
 const RUNNING =
   "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";

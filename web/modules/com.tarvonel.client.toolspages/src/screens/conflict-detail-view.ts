@@ -4,7 +4,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
-import { tellChoiceNotStored } from "./confirmation.ts";
+import { tellChoiceCameLate, tellChoiceNotStored } from "./confirmation.ts";
 import { type Choice, recordOpener, resolutionPanel } from "./conflict-resolution.ts";
 import { convertErrorMessageTimezone, TIMES } from "./conflict-times.ts";
 import type { DetailedConflict } from "./conflicts-model.ts";
@@ -129,7 +129,9 @@ export class SyncConflictDetailView extends View {
 
   async resolveItem(): Promise<void> {
     const choice = { action: this.#choice, record: this.#row };
-    if (await request(this.application, "TOOLSPAGES.UPDATE_CONFLICT", choice)) this.done();
-    else tellChoiceNotStored();
+    const isStored = await request(this.application, "TOOLSPAGES.UPDATE_CONFLICT", choice);
+    if (isStored === false) return tellChoiceNotStored();
+    if (isStored === null) await tellChoiceCameLate();
+    this.done();
   }
 }
