@@ -42,7 +42,9 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   await laptop.isFilled();
   org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"', times: 1 });
   await laptop.sync();
-  await laptop.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).waitFor(); // nobody has to look for it
+  await laptop.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).click(); // nobody has to look for it
+  await laptop.page.getByLabel("Remove file permanently").waitFor(); // the order stays
+  await laptop.page.getByRole("button", { name: "Cancel" }).click();
   await laptop.sync();
   const technician = await signIn(org);
   const onServer = () => technician.query("SELECT Name, BodyLength FROM Attachment WHERE Name = 'cellar.jpg'");

@@ -6,6 +6,7 @@ import {
   type Choice,
   convertErrorMessageTimezone,
   type DetailedConflict,
+  isFile,
   recordOpener,
   resolutionPanel,
   tellChoiceCameLate,
@@ -33,6 +34,7 @@ const OUTCOMES: Record<string, string> = {
   SERVER_OVERRIDE: `All changes will be lost. If you make additional changes before the next sync, you will be asked again.</br></br>${LATER}`,
   CLIENT_DELETE: `This item will be deleted.</br></br>${LATER}`,
 };
+const FILE_DELETED = `This file will be deleted.</br></br>${LATER}`;
 const UNDECIDED = "This item will remain in conflict.</br></br>Changes will not be synchronized.";
 
 /** Tells why a change was not taken, and asks what the next data sync does with it. Stands in a dialog. */
@@ -97,7 +99,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
     }
     if (isStored) {
       applyHandler?.(this.#choice, record);
-      await KLOR.Msg.alert({ text: translate("TODO", OUTCOMES[this.#choice ?? ""] ?? UNDECIDED) });
+      await KLOR.Msg.alert({ text: translate("TODO", outcomeOf(this.#choice, record)) });
     } else await tellChoiceCameLate();
     this.#close();
   }
@@ -139,6 +141,11 @@ export function openConflict(
   );
 }
 
+function outcomeOf(choice: Resolution | null, record: DetailedConflict): string {
+  if (choice === "CLIENT_DELETE" && isFile(record)) return FILE_DELETED;
+  return OUTCOMES[choice ?? ""] ?? UNDECIDED;
+}
+
 function linesOf(text = ""): string {
   return escapeMarkup(text).replaceAll("\n", "<br>");
 }
@@ -148,7 +155,8 @@ function button(text: string, handler: () => void): Item {
 }
 
 /** What can be done depends on why the change was refused. */
-function choicesOf({ error_type, operation }: DetailedConflict): Choice[] | undefined {
+function choicesOf(record: DetailedConflict): Choice[] | undefined {
+  const { error_type, operation } = record;
   if (error_type === "conflict") {
     return [
       { label: translate("TODO", "Keep my changes and replace server version"), value: "CLIENT_OVERRIDE" },
@@ -158,10 +166,11 @@ function choicesOf({ error_type, operation }: DetailedConflict): Choice[] | unde
   }
   if (error_type !== "error") return undefined;
   const isNew = operation === "insert";
+  const removal = isFile(record) ? "Remove file permanently" : "Remove record permanently";
   return [
     { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },
     isNew
-      ? { label: translate("TODO", "Remove record permanently"), value: "CLIENT_DELETE" }
+      ? { label: translate("TODO", removal), value: "CLIENT_DELETE" }
       : { label: translate("TODO", "Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
     { label: translate("IPAD006_TAG151", "Decide Later"), value: "" },
   ];

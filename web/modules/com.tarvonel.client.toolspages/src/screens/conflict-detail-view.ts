@@ -7,7 +7,7 @@ import type { Resolution } from "../commands.ts";
 import { tellChoiceCameLate, tellChoiceNotStored } from "./confirmation.ts";
 import { type Choice, recordOpener, resolutionPanel } from "./conflict-resolution.ts";
 import { convertErrorMessageTimezone, TIMES } from "./conflict-times.ts";
-import type { DetailedConflict } from "./conflicts-model.ts";
+import { type DetailedConflict, isFile } from "./conflicts-model.ts";
 
 interface Row extends DetailedConflict {
   displayValue?: string;
@@ -118,7 +118,10 @@ export class SyncConflictDetailView extends View {
     }
     if (error_type !== "error") return [];
     if (operation === "insert") {
-      return [{ label: translate("IPAD006_TAG152", "Delete record"), value: "CLIENT_DELETE" }, later];
+      const removal = isFile(this.#row)
+        ? translate("TODO", "Remove file permanently")
+        : translate("IPAD006_TAG152", "Delete record");
+      return [{ label: removal, value: "CLIENT_DELETE" }, later];
     }
     return [
       { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },

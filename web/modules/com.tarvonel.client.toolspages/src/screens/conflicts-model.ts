@@ -5,6 +5,11 @@ import { KLORModel } from "#toolkit/touch/data";
 
 export type { DetailedConflict };
 
+/** A photo or a report. It is listed by the name of its record, which stays whatever becomes of the file. */
+export function isFile({ parent_id }: DetailedConflict): boolean {
+  return Boolean(parent_id);
+}
+
 /** A record whose change the server has not taken. */
 export class Conflicts extends KLORModel {
   static override readonly fields = [
