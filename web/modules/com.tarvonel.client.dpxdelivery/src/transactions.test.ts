@@ -1048,8 +1048,9 @@ it("takes no changes and no new lines where the technician may only read", async
 
 it("takes changes of what the technician may only make until the org has it, and then writes nothing back by itself", async () => {
   const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
+  onTestFinished(() => void final.splice(0));
   final.push("Account", LINE);
-  await configure([]);
+  expect(await technician.sync("CONFIG")).toBe(true);
   const customer = await technician.open("ACCOUNT_EDIT", "001000000000001AAA");
   expect(customer.editors.get("Phone")!.compositionMetamodel.readOnly).toBe(true);
   customer.close();
@@ -1078,8 +1079,28 @@ it("takes changes of what the technician may only make until the org has it, and
   await save(priced);
   expect(await technician.sync()).toBe(true);
   expect(logged()).toEqual([]);
-  final.splice(-2);
-  await configure([]);
+  final.splice(0);
+  expect(await technician.sync("CONFIG")).toBe(true);
+});
+
+it("makes nothing out of an order that the technician may only change, and says so before anything is typed", async () => {
+  const { given } = readData<{ Technician: { given: string[] } }>("rights").Technician;
+  const open = async (process: string) => {
+    const page = await technician.open(process, "a0W000000000003EAA");
+    const lines = page.grids.get("Parts")?.lines.length;
+    page.close();
+    return [technician.messages.splice(0).map(({ text }) => text), lines];
+  };
+  onTestFinished(() => void given.splice(0));
+  given.push(LINE);
+  expect(await technician.sync("CONFIG")).toBe(true);
+  expect(await open("WO_FOLLOWUP")).toEqual([[], 0]);
+  expect(await open("WO_REORDER")).toEqual([[], 0]);
+  given.push(ORDER);
+  expect(await technician.sync("CONFIG")).toBe(true);
+  expect(await open("WO_FOLLOWUP")).toEqual([["Only the office can add this."], undefined]);
+  given.splice(0);
+  expect(await technician.sync("CONFIG")).toBe(true);
 });
 
 it("keeps what was typed when a page is saved twice at once while a sync runs", async () => {

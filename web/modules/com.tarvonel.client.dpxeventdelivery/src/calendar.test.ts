@@ -13,6 +13,7 @@ import type { EventRow, NewEvent } from "#modules/com.tarvonel.client.offline.sa
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { findObject } from "#org/crm/objects";
+import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl } from "./engine.ts";
@@ -339,6 +340,18 @@ it("keeps the calendar that it has when the events can't be read, and says so", 
   expect(engine.getDataModel().__eventData).toBe(events);
   expect(loads).toBe(before + 1); // the views wait for it
   expect(showQuickMessage).toHaveBeenCalledOnce();
+});
+
+it("plans and moves no events of an office that does so itself", async () => {
+  const { Technician: rights } = readData<{ Technician: Record<"given" | "final", string[]> }>("rights");
+  rights.given.push("Event");
+  rights.final.push("Event");
+  expect(await technician.sync("CONFIG")).toBe(true);
+  expect(await create()).toEqual({ error: "Only the office can plan events." });
+  const moved = await move(SEALS!, "2026-01-05 09:00:00", "2026-01-05 10:00:00");
+  expect(moved).toEqual({ error: "Only the office can move this event." });
+  for (const list of [rights.given, rights.final]) list.pop();
+  expect(await technician.sync("CONFIG")).toBe(true);
 });
 
 it("still has its events when the office lets the technician see no cases any more", async () => {

@@ -185,8 +185,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!isCurrent()) return;
     if (qualification?.isQualified === false) {
       this.#logger.error("Not qualified!");
-      const text = [qualification.errorMessage, ...(await this.#tellOfUnsavedInput())].join("<br>");
-      return isCurrent() ? this.#fail(text, "WARN") : undefined;
+      return this.#refuse(qualification.errorMessage, isCurrent);
     }
 
     const [userInfo, layout, isOpenElsewhere, settings] = await Promise.all([
@@ -215,6 +214,10 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#lookupDisplayFieldMap = layout.lookupDisplayFieldMap;
     await page.initialize();
     if (!isCurrent()) return;
+    const isMade = MAKING.includes(page.getProcessType()) && !savedId;
+    if (isMade && page.getObjectInfo(page.getHeaderMetaModel().objectName)?.["createable"] === false) {
+      return this.#refuse(translate("TODO", "Only the office can add this."), isCurrent);
+    }
 
     this.#rootContainerId ||= `klor_dpx_delivery_root_container${nextRootContainerId++}`;
     // a page that holds no records open can have them read while the views build the editors that will show them
@@ -226,6 +229,11 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!isCurrent()) return;
     this.#isLoading = false;
     void this.processPageData(reading);
+  }
+
+  async #refuse(reason: string | undefined, isCurrent: () => boolean): Promise<void> {
+    const text = [reason, ...(await this.#tellOfUnsavedInput())].join("<br>");
+    if (isCurrent()) this.#fail(text, "WARN");
   }
 
   get #draftKey(): string {

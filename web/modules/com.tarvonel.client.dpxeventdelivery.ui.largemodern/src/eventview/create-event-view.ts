@@ -7,6 +7,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translat
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { NewEventAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { isPlanningClosed } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-times";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -48,9 +49,11 @@ export class CreateEventView extends View {
     this.#showHeader();
     const object = await findEventObject(this.deliveryEngine).catch((reason) => this.#logger.error(reason));
     const draft = await withFallback(this.#draft.read(), () => null);
+    const isClosed = object && (await isPlanningClosed(object.name));
     if (this.isDestroyed) return;
-    if (object) this.#build(object, draft ?? {});
-    else void this.#leaveWithoutObject();
+    if (isClosed) void this.#leave(translate("TODO", "Only the office can plan events."));
+    else if (object) this.#build(object, draft ?? {});
+    else void this.#leave(translate("TODO", "Failed Object Describe. Please check Tarvonel configurations."));
   }
 
   #showHeader(): void {
@@ -111,12 +114,8 @@ export class CreateEventView extends View {
     return { start, end: DatetimeUtil.manipulateDatetime(start, "hours", 1) };
   }
 
-  async #leaveWithoutObject(): Promise<void> {
-    await KLOR.Msg.confirm({
-      title: translate("TODO", "Error"),
-      text: translate("TODO", "Failed Object Describe. Please check Tarvonel configurations."),
-      buttons: ["OK"],
-    });
+  async #leave(text: string): Promise<void> {
+    await KLOR.Msg.confirm({ title: translate("TODO", "Error"), text, buttons: ["OK"] });
     this.done();
   }
 

@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
+import { mayChange, mayMake } from "../utils/data/rights.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { fieldOf, fieldsOf } from "./event-fields.ts";
 import type { StoredEvent } from "./event-rows.ts";
@@ -51,8 +52,17 @@ function wholeDays(event: StoredEvent): Times {
   return { StartDateTime: start, EndDateTime: DatetimeUtil.manipulateDatetime(start, "minutes", minutes) };
 }
 
-/** Whether the office alone sets when events are: no sync would tell it the technician's times. */
-export async function areTimesClosed(objectName: string, right: "createable" | "updateable"): Promise<boolean> {
+/** Whether the office alone plans events: no sync would tell it of the technician's, or of their times. */
+export async function isPlanningClosed(objectName: string): Promise<boolean> {
+  return !(await mayMake(objectName)) || areTimesClosed(objectName, "createable");
+}
+
+/** Whether the office alone moves the event. */
+export async function isMovingClosed(objectName: string, Id: string): Promise<boolean> {
+  return !(await mayChange(Id)) || areTimesClosed(objectName, "updateable");
+}
+
+async function areTimesClosed(objectName: string, right: "createable" | "updateable"): Promise<boolean> {
   const times = [fieldOf(objectName, "StartDateTime"), fieldOf(objectName, "EndDateTime")];
   return (await shareFields(objectName)).some((field) => times.includes(field.name) && field[right] === false);
 }

@@ -4,7 +4,7 @@ import { getUserInfo } from "../utils/colleagues.ts";
 import type { RecordData } from "../utils/data/column-values.ts";
 import { writeRecord } from "../utils/data/write-record.ts";
 import { fieldsOf } from "./event-fields.ts";
-import { areTimesClosed } from "./event-times.ts";
+import { isPlanningClosed } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
 import type { EventFailure, NewEvent, NewEventAnswer } from "./requests.ts";
@@ -20,7 +20,7 @@ export class SaveNewEvent extends Operation<Name> {
 
   protected override async perform(event: NewEvent): Promise<NewEventAnswer> {
     const { objectName } = event;
-    if (await areTimesClosed(objectName, "createable")) return { error: "Only the office can plan events." };
+    if (await isPlanningClosed(objectName)) return { error: "Only the office can plan events." };
     const data = recordOf(event);
     const { change } = await writeRecord({ data, type: objectName });
     await logChange({ insertRecords: change && [change] });

@@ -4,7 +4,7 @@ import { noteDispute, noteOwnForm } from "../utils/data/disputes.ts";
 import { getRecord } from "../utils/data/read-record.ts";
 import { execQuery } from "../utils/query.ts";
 import { fieldsOf } from "./event-fields.ts";
-import { areTimesClosed, timesOf } from "./event-times.ts";
+import { isMovingClosed, timesOf } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
 import type { EventFailure } from "./requests.ts";
@@ -20,7 +20,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
     }
     const record = await getRecord({ Id: recordId });
     const objectName = record.getTableName()!;
-    if (await areTimesClosed(objectName, "updateable")) return { error: "Only the office can move this event." };
+    if (await isMovingClosed(objectName, recordId)) return { error: "Only the office can move this event." };
     const values = timesOf(objectName, startDate, endDate);
     for (const [field, value] of Object.entries(values)) {
       if (record.getFieldDef(field)) record.setValue(field, value); // some orgs hide or lack the less important ones

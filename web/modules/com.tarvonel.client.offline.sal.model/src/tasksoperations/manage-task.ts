@@ -3,7 +3,8 @@ import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.m
 import { getConsole, getUserInfo, translated } from "../utils/colleagues.ts";
 import type { RecordData } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
-import { deleteRecord, mayDelete } from "../utils/data/delete-record.ts";
+import { deleteRecord } from "../utils/data/delete-record.ts";
+import { mayDelete } from "../utils/data/rights.ts";
 import { rememberRow } from "../utils/data/row-as-read.ts";
 import { writeRecord } from "../utils/data/write-record.ts";
 import { execQuery } from "../utils/query.ts";

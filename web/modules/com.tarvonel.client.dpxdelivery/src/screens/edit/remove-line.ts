@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/delete-record";
+import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { type DeliveryEngineImpl, isSameLine, type ShownLine } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 

@@ -3,7 +3,7 @@ import { followConnection, type Listener, syncManager } from "#modules/com.tarvo
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
-import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/delete-record";
+import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import {
   getNameField,
   getTableForId,

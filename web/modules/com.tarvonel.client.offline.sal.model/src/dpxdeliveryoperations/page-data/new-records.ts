@@ -1,6 +1,7 @@
 /** Pages that make new records: from nothing, or from a record that is there and its lines. */
 import { newIdFor } from "../../utils/data/local-ids.ts";
 import { executeObjectMapping } from "../../utils/data/object-mapping.ts";
+import { mayMake } from "../../utils/data/rights.ts";
 import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
@@ -90,7 +91,8 @@ function linesFromSource(request: PageRequest, source: OfflineRecord, header: Of
       const child = sourceChildren[index];
       if (!child || !component.object_mapping_id) return { component, lines: [] };
       const { expression_id: expressionId, target_object_name: table } = component;
-      if (!getIdForTable(table)) return { component, lines: [] }; // the technician may not see such lines
+      // the technician may not see such lines, or not make any
+      if (!getIdForTable(table) || !(await mayMake(table))) return { component, lines: [] };
       const sources =
         child.target_object_name === sourceObject
           ? await qualifying([source], (record) => record, expressionId)

@@ -1,12 +1,10 @@
 import type { Outcome } from "#lib/utils";
 import { answer } from "../answer.ts";
-import { shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
 import type { Change } from "../sync-data/change.ts";
 import { currentIdOf, getOwnerId, removeOpenRecord } from "../sync-data/open-records.ts";
 import { type Plan, runPlans } from "./planned-writes.ts";
-import { hasRight } from "./rights.ts";
 
 export interface DeleteRequest {
   Id: string;
@@ -20,11 +18,6 @@ export interface DeleteRequest {
 /** Deletes a record. The caller hands the change on to the change log. */
 export function deleteRecord(request: DeleteRequest): Outcome<Change> {
   return answer(remove(request), request.onSuccess, request.onError);
-}
-
-export async function mayDelete(Id: string): Promise<boolean> {
-  const describe = await shareDescribe(getTableForId(currentIdOf(Id))!).catch(() => undefined);
-  return hasRight("deletable", Id, describe);
 }
 
 async function remove(request: DeleteRequest): Promise<Change> {

@@ -1,10 +1,32 @@
-import type { ObjectDescribe } from "../meta-data/describes.ts";
+import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
+import { getTableForId } from "../meta-data/object-maps.ts";
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 
+type Right = "updateable" | "deletable";
+
+/** Whether the technician may make records of an object. */
+export async function mayMake(objectName: string): Promise<boolean> {
+  const describe = await shareDescribe(objectName).catch(() => undefined);
+  return describe?.["createable"] !== false;
+}
+
+export function mayChange(Id: string): Promise<boolean> {
+  return may("updateable", Id);
+}
+
+export function mayDelete(Id: string): Promise<boolean> {
+  return may("deletable", Id);
+}
+
+async function may(right: Right, Id: string): Promise<boolean> {
+  const describe = await shareDescribe(getTableForId(currentIdOf(Id))!).catch(() => undefined);
+  return hasRight(right, Id, describe);
+}
+
 /** Whether the technician may change or delete a record. What the org hasn't heard of yet is their own. */
 export function hasRight(
-  right: "updateable" | "deletable",
+  right: Right,
   Id: string | undefined,
   describe: Readonly<Partial<ObjectDescribe>> | undefined,
 ): boolean {
