@@ -110,6 +110,24 @@ it("lets a technician decide about conflicts, and brings the decision to the org
   }
 });
 
+it("asks no more about a conflict that a sync has settled meanwhile", async () => {
+  const { page } = phone;
+  await phone.signIn();
+  await goToSyncs();
+  await phone.editOrder("WO-00003", "Priority", "High");
+  org.happen("somebody else changes WO-00003");
+  await phone.sync();
+  const conflict = page.getByText("WO-00003").filter({ visible: true });
+  await conflict.tap(); // the list comes by itself
+  await page.getByLabel("Keep My Changes").tap();
+  await button("Apply").tap();
+  await page.getByText("Resolution Selected").waitFor();
+  await conflict.tap();
+  await button("Apply").waitFor();
+  await phone.sync();
+  await page.getByText("No results found").filter({ visible: true }).waitFor();
+});
+
 const SYNCS = {
   "Sync Config": { start: "Start Sync", end: "Your configuration has been updated." },
   "Purge Data": { start: "Start Purge", end: "Your data has been purged." },

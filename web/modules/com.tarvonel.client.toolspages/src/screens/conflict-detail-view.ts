@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { View, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { syncManager, View, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Item } from "#toolkit/toolkit";
@@ -35,6 +35,7 @@ export class SyncConflictDetailView extends View {
       backText: translate("TODO", "Conflict Detail"),
       hideContextMenu: true,
     });
+    this.bind(syncManager(), "SYNC_STOPPED", () => this.#leaveIfSettled());
     const panel = (cls: string, items: Item[]): Item => ({
       xtype: "klor.verticalpanel",
       halign: "full",
@@ -61,6 +62,16 @@ export class SyncConflictDetailView extends View {
           },
         ]),
       ],
+    });
+  }
+
+  /** Whoever corrects the record by way of its details finds nothing left to decide on the way back. */
+  #leaveIfSettled(): void {
+    const { Id, local_id, error_type } = this.#row;
+    syncManager().getDetailedSyncConflicts((conflicts) => {
+      const isThis = (other: DetailedConflict) =>
+        other.Id === Id && other.local_id === local_id && other.error_type === error_type;
+      if (!conflicts.some(isThis) && !this.isDestroyed) this.done();
     });
   }
 
