@@ -261,9 +261,9 @@ it.each([
   { proof: "photo", isNew: false, sees: "photo.jpg" },
   { proof: "photo", isNew: true, sees: "photo.jpg" },
   { proof: "report", isNew: false, sees: ".pdf" },
-  { proof: "photo", isNew: false, sees: "a file that never comes" },
+  { proof: "photo", isNew: false, sees: "late.jpg" },
 ])(
-  "completes an order by itself where the office wants the $proof first (new: $isNew), and tells only of what else it wants: $sees",
+  "completes an order by itself where the office wants the $proof first (new: $isNew), and tells only of what is missing still: $sees",
   async ({ proof, isNew, sees }) => {
     const type = "ZAVAZ__Service_Order__c";
     const status = "ZAVAZ__Order_Status__c";
@@ -295,27 +295,35 @@ it.each([
       if (!files.some(({ Name }) => String(Name).endsWith(sees))) throw new Refusal(400, "A proof is missing");
       return undefined;
     });
-    if (proof === "report") await signReport(Id);
-    else {
-      device.files.picked = { name: "photo.jpg", content: "x" };
-      await ask(AttachFile, { recordId: Id });
-    }
+    const photograph = (name: string) => {
+      device.files.picked = { name, content: "x" };
+      return ask(AttachFile, { recordId: Id });
+    };
+    await (proof === "report" ? signReport(Id) : photograph("photo.jpg"));
     const order = await Data.getRecord({ Id });
     order.setValue("Order_Status", "Closed");
     const { change } = await order.writeRecord();
     await Data.writeSyncRecords([], [change!]);
-    const shown: unknown[] = [];
-    device.manager.bind("SYNC_STOPPED", () => shown.push(...device.read("SELECT Id FROM ClientSyncConflict")));
+    const told = new Set<unknown>();
+    device.manager.bind("SYNC_STOPPED", () => {
+      for (const { text } of device.read("SELECT error_message AS text FROM ClientSyncConflict")) told.add(text);
+    });
     await sync();
+    const isLate = sees === "late.jpg";
+    if (isLate) {
+      await expect.poll(() => told.size, { timeout: 10_000 }).toBe(1);
+      await isIdle();
+      await photograph(sees);
+      await sync();
+    }
     const waiting = () => device.read(`SELECT Id FROM ClientSyncLog WHERE Id = '${currentIdOf(first)}'`);
-    const isKnown = sees !== "a file that never comes";
-    await expect.poll(() => (isKnown ? waiting() : shown), { timeout: 10_000 }).toHaveLength(isKnown ? 0 : 1);
+    await expect.poll(waiting, { timeout: 10_000 }).toEqual([]);
     await isIdle();
     org.ownCode.length = 0;
     const isDone = `${status} = 'Closed' AND ZAVAZ__Street__c LIKE '%${sees}'`; // what the org has noted stays there
     const atOrg = await query(`SELECT Id FROM ${type} WHERE Id = '${currentIdOf(first)}' AND ${isDone}`);
-    expect([atOrg.length, shown.length]).toEqual(isKnown ? [1, 0] : [0, 1]);
-    expect(tries).toEqual([0, 1]);
+    expect([atOrg.length, [...told]]).toEqual([1, isLate ? ["A proof is missing"] : []]);
+    expect(tries).toEqual(isLate ? [0, 1, 2] : [0, 1]);
   },
 );
 

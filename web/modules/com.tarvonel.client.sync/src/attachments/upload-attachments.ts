@@ -158,10 +158,20 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       doRollBack: true,
     });
     if (!noted) throw new Error(`${name} is on the server, which could not be noted`);
+    await this.#letTryAgain(String(parent_id));
     if (ofDocument) return;
     // where the technician has deleted the file, its old place may hold another one by now
     if (isMoved) await deleteFile(this, noted.length > 0 ? String(file_path) : target);
     announceChange(String(parent_id));
+  }
+
+  /** The server may have refused to complete the record for want of this file. */
+  async #letTryAgain(recordId: string): Promise<void> {
+    const refusal = (await this._getSyncConflicts("update"))[recordId];
+    if (refusal?.error_type !== "error" || refusal.override_flag) return;
+    const query = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id: recordId });
+    await this._initSQLServiceRequest({ query });
+    this._setState("REFUSED_BEFORE_FILES", [recordId]);
   }
 
   async #report({ Id, parent_id, name }: LocalFile, reason: string, advice = ""): Promise<void> {

@@ -31,7 +31,7 @@ export class AttachmentRuns {
   /** The server is making PDFs, perhaps for an earlier run. */
   #pdfs?: { side: SideRun; isOver: Deferred };
   readonly #uploads = new Set<Promise<void>>();
-  /** The server has refused changes of records whose files were still to come. */
+  /** The server has refused changes of records whose files were still to come, or have come since. */
   #isAwaited = false;
 
   constructor(private readonly manager: SyncService) {}
@@ -153,10 +153,11 @@ export class AttachmentRuns {
   }
 
   #end(isStopped = false): void {
-    const { step, isAnnounced } = this.#run!;
+    const { step, isAnnounced, state } = this.#run!;
     const next = this.#next;
     this.#run = undefined;
     this.#next = undefined;
+    if (state.REFUSED_BEFORE_FILES) this.#isAwaited = true;
     if (isAnnounced) this.manager.autoLock.allow();
     if (step === INITIAL) this.manager.onFirstFilesEnded();
     if (next) this.start(next);

@@ -13,7 +13,7 @@ interface Awaited {
 
 declare module "../api.ts" {
   interface RunState {
-    /** Records whose changes the server has refused while files of theirs were still to come. */
+    /** Records whose changes the server has refused before files of theirs have come. */
     REFUSED_BEFORE_FILES?: string[];
     /** Files that have had their turn and are still here: nothing waits for them any more. */
     FILES_LEFT_BEHIND?: string[];
