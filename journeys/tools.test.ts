@@ -188,6 +188,7 @@ it("serves who has only a keyboard", async () => {
   await press("App Reset");
   await page.getByText("Are you sure you want to do this?").waitFor();
   await page.keyboard.press("Escape");
+  await page.locator("#resetAppButton:focus").waitFor();
   await press("Sync Config Now");
   await press("Cancel");
   await button("Sync Config Now").and(page.locator(":enabled")).waitFor();

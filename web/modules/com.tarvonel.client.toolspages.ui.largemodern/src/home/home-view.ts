@@ -90,6 +90,7 @@ export class HomeView extends View implements ToolActions {
     this.#status = new StatusArea(this, this.#sections);
     if (isLaptop) void this.#showLocationState();
     this.onShow();
+    this.takeKeyboard(); // the panels before had it
   }
 
   /** The buttons call these without the view. */
@@ -156,7 +157,10 @@ export class HomeView extends View implements ToolActions {
       hasStarted = await start();
     } finally {
       this.#isDeciding = false;
-      if (!hasStarted) this.enableButtons();
+      if (!hasStarted) {
+        this.enableButtons();
+        this.takeKeyboard(); // disabled, the pressed button has lost it
+      }
     }
   }
 
@@ -410,6 +414,7 @@ export class HomeView extends View implements ToolActions {
       KLOR.getLoggingService().getLogger("TOOLS").warning("The key could not be shown or copied");
     } finally {
       button?.enable();
+      this.takeKeyboard();
     }
   }
 
