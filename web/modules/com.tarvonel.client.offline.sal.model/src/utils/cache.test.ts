@@ -95,7 +95,7 @@ it("writes a draft down also while somebody dictates without a pause", async () 
     text += "word ";
     draft.write(() => ({ text }));
   }, 100);
-  await expect.poll(() => draft.read(), { timeout: 5000 }).toMatchObject({ text: expect.stringContaining("word") });
+  await expect.poll(() => draft.read(), { timeout: 10_000 }).toMatchObject({ text: expect.stringContaining("word") });
   clearInterval(speaking);
   draft.forget();
 });

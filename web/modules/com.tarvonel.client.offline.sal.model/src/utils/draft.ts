@@ -7,8 +7,8 @@ import { deleteFrom } from "./statements.ts";
 /** Typing pauses for so long before it is written down. */
 const PAUSE = 300;
 
-/** Who dictates, or types fast, makes no pause: no more than this may get lost. */
-const LONGEST = 1000;
+/** Who dictates, or types fast, makes no pause: no more than this may get lost. More often would be felt on large pages. */
+const LONGEST = 3000;
 
 /** Begins the keys under which drafts are stored. */
 export const DRAFT = "DRAFT.";
