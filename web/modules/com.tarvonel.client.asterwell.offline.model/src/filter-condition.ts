@@ -1,11 +1,17 @@
 import { not } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { compare } from "./comparison.ts";
 import type { FilterExpression } from "./configuration.ts";
+import { compareByType } from "./time-comparison.ts";
 
-/** The fields of a record by their names in small letters. A reference field has the object that it leads to. */
-export type FilterFields = ReadonlyMap<string, string | undefined>;
+/** The fields of a record by their names in small letters. */
+export type FilterFields = ReadonlyMap<string, FilterField>;
+
+interface FilterField {
+  type: string;
+  /** What a reference leads to. */
+  object?: string;
+}
 
 /**
  * What a filter asks of a record, as SQL; empty when it asks nothing. A reference is compared by the name of the record
@@ -27,9 +33,10 @@ function conditionOf(child: FilterExpression, fields: FilterFields): string {
 }
 
 function comparison({ field = "", condition, value }: FilterExpression, fields: FilterFields): string {
-  if (!fields.has(field.toLowerCase())) return "";
-  const object = fields.get(field.toLowerCase());
-  return compare(condition, object ? nameBehind(sqlName(field), object) : sqlName(field), value ?? "");
+  const known = fields.get(field.toLowerCase());
+  if (!known) return "";
+  const column = known.object ? nameBehind(sqlName(field), known.object) : sqlName(field);
+  return compareByType(known.type, condition, column, String(value ?? ""));
 }
 
 /**

@@ -86,10 +86,11 @@ async function conditionsOf(filters: FilterExpression[]): Promise<string[]> {
   const { fields } = await shareDescribe(objectOf("IB"));
   const tables = await readRows<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   const stored = new Set(tables.map(({ name }) => name));
-  const known = fields.map(({ name, type, referenceTo }) => {
-    const object = type?.toLowerCase() === "reference" ? referenceTo?.[0] : undefined;
+  const known = fields.map(({ name, type: writtenType, referenceTo }) => {
+    const type = writtenType?.toLowerCase() ?? "";
+    const object = type === "reference" ? referenceTo?.[0] : undefined;
     // of records that are not on the device, the names may be
-    return [name.toLowerCase(), object && !stored.has(object) ? "SFRecordName" : object] as const;
+    return [name.toLowerCase(), { type, object: object && !stored.has(object) ? "SFRecordName" : object }] as const;
   });
   const conditions = filters.map((filter) => filterCondition(filter, new Map(known)));
   return conditions.filter(Boolean).map((condition) => `(${condition})`);

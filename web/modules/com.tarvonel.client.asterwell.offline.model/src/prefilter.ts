@@ -1,17 +1,12 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import {
-  compareWithDay,
-  isChosen,
-  not,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
+import { isChosen } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
 import { joinByLogic } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
 import { shownAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
-import { valueMeantBy } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/operand";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { compare, signOf } from "./comparison.ts";
 import type { SearchField } from "./configuration.ts";
-import { momentIn, pathTo, referenceBehind, type SearchContext, typeOf } from "./machine-field.ts";
+import { pathTo, referenceBehind, type SearchContext, typeOf } from "./machine-field.ts";
 import type { InstalledBaseQuestion } from "./requests.ts";
+import { compareByType } from "./time-comparison.ts";
 
 /**
  * Which machines the office lets a search find. Its criteria go together as "(1 OR 2) AND 3" says, by their own numbers, and
@@ -33,16 +28,9 @@ function conditionOf(criterion: SearchField, context: SearchContext): string {
   const { operatorValue, operand = "" } = criterion;
   if (isOfUser(criterion)) return compareWithUser(criterion, context);
   const column = shownAt(pathTo(criterion, context));
-  switch (typeOf(criterion)) {
-    case "multipicklist":
-      return CHOICES[operatorValue?.toLowerCase() ?? ""]?.(column, operand) ?? compare(operatorValue, column, operand);
-    case "date":
-      return compare(operatorValue, column, valueMeantBy(operand, "date"));
-    case "datetime":
-      return compareMoment(operatorValue, momentIn(column), valueMeantBy(operand, "datetime"));
-    default:
-      return compare(operatorValue, column, operand);
-  }
+  const type = typeOf(criterion);
+  const compareChoices = type === "multipicklist" ? CHOICES[operatorValue?.toLowerCase() ?? ""] : undefined;
+  return compareChoices?.(column, operand) ?? compareByType(type, operatorValue, column, operand);
 }
 
 export function isOfUser({ operand = "" }: SearchField): boolean {
@@ -55,14 +43,6 @@ function compareWithUser(criterion: SearchField, context: SearchContext): string
   const field = sqlName(lookupFieldAPIName ? referenceBehind(lookupFieldAPIName, context) : fieldName);
   const sign = { eq: "=", ne: "<>" }[operatorValue ?? ""];
   return sign ? `MAIN.${field} ${sign} ${sqlLiteral(context.userId)}` : "";
-}
-
-/** A whole day is the technician's, from midnight to midnight. */
-function compareMoment(operator: string | undefined, moment: string, operand: string): string {
-  if (!/^\d{4}-\d\d-\d\d$/.test(operand)) return compare(operator, moment, operand);
-  const sign = signOf(operator);
-  if (sign === "!=") return not(compareWithDay(moment, "=", operand));
-  return sign ? compareWithDay(moment, sign, operand) : compare(operator, moment, operand);
 }
 
 /** Each of the choices that are listed with commas has been made, or none of them. */

@@ -4,6 +4,7 @@ import { FetchToplevelAccounts } from "#modules/com.tarvonel.client.asterwell.of
 import { GetMoreIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-more-ibs";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { dayOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import type { IBNode } from "./node.ts";
 import { plantTree } from "./plant-tree.ts";
@@ -47,8 +48,10 @@ const group = (operator: FilterExpression["operator"], ...children: FilterExpres
 });
 
 it("leaves what passes all filters, on each level", async () => {
-  set(1, { Wear: "5" });
-  set(4, { Product: "leased" });
+  const [yesterday, today, tomorrow] = ["Yesterday", "Today", "Tomorrow"].map(dayOf);
+  set(1, { Wear: "5", Last_Inspection: yesterday!, Last_Reading: `${yesterday} 18:00:00` });
+  set(5, { Last_Inspection: tomorrow!, Last_Reading: `${tomorrow} 18:00:00` });
+  set(4, { Last_Inspection: today!, Product: "leased" });
   device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('leased', 'Leased Filler')"); // the product itself isn't here
   const first = asks("Name", "Contains", "1001");
   const second = asks("Name", "Contains", "1002");
@@ -61,6 +64,9 @@ it("leaves what passes all filters, on each level", async () => {
     [[asks("Wear", "Greater Than", "9")], "1002"],
     [[asks("Wear", "Greater Than", "")], "1001 1002 3001"],
     [[asks("Wear", "Is Null")], "3001"],
+    [[asks("Last_Inspection", "Less or Equal To", "TODAY")], "1001 1002"],
+    [[asks("Last_Inspection", "Equals", "Today")], "1002"],
+    [[asks("Last_Reading", "Less Than", "KLOR.TODAY")], "1001"],
     [[asks("Site", "Equals", "Filling Hall")], "1001 3001"],
     [[asks("Product", "Equals", "Leased Filler")], "1002"],
     [[asks("Product", "Does Not Contain", "Panel")], "1001 1002"],
