@@ -646,6 +646,26 @@ it("saves what was typed in lines before the power went, also where the office h
   await configure([]);
 });
 
+it("shows lines that were edited before the power went, also where the office has given the page another layout since", async () => {
+  const quantities = (page: OpenPage) =>
+    page.grid("Parts").lines.map((line) => Number(line["ZAVAZ__Actual_Quantity2__c"]));
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  await page.grid("Parts").remove(1);
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 17 });
+  await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 18 });
+  const typed = quantities(page);
+  writeDraft(page);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  for (const column of ["SFProcessComponent SET layout_id", "SFPageLayout SET page_data"])
+    technician.device.run(`UPDATE ${column} = replace(${column.split(" ").at(-1)}, 'DL_WO_EDIT', 'DL_NEW')`);
+  await technician.restart();
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  expect([quantities(again), technician.messages]).toEqual([typed, []]);
+  again.engine.draft.forget();
+  again.cancel();
+  await configure([]);
+});
+
 it("says what was typed before the power went on a page, or answered in a checklist, that the office has taken away since", async () => {
   await save(await technician.open("WO_EDIT", WORK_ORDER)); // with what the page itself fills in
   const page = await technician.open("WO_EDIT", WORK_ORDER);

@@ -32,7 +32,15 @@ import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
-import { editedLinesIn, resumeInput, stillNewIn, textsIn, type UnsavedInput } from "./unsaved-input.ts";
+import {
+  editedLinesIn,
+  type InputSection,
+  inSectionsOf,
+  resumeInput,
+  stillNewIn,
+  textsIn,
+  type UnsavedInput,
+} from "./unsaved-input.ts";
 
 /** A process that was left for one of its lines. */
 export interface LeftProcess extends Target {
@@ -207,7 +215,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     const page = new Page(layout, userInfo, this);
     this.#page = page;
     this.#isClosed = false;
-    this.#earlierInput = page.isDisplayOnly ? undefined : input;
+    this.#earlierInput = input && !page.isDisplayOnly ? inSectionsOf(sectionsIn(layout), input) : undefined;
     const { savedId, savedLines, origins } = this.#earlierInput ?? {};
     if (savedId) Object.assign(this.additionalInfo, { savedId, savedLines, origins });
     this.#objectNameMap = objectNamesOf(layout);
@@ -696,6 +704,14 @@ export class DeliveryEngineImpl extends TellingEngine {
 function objectNamesOf({ page }: PageLayoutDocument): Record<string, string> {
   const sections = page.details.map(({ DetailLayout }) => [DetailLayout.Id, objectNameIn(DetailLayout)]);
   return Object.fromEntries([["header", packageField(page.header.headerLayout, "Object_Name__c")], ...sections]);
+}
+
+function sectionsIn({ page }: PageLayoutDocument): InputSection[] {
+  return page.details.map(({ dtlLayoutId, DetailLayout }) => ({
+    layoutId: dtlLayoutId,
+    objectName: objectNameIn(DetailLayout),
+    title: packageField(DetailLayout, "Name__c") ?? "",
+  }));
 }
 
 function lineIdsIn(data?: DPXDeliveryData): Record<string, string[]> {

@@ -42,9 +42,13 @@ export interface UnsavedInput {
   lines: Record<string, ChangedRecord[]>;
   /** By section: the field of its lines that points to the header. */
   parentFields?: Record<string, string>;
+  /** Those that the page had, from the first to the last. */
+  sections?: InputSection[];
   deleted: DeletedLine[];
   changedSince?: ChangedSince;
 }
+
+export type InputSection = Pick<DPXPageDetail, "layoutId" | "objectName" | "title">;
 
 interface ChangedRecord {
   /** Of a stored record what was changed, of a new one everything. */
@@ -78,6 +82,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
     parentFields: Object.fromEntries(
       page.getRawPageMetaData().response.stringMap.flatMap(({ key, value }) => (key in details ? [[key, value]] : [])),
     ),
+    sections: sectionsOf(page).map(({ layoutId, objectName, title }) => ({ layoutId, objectName, title })),
     deleted: data.getDeletedRecords(),
   };
 }
@@ -111,6 +116,36 @@ export function stillNewIn(input: UnsavedInput): UnsavedInput | undefined {
   );
   const isAnythingLeft = hasInput(header) || deleted.length > 0 || lines.some(([, changed]) => changed.length > 0);
   return isAnythingLeft ? { ...input, header, lines: Object.fromEntries(lines) } : undefined;
+}
+
+/**
+ * The office may have given the page another layout since, whose sections have other ids. Lines that were added would be saved
+ * without being seen, and the technician would add them again.
+ */
+export function inSectionsOf(present: readonly InputSection[], input: UnsavedInput): UnsavedInput {
+  const { sections = [], lines, parentFields = {}, savedLines, deleted } = input;
+  const idsBefore = sections.map(({ layoutId }) => layoutId);
+  const idsNow = present.map(({ layoutId }) => layoutId);
+  const gone = sections.filter(({ layoutId }) => !idsNow.includes(layoutId));
+  const come = present.filter(({ layoutId }) => !idsBefore.includes(layoutId));
+  const successors = new Map<string, string>();
+  for (const byTitle of [true, false]) {
+    for (const { layoutId, objectName, title } of gone) {
+      if (successors.has(layoutId)) continue;
+      const at = come.findIndex((other) => other.objectName === objectName && (!byTitle || other.title === title));
+      if (at >= 0) successors.set(layoutId, come.splice(at, 1)[0]!.layoutId);
+    }
+  }
+  const nowOf = (id: string) => successors.get(id) ?? id;
+  const moved = <Value>(bySection: Record<string, Value>) =>
+    Object.fromEntries(Object.entries(bySection).map(([id, value]) => [nowOf(id), value]));
+  return {
+    ...input,
+    lines: moved(lines),
+    parentFields: moved(parentFields),
+    savedLines: savedLines && moved(savedLines),
+    deleted: deleted.map((line) => ({ ...line, alias: nowOf(line.alias) })),
+  };
 }
 
 /** A record that was read always tells when it was changed last. */
