@@ -1,7 +1,7 @@
 /** Records and their transactions on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { tellOfClosedPages } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { watchClosedPages } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { wear } from "#toolkit/theme/wear";
 import "./api.ts";
 import "./attachments.ts";
@@ -28,7 +28,7 @@ class Module extends ModuleActivator {
   override initialize(): void {
     const sections = [pages, lines, attachments, earlierOrders, slaclock];
     for (const css of [...sections, homeview, editview, lookupview, checklists]) wear(css);
-    KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void tellOfClosedPages());
+    watchClosedPages();
   }
 }
 

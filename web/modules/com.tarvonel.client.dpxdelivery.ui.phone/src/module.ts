@@ -1,7 +1,7 @@
 /** Records and their pages on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { tellOfClosedPages } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { watchClosedPages } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { wear } from "#toolkit/theme/wear";
 import "./api.ts";
 import "./attachments/attachment-document-view.ts";
@@ -15,7 +15,7 @@ import homeview from "./homeview.css?inline";
 class Module extends ModuleActivator {
   override initialize(): void {
     for (const css of [attachments, editPage, homeview]) wear(css);
-    KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void tellOfClosedPages());
+    watchClosedPages();
   }
 }
 

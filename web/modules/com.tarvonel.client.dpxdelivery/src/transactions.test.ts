@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
+import { Event } from "#lib/api";
 import { KLOR, setPackageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -18,7 +19,7 @@ import { Refusal } from "#org/refusal";
 import type { PageSave } from "./commands/save-target-record.ts";
 import { DeliveryEngineImpl, type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
 import { linesOf, removeLine } from "./screens/edit/remove-line.ts";
-import { tellOfClosedPages } from "./screens/edit/unsaved-work.ts";
+import { tellOfClosedPages, watchClosedPages } from "./screens/edit/unsaved-work.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
 
@@ -682,6 +683,26 @@ it("says what was typed before the power went on a page, or answered in a checkl
   expect(alert.mock.calls).toEqual([
     [{ title: expect.anything(), text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;", "Yes", "5"$/) }],
   ]);
+  await configure([]);
+});
+
+it("says what was typed on a page as soon as a new configuration has taken the page away", async () => {
+  const alert = vi.fn(async (_message: { text: string }) => {});
+  Object.assign(KLOR, { Msg: { alert } });
+  watchClosedPages();
+  KLOR.getClient().triggerEvent(new Event("CONSOLE_APPS_REGISTERED", technician));
+  const page = await technician.open("WO_CREATE", WORK_ORDER);
+  page.type("ZAVAZ__Problem_Description__c", "Ring at gate 4");
+  writeDraft(page);
+  page.close();
+  const { processes } = readData<{ processes: Record<string, unknown> }>("configuration/processes");
+  const { WO_CREATE } = processes;
+  delete processes["WO_CREATE"];
+  await configure([]);
+  Object.assign(processes, { WO_CREATE });
+  await expect
+    .poll(() => alert.mock.calls)
+    .toMatchObject([[{ text: expect.stringMatching(/taken away.*"Ring at gate 4"/) }]]);
   await configure([]);
 });
 

@@ -7,4 +7,4 @@ export * from "./edit/long-text-page.ts";
 export * from "./edit/remove-line.ts";
 export * from "./edit/saving-view.ts";
 export * from "./edit/section-lines.ts";
-export { tellOfClosedPages } from "./edit/unsaved-work.ts";
+export { watchClosedPages } from "./edit/unsaved-work.ts";

@@ -1,3 +1,4 @@
+import type { Event as BusEvent } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
@@ -66,13 +67,26 @@ export function tellOfClosedPage(page: object): void {
   if (title) tell([title]);
 }
 
+/** Tells of them at the start and after each configuration sync, which closes pages before it takes their processes away. */
+export function watchClosedPages(): void {
+  KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => {
+    void tellOfClosedPages();
+    const syncs = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
+    syncs?.bind("SYNC_COMPLETED", ({ data }: BusEvent<{ syncType?: string }>) => {
+      if (data?.syncType !== "CONFIG" || titles.size > 0) return;
+      readDrafts()
+        .then(tellOfLostPages)
+        .catch((reason) => logger().error(reason));
+    });
+  });
+}
+
 /** For the start: says which pages the end of the application has closed, and gives up the files of those that are lost. */
 export async function tellOfClosedPages(): Promise<void> {
   if (titles.size > 0) return; // what is stored is open
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
   const drafts = await readDrafts();
-  const lost = drafts.filter(({ hasProcess }) => !hasProcess);
-  if (lost.length > 0) void tellOfLostPages(lost);
+  void tellOfLostPages(drafts);
   const closed = await Cache.readObjectFromDBCache<string[]>(KEY);
   if (!closed?.length) return;
   write();
@@ -101,7 +115,8 @@ function isChecklist(key: string): boolean {
 
 /** The technician can still write it down elsewhere. */
 async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
-  const texts = drafts.flatMap(({ key, value }) => {
+  const lost = drafts.filter(({ hasProcess }) => !hasProcess);
+  const texts = lost.flatMap(({ key, value }) => {
     const input = JSON.parse(value);
     return isChecklist(key) ? lostAnswers(input, []) : textsIn(input);
   });
@@ -109,7 +124,7 @@ async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
   const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
   const title = translate("TODO", "Changes Not Saved");
   if (texts.length > 0) await KLOR.Msg.alert({ title, text: KLOR.string.substitute(text, { texts: quoted }) });
-  for (const { key } of drafts) void Cache.deleteFromDBCache(key);
+  for (const { key } of lost) void Cache.deleteFromDBCache(key);
 }
 
 function write(): void {
