@@ -671,6 +671,7 @@ it("says what was typed before the power went on a page, or answered in a checkl
   await save(await technician.open("WO_EDIT", WORK_ORDER)); // with what the page itself fills in
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ring at <gate 2>");
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 99 });
   writeDraft(page);
   const answers = { Q1: { fieldvalue: { key: "Yes", value: "Yes" } }, Q4: 5 };
   new Draft(() => `${ANSWER_INPUT}${WORK_ORDER}.CL_SAFETY`).writeAtOnce(answers);
@@ -681,7 +682,7 @@ it("says what was typed before the power went on a page, or answered in a checkl
   await tellOfClosedPages();
   await expect.poll(() => technician.device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'")).toEqual([]);
   expect(alert.mock.calls).toEqual([
-    [{ title: expect.anything(), text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;", "Yes", "5"$/) }],
+    [{ title: expect.anything(), text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;", "99", "Yes", "5"$/) }],
   ]);
   await configure([]);
 });

@@ -10,5 +10,6 @@ export function lostTexts(
   hasField: (name: string) => boolean,
 ): string[] {
   const lost = names.filter((name) => !NO_FIELDS.includes(name) && !hasField(name));
-  return lost.map((name) => unwrap(values[name])).filter((text) => typeof text === "string" && text.trim()) as string[];
+  const typed = lost.map((name) => unwrap(values[name])).filter((value) => ["string", "number"].includes(typeof value));
+  return typed.map(String).filter((text) => text.trim());
 }
