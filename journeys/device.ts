@@ -180,7 +180,7 @@ export class Device {
   }
 
   /** A sync as the schedule starts it, or a save. */
-  sync(type: "ONECALLSYNC" | "AGGRESSIVE" | "PURGE" = "ONECALLSYNC"): Promise<void> {
+  sync(type: "ONECALLSYNC" | "AGGRESSIVE" | "PURGE" | "CONFIG" = "ONECALLSYNC"): Promise<void> {
     return this.page.evaluate(async (type) => {
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
       let run = manager.startSync({ type });

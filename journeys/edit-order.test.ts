@@ -355,3 +355,14 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
   await isHome();
   for (const text of Object.keys(work)) if (text !== ZIP) await seen(text).first().waitFor();
 });
+
+it("asks nobody to stay for the sake of a page that a configuration sync has closed under an open line", async () => {
+  await edit(1);
+  await page.locator("[role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
+  await field("Actual Quantity").fill("5");
+  await device.sync("CONFIG");
+  await seen(/^"Edit work order WO-00001" was closed before it was saved/).waitFor();
+  await button("OK").tap();
+  const isAsked = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  expect(await isAsked()).toBe(false);
+});

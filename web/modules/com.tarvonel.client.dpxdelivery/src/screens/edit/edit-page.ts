@@ -125,7 +125,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   /** From now on something can get lost here, and is written down. `elsewhere` stands in a view over the page, by field. */
   noteInput(elsewhere?: Record<string, unknown>): void {
-    if (!this.dataModel || this.pageModel.isDisplayOnly) return;
+    if (this.isDestroyed || !this.dataModel || this.pageModel.isDisplayOnly) return;
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
     noteUnsavedWork(this, `${processTitle} ${this.recordName}`.trim());
     this.#elsewhere = elsewhere;
@@ -254,8 +254,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const input = hasUnsavedWork(this) ? this.#takeInput() : undefined;
     if (input) this.deliveryEngine.draft.writeAtOnce(input);
     else if (!this.isDestroyed && !this.isSaving) this.#giveUpFiles();
-    tellOfClosedPage(this);
     super.destroy();
+    tellOfClosedPage(this); // what leaves the screen with it may still have noted input
   }
 
   // Lines and actions
