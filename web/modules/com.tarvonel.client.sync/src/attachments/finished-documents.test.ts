@@ -267,9 +267,8 @@ it.each([
   async ({ proof, isNew, sees }) => {
     const type = "ZAVAZ__Service_Order__c";
     const status = "ZAVAZ__Order_Status__c";
-    const save = async (values: Record<string, string>) => {
-      const order = new OfflineRecord(values, type);
-      const { isInsert, change } = await order.writeRecord();
+    const save = async (values: Record<string, string>, object = type) => {
+      const { isInsert, change } = await new OfflineRecord(values, object).writeRecord();
       await Data.writeSyncRecords(isInsert ? [change!] : [], isInsert ? [] : [change!]);
       return change!.Id;
     };
@@ -304,6 +303,8 @@ it.each([
     order.setValue("Order_Status", "Closed");
     const { change } = await order.writeRecord();
     await Data.writeSyncRecords([], [change!]);
+    // one that waits for its customer's id makes the sync send twice
+    await save({ ZAVAZ__Company__c: await save({ Name: "New" }, "Account"), [status]: "Open" });
     const told = new Set<unknown>();
     device.manager.bind("SYNC_STOPPED", () => {
       for (const { text } of device.read("SELECT error_message AS text FROM ClientSyncConflict")) told.add(text);
@@ -326,6 +327,23 @@ it.each([
     expect(tries).toEqual(isLate ? [0, 1, 2] : [0, 1]);
   },
 );
+
+it("goes on telling what the office no longer takes when a photo of the same order goes up", async () => {
+  const closed = { a0W: [{ name: "ZAVAZ__City__c", label: "City", type: "string" }] };
+  device.run(
+    insertInto("ClientCache", { key: "CLOSED_FIELDS", value: JSON.stringify({ fields: closed, unsent: {} }) }),
+  );
+  const order = await Data.getRecord({ Id: ORDER });
+  order.setValue("ZAVAZ__City__c", "Ring twice");
+  const { change } = await order.writeRecord();
+  await Data.writeSyncRecords([], [change!]);
+  device.files.picked = { name: "door.jpg", content: "x" };
+  await ask(AttachFile, { recordId: ORDER });
+  await sync();
+  await device.comeToRest();
+  const told = device.read("SELECT error_message AS text, override_flag AS choice FROM ClientSyncConflict");
+  expect(told).toEqual([{ text: expect.stringContaining('City "Ring twice"'), choice: "" }]);
+});
 
 type State = Awaited<ReturnType<typeof atTheOrg>>;
 

@@ -8,8 +8,7 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
-
-const EMPTIED = "The office doesn't take these fields of a new appointment from you, and has left them empty:";
+import { EMPTIED } from "./notices.ts";
 
 /** New appointments as the technician has planned them, by their object, before they become what the server has made of them. */
 export async function readPlannedEvents(step: SyncEvent, inserted: readonly ObjectRequest[]) {

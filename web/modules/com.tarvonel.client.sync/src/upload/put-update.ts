@@ -62,7 +62,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._leaveOutIncomplete(found);
     if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
-    const undecided = new Set(rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)));
+    const early = this._getState("REFUSED_BEFORE_FILES") ?? []; // in an earlier pass: their files are still to come
+    const undecided = new Set([...rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)), ...early]);
     const settled = (this._getState("OWN_CHANGES") ?? []).filter((id) => found.records[id] && !undecided.has(id));
     this._setState("OWN_CHANGES", undefined);
     this._filterSyncRecordsById(

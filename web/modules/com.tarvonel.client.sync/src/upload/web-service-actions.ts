@@ -5,6 +5,7 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { translate } from "../syncutils/translate.ts";
+import { GONE } from "./notices.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 type Action = Row<"DpxWebServiceActionsLog">;
@@ -15,9 +16,6 @@ const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
   AfterUpdate: "After Save/Update",
   AfterInsert: "After Save/Insert",
 };
-
-const GONE =
-  "The office has removed the process with which this was saved. What was to follow there, such as billing, hasn't happened. Please tell the office.";
 
 /** The org refuses every call then, whatever it is about. */
 const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;

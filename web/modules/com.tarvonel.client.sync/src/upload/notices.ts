@@ -1,0 +1,11 @@
+import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
+import { translate } from "../syncutils/translate.ts";
+
+export const EMPTIED = "The office doesn't take these fields of a new appointment from you, and has left them empty:";
+export const GONE =
+  "The office has removed the process with which this was saved. What was to follow there, such as billing, hasn't happened. Please tell the office.";
+
+/** Whether it is the device that tells of something: once the record goes up, nobody can read any more what gets lost with that. */
+export function isNotice(message?: string | null): boolean {
+  return [CLOSED, EMPTIED, GONE].some((text) => message?.includes(translate("TODO", text)));
+}
