@@ -1114,6 +1114,9 @@ it("takes changes of what the technician may only make until the org has it, and
   await page.save(CONFIRMED);
   expect(await technician.sync()).toBe(true);
   expect(order(added, 5)).toBe(false);
+  const Id = currentIdOf(grid.lines[added]!.Id)!;
+  await (await Office.open(org)).change(LINE, { Id, ZAVAZ__Actual_Quantity2__c: 101 }); // more than a rule allows
+  expect(await technician.sync()).toBe(true);
   await save(page);
   initPricing();
   const priced = await technician.open("WO_PRICE", "a0W000000000006EAA");

@@ -15,7 +15,7 @@ type BrokenRule = RuleEntry & Pick<Issue, "line">;
 /** Checks a record and its lines against rules. A rule describes what is wrong: where its conditions hold, it is broken. */
 export class BusinessRuleValidator extends BaseObject {
   /** Answers each message once, in the order of the rules. The first error in a section ends the check of its lines. */
-  evaluateBusinessRules({ rules, data, fields, recordTypeMaps }: RulesRequest): Verdicts {
+  evaluateBusinessRules({ rules, data, fields, recordTypeMaps, isLocked }: RulesRequest): Verdicts {
     const errors = new Map<string, BrokenRule>();
     const warnings = new Map<string, BrokenRule>();
 
@@ -25,6 +25,7 @@ export class BusinessRuleValidator extends BaseObject {
         .map((rule) => new RuleCheck(rule, section?.name, fields, recordTypeMaps ?? {}))
         .filter(({ messageType }) => messageType);
       for (const [place, record] of records.entries()) {
+        if (key !== "header" && isLocked?.(record)) continue;
         for (const each of checks) {
           if (!each.isBrokenBy(record)) continue;
           const isError = each.messageType === "Error";

@@ -76,6 +76,8 @@ export interface RulesRequest {
   /** The transaction that the data belong to, if they belong to one. */
   pageModel?: object | null;
   recordTypeMaps?: RecordTypeNames | null;
+  /** Whether nobody can correct a line here: what is wrong with it must not stop everything else. */
+  isLocked?: (line: TransactionRecord) => boolean;
 }
 
 /** A rule that was broken, with the finished message. */

@@ -101,6 +101,7 @@ export class PageRules {
       fields: this.page.getFieldTypes(),
       pageModel,
       recordTypeMaps: this.page.getRecordTypeMaps(),
+      isLocked: (line) => isLocked(line, this.page.objMetadataMap),
     });
   }
 }
@@ -158,7 +159,7 @@ export class PageFormulas {
   #update(record: TransactionRecord, computed: TransactionRecord, fields: object, types: FieldTypes): void {
     const results = this.#validator.parseResult(computed, fields, types);
     const objectName = record.attributes?.type ?? "";
-    if (!hasRight("updateable", record.Id, this.objects[objectName])) return;
+    if (isLocked(record, this.objects)) return;
     for (const field of Object.keys(fields)) {
       const type = types[objectName]?.[field];
       // once a year an hour comes twice: a time that a formula only hands on would move to the first of them
@@ -170,6 +171,11 @@ export class PageFormulas {
       record[field] = fieldvalue ? wrap(field, result) : result;
     }
   }
+}
+
+/** The org has it, and takes no changes of it from the technician. */
+function isLocked({ Id, attributes }: TransactionRecord, objects: PageFormulas["objects"]): boolean {
+  return !hasRight("updateable", Id, objects[attributes?.type ?? ""]);
 }
 
 /** Without formulas that tell when something was done, or that count the saves of a record. */
