@@ -2,11 +2,12 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { KLOR } from "#lib/utils";
 import { Data, FieldSet, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
+import { INCOMPLETE } from "../upload/notices.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
 
 interface Dialog {
@@ -269,7 +270,10 @@ it("asks nothing when the connection goes during a sync that a save has begun", 
   expect(await device.synchronizer.getCacheValue("SYNC_STATUS.DATA")).toBe("No Connectivity");
 });
 
-it("keeps to its schedule after the device's clock was a year ahead, once the technician has decided about conflicts", async () => {
+it.each([
+  ["the technician has decided about conflicts", { override_flag: "CLIENT_OVERRIDE" }], // the schedule carries it out
+  ["only a value is missing, which may take days", { error_message: INCOMPLETE }],
+] as const)("keeps to its schedule after the device's clock was a year ahead, once %s", async (_, isNow) => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 24 * 3600 * 1000 });
   await open();
   await expect.poll(() => device.synchronizer.getScheduledSyncTime("ONECALLSYNC")).toBeTruthy();
@@ -281,7 +285,7 @@ it("keeps to its schedule after the device's clock was a year ahead, once the te
   device.synchronizer.scheduleBackgroundSync();
   await new Promise((resolve) => device.manager.getConflicts(resolve));
   expect(device.synchronizer.getScheduledSyncTime("ONECALLSYNC")!.getTime()).toBeGreaterThan(Date.now() + 86_400_000);
-  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'"); // the schedule carries it out
+  device.run(update("ClientSyncConflict", isNow, { operation: "update" }));
   device.synchronizer.scheduleBackgroundSync();
   await started;
 });

@@ -1,9 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
-
-const INCOMPLETE =
-  "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.";
+import { INCOMPLETE } from "./notices.ts";
 
 /**
  * A new machine that lacks a value stays on the device, and the order on which it was put in stays with it. The explorer marks

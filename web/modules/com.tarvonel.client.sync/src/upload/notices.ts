@@ -4,6 +4,9 @@ import { translate } from "../syncutils/translate.ts";
 export const EMPTIED = "The office doesn't take these fields of a new appointment from you, and has left them empty:";
 export const GONE =
   "The office has removed the process with which this was saved. What was to follow there, such as billing, hasn't happened. Please tell the office.";
+/** Of a new record. */
+export const INCOMPLETE =
+  "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.";
 
 /** Whether it is the device that tells of something: once the record goes up, nobody can read any more what gets lost with that. */
 export function isNotice(message?: string | null): boolean {
