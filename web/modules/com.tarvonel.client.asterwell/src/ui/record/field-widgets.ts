@@ -27,6 +27,8 @@ import type { RecordField, RecordFieldOptions } from "./record-field.ts";
 export interface PageContext {
   meta: Metamodel;
   recordTypes: readonly RecordTypeMapping[];
+  /** The ids of those that the office doesn't let the technician choose. */
+  closedRecordTypes: readonly string[];
   /** All fields of the object. */
   described: readonly TransactionField[];
 }
@@ -35,7 +37,7 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
   const { name, label, type, picklistValues } = describe;
   const common: FieldOptions = { label: label ?? name, labelAlign: "top", required, disabled: readOnly };
   const reference: RecordFieldOptions = { ...common, describe, meta: context.meta };
-  if (name === "RecordTypeId") return ChoiceField.create({ ...common, choices: recordTypeChoices(context) });
+  if (name === "RecordTypeId") return createRecordTypeField(common, context);
   if (NUMBER_TYPES.includes(type ?? "")) return KLORNumberField.create({ ...common, ...numberLimits(describe) });
   switch (type) {
     case "reference":
@@ -57,8 +59,12 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
   }
 }
 
-function recordTypeChoices({ recordTypes }: PageContext): Choice[] {
-  return recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }));
+/** A record may have a type that the technician can't choose. */
+function createRecordTypeField(options: FieldOptions, { recordTypes, closedRecordTypes }: PageContext): ChoiceField {
+  const choices = recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }) as Choice);
+  const field = ChoiceField.create({ ...options, choices });
+  field.offer(choices.filter(({ value }) => !closedRecordTypes.includes(value)));
+  return field;
 }
 
 function numberLimits({ precision = 0, scale = 0 }: TransactionField): object {

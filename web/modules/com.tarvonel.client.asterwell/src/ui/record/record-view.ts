@@ -67,9 +67,14 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   #makeFields({ DescribeResult, describeLayoutResult }: PageLayoutAnswer, listed: PriorityField[]): void {
-    const { fields: described, createable, updateable } = DescribeResult!;
+    const { fields: described, createable, updateable, recordTypeInfos = [] } = DescribeResult!;
     const isOffices = this.nodeType === "ACCOUNT" || (createable === false && updateable === false);
-    const context = { meta: this.meta, described, recordTypes: describeLayoutResult?.recordTypeMappings ?? [] };
+    const context = {
+      meta: this.meta,
+      described,
+      recordTypes: describeLayoutResult?.recordTypeMappings ?? [],
+      closedRecordTypes: recordTypeInfos.flatMap((type) => (type["available"] === false ? type.recordTypeId : [])),
+    };
     const fields = pageFields(described, listed, isOffices);
     this.#fields = fields.map((field) => new ShownField(field, context));
     for (const field of this.#fields) field.widget.on("change", () => this.#take(field), undefined, { own: true });

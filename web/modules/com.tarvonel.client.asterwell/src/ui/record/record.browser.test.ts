@@ -48,6 +48,7 @@ const DESCRIBE = processDescribeResult({
     { name: "Site", type: "reference", referenceTo: ["Site__c"] },
     { name: "RecordTypeId", label: "Kind", type: "reference", referenceTo: ["RecordType"] },
   ].map((field) => ({ label: field.name, ...rights, ...field })),
+  recordTypeInfos: [{ recordTypeId: "machine", name: "Machine", available: false }],
 } as object as ObjectDescribe);
 
 const PUMP = {
@@ -109,7 +110,9 @@ async function save({ record: edited, asRead = {}, isConfirmed, dataValidationRu
 answer("ASTERWELL.GET_PAGELAYOUT", () => ({
   DescribeResult: DESCRIBE,
   dataValidationRules: [{}],
-  describeLayoutResult: { recordTypeMappings: [{ name: "Machine", recordTypeId: "machine" }] },
+  describeLayoutResult: {
+    recordTypeMappings: ["Machine", "Part"].map((name) => ({ name, recordTypeId: name.toLowerCase() })),
+  },
 }));
 answer("ASTERWELL.GET_PAGEDATA", ({ id }: { id: string }) => ({ ...stored.get(id) }));
 answer("ASTERWELL.GET_RECORDS", ({ id }: { id: string }) => [
@@ -136,6 +139,20 @@ beforeEach(async () => {
   information.tabPanel.add(record);
   viewport().add(information);
   await record.showNode(node("pump"));
+});
+
+it("offers only record types that the office lets the technician choose, and shows also others", async () => {
+  const kind = page.getByRole("combobox", { name: "Kind" });
+  await expect.element(kind).toHaveValue("Machine");
+  await userEvent.click(kind);
+  await expect
+    .poll(() =>
+      page
+        .getByRole("option")
+        .elements()
+        .map(({ textContent }) => textContent?.trim()),
+    )
+    .toEqual(["Part"]);
 });
 
 it("saves nothing while records are only looked at", async () => {
