@@ -16,8 +16,8 @@ const PADDING = 16;
 const AMOUNT = 108;
 /** Has room for "12/31/2026". A time may stand below it. */
 const DAY = 120;
-/** Has room for "Maintenance" and "Expenses", which would break in the middle below a short heading. */
-const CHOICE = 112;
+/** Has room for "Maintenance" and "Staircase", which would break in the middle below a short heading. */
+const WORD = 112;
 /** Has room for "Usage/Consumption", as most lines are. */
 const RECORD_TYPE = 168;
 
@@ -25,7 +25,8 @@ const RECORD_TYPE = 168;
 const LEAST: Record<string, number | undefined> = {
   date: DAY,
   datetime: DAY,
-  picklist: CHOICE,
+  picklist: WORD,
+  string: WORD,
   recordtype: RECORD_TYPE,
 };
 

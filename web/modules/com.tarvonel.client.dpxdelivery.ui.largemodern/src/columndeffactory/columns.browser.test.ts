@@ -35,6 +35,7 @@ it("leads on from records and web addresses, and from nothing else that looks li
 it.each([
   ["an amount", "currency", 12345.67, "12,345.67"],
   ["a day", "date", "2026-12-31", "2026-12-31"],
+  ["a word", "string", "Staircase", "Staircase"],
 ])("shows %s in one line, however many columns there are", (_, datatype, value, shown) => {
   const fields = ["Net", "Tax", "Sum"].map((name) => ({ ...field(name, datatype), scale: 2 }));
   const columns = fields.map((each) => new ColumnDefFactory().createColumnDefinition(each));
