@@ -42,7 +42,7 @@ const TABLE: Record<string, FormulaFunction> = {
   NOW: () => DatetimeUtil.getCurrentDatetime(DATETIME),
   DATEDIFF: (start, end, unit) => {
     const asked = UNITS.get(unit);
-    return asked ? DatetimeUtil.getDurationBetween(start as DateValue, end as DateValue).as(asked) : 0;
+    return asked ? DatetimeUtil.getDurationBetween(...asPassing(start, end)).as(asked) : 0;
   },
 
   SUMOF: overLines(sum),
@@ -97,6 +97,13 @@ function written(date: unknown, format: string): string {
 function partOf(date: unknown, index: number): number | "" {
   const day = written(date, DATE);
   return day && Number(day.split("-")[index]);
+}
+
+/** Between two times counts what has passed: a night in which the clocks change is shorter or longer. Days are all alike. */
+function asPassing(...ends: [start: unknown, end: unknown]): [DateValue, DateValue] {
+  const [start, end] = ends.map(String) as [string, string];
+  if (!start.includes(":") || !end.includes(":")) return ends as [DateValue, DateValue];
+  return [DatetimeUtil.convertToTimezone(start, null, true), DatetimeUtil.convertToTimezone(end, null, true)];
 }
 
 /** Sums up one field of all lines; 0 without lines. */
