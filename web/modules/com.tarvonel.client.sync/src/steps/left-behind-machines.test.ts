@@ -79,3 +79,16 @@ it("leaves the parts of a machine where the office has them when it only gets an
   device.stop();
   await org.stop();
 });
+
+it("comes to rest where two technicians have put their machines into each other", async () => {
+  const org = await startOrg();
+  const [press, filler] = ["a0I000000000001EAA", "a0I000000000004EAA"];
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  const put = (Id: string, whole: string) => ({ Id, ZAVAZ__Parent__c: whole, ZAVAZ__Top_Level__c: whole });
+  await (await Office.open(org, USERNAME)).change(MACHINES, put(filler, press));
+  await device.save(MACHINES, put(press, filler));
+  for (let times = 0; times < 4; times++) await device.sync(steps());
+  expect(device.read(UNSENT)).toEqual([]);
+  device.stop();
+  await org.stop();
+});

@@ -47,7 +47,10 @@ export class SyncLeftBehindMachines extends SyncEvent {
     });
   }
 
-  /** With the values that they get. A place that was chosen for a new part stays. */
+  /**
+   * With the values that they get. A place that was chosen for a new part stays. Machines that two have put into each other would
+   * follow one another for ever.
+   */
   #leftBehind(machines: string, names: string[], ids: string[]): PromiseLike<Machine[]> {
     const [parent, top, site, sublocation] = names.map(sqlName) as [string, string, string, string];
     const topmost = `coalesce(nullif(whole.${top}, ''), whole.Id)`;
@@ -61,7 +64,7 @@ export class SyncLeftBehindMachines extends SyncEvent {
     return this._initSQLServiceRequest<Machine>({
       query: `SELECT part.Id, ${topmost} AS ${top}, ${place}
         FROM ${sqlName(machines)} AS part JOIN ${sqlName(machines)} AS whole ON whole.Id = part.${parent}
-        WHERE coalesce(part.${top}, '') <> ${topmost} AND (part.${top} <> '' OR part.Id IN (${made}))
+        WHERE ${topmost} NOT IN (coalesce(part.${top}, ''), part.Id) AND (part.${top} <> '' OR part.Id IN (${made}))
           AND (coalesce(whole.${parent}, '') = '' OR whole.${top} <> '')
           AND (part.Id IN (${listed}) OR whole.Id IN (${listed}))
           AND part.Id NOT IN (${UNSENT_IDS} UNION ${disputed}) AND whole.Id NOT IN (${disputed})`,
