@@ -13,6 +13,7 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { findObject } from "#org/crm/objects";
 import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -1037,6 +1038,25 @@ it.each([
   await save(page);
   expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;"$/) }]);
   technician.confirm();
+  await configure([]);
+});
+
+it("says which text of a line has become too long when an unsaved page is opened again", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const line = await page.grid("Labour").add({ ZAVAZ__Work_Description__c: "Needle sticks" });
+  writeDraft(page);
+  page.close();
+  const field = findObject(LINE)!.field("ZAVAZ__Work_Description__c")!;
+  const { length } = field;
+  field.length = 10;
+  await configure([]);
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  expect(again.grid("Labour").lines[line]).toMatchObject({ ZAVAZ__Work_Description__c: "Needle sticks" });
+  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/shortened.*: "Needle sticks"$/) }]);
+  technician.confirm();
+  again.engine.draft.forget();
+  again.cancel();
+  field.length = length;
   await configure([]);
 });
 

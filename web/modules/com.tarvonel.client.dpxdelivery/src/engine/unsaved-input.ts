@@ -12,6 +12,7 @@ import type {
   TransactionRecord,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import {
+  isTooLong,
   type RecordData,
   storedPart,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
@@ -199,11 +200,17 @@ export function resumeInput(
     ...takeOutMisfits([header], page.getHeaderMetaModel(), isMapped),
     ...sectionsOf(page).flatMap((section) => takeOutMisfits(lines[section.layoutId] ?? [], section, isMapped)),
   ];
-  const texts = [header, ...Object.values(lines).flat()].flatMap(({ values, before }) => {
+  const texts = [header, ...Object.values(lines).flat()].flatMap((changed) => {
+    const { values, before } = changed;
     const objectName = values.attributes?.type ?? getTableForId(values.Id) ?? "";
     if (!page.getObjectInfo(objectName) && getIdForTable(objectName)) return []; // its section is no longer on the page
-    const hasField = (name: string) => Boolean(page.getFieldInfoFromName(objectName, name));
-    return lostTexts(values, Object.keys(before ?? values), (name) => hasField(name) || isMapped(values, name));
+    const takes = (name: string) => {
+      const field = page.getFieldInfoFromName(objectName, name);
+      // the header's editors show that a text has become too long; a line may be saved without being opened
+      const isCut = changed !== header && isTooLong(String(storedPart(values[name]) ?? ""), Number(field?.length));
+      return Boolean(field) && !isCut;
+    };
+    return lostTexts(values, Object.keys(before ?? values), (name) => takes(name) || isMapped(values, name));
   });
   putBack(record, header);
   for (const [alias, section] of Object.entries(record.details ?? {})) {

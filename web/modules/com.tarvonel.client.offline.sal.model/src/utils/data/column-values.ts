@@ -106,9 +106,12 @@ function columnValue({ name, type, length }: DescribedField, value: unknown, isI
  * the whole record then. Some texts are ids: those of the device are longer than the server's.
  */
 function fitting(text: string, length: number): string {
-  const isTooLong = length > 0 && text.length > length && !isLocalId(text);
-  if (!isTooLong || (length > SHORT && JSON_TEXT.test(text))) return text;
+  if (!isTooLong(text, length)) return text;
   return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, ""); // no half of a character
+}
+
+export function isTooLong(text: string, length = 0): boolean {
+  return length > 0 && text.length > length && !isLocalId(text) && !(length > SHORT && JSON_TEXT.test(text));
 }
 
 /** Screens show no difference between an empty value and none, nor between that and an unset flag. */
