@@ -326,6 +326,18 @@ describe("a record", () => {
     });
   });
 
+  it.each([54.3, ""])(
+    "takes %j in place of words that stand in a field which the office has made a number",
+    async (value) => {
+      const latitude = `SELECT ZAVAZ__Latitude__c AS latitude FROM ${ORDER} WHERE Id = '${KNOWN_ORDER}'`;
+      device.run(`UPDATE ${ORDER} SET ZAVAZ__Latitude__c = 'north' WHERE Id = '${KNOWN_ORDER}'`);
+      const order = await Data.getRecord({ Id: KNOWN_ORDER });
+      order.setValue("Latitude", value);
+      await order.writeRecord();
+      expect(device.read(latitude)).toEqual([{ latitude: value || null }]);
+    },
+  );
+
   it.each<[string, RecordData, string]>([
     ["a word in a number field", { ZAVAZ__Latitude__c: "north" }, 'ZAVAZ__Latitude__c takes a number, not "north"'],
     ["a table that nobody has described", { attributes: { type: "Nothing" } }, "The device has no describe of Nothing"],

@@ -51,10 +51,16 @@ export function changedValues(
     return value !== known && !NO_INPUT.includes(name) && name in earlier && !isSame(storedPart(value), known);
   });
   if (differing.length === 0) return {};
+  // words that wait for upload while the office has made their field a number: whoever corrects them must not be kept from it
+  const words = differing.filter(
+    ({ name, type }) => NUMBER_TYPES.includes(type!) && Number.isNaN(Number(earlier[name])),
+  );
+  const before = { ...earlier, ...Object.fromEntries(words.map(({ name }) => [name, null])) };
   const compared = { name: "", label: "", fields: differing, recordTypeInfos };
-  const [values, known] = [data, earlier].map((each) => columnValues(each, compared, false)) as [Values, Values];
+  const [values, known] = [data, before].map((each) => columnValues(each, compared, false)) as [Values, Values];
   const changed = differing.filter(
-    ({ name, type }) => shownValue(values[name], type) !== shownValue(known[name], type),
+    (field) =>
+      words.includes(field) || shownValue(values[field.name], field.type) !== shownValue(known[field.name], field.type),
   );
   return Object.fromEntries(changed.map(({ name }) => [name, values[name]]));
 }
