@@ -5,7 +5,6 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { recordsAwaitingFiles } from "./awaited-files.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -41,8 +40,9 @@ export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
 }
 
 /**
- * New orders for which others wait, or files, begin with the status that they were made with. Answers by id the one that they have got
- * since. Where the server has refused an order, it gets all at once: the first status may be to blame.
+ * New orders begin with the status that they were made with: their lines follow them, and so do the photos without which the
+ * office may let nobody complete them. Answers by id the one that they have got since. Where the server has refused an order, it
+ * gets all at once: the first status may be to blame.
  */
 export async function beginWithFirstStatus(
   step: SyncDataEvent,
@@ -50,13 +50,12 @@ export async function beginWithFirstStatus(
 ): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const later: Record<string, SyncRecord> = {};
-  const parents = [...Object.keys(waitingFor(step)), ...(await recordsAwaitingFiles(step))];
-  const awaited = [...new Set(parents)].filter((id) => found.records[id]);
-  const refused = awaited.length > 0 ? await step._getSyncConflicts("insert") : {};
-  for (const Id of awaited.filter((id) => !refused[id])) {
+  const orders = Object.keys(found.records).filter((id) => found.records[id]![field]);
+  const refused = orders.length > 0 ? await step._getSyncConflicts("insert") : {};
+  for (const Id of orders.filter((id) => !refused[id])) {
     const record = found.records[Id]!;
     const first = KLOR.toObject<SyncRecord>(found.syncLogRecords[Id]?.old_values || "{}")[field];
-    if (!record[field] || first === undefined || first === record[field]) continue;
+    if (first === undefined || first === record[field]) continue;
     later[Id] = { Id, [field]: record[field] };
     if (first) record[field] = first;
     else delete record[field];
