@@ -68,6 +68,7 @@ it.each<[string, unknown]>([
   ["$DATEDIFF('2026-12-20','2026-12-22','INHOURS')", 0],
   ["$MULTIPLY($DATEDIFF('2026-10-24 22:00','2026-10-25 06:00','INDAYS'),24)", 9], // the night has an hour more
   ["$DATEDIFF('2026-10-24','2026-10-26','INDAYS')", 2],
+  ["$DATEDIFF('2026-10-20 08:00','2026-10-28 08:00','INDAYS')", 8], // and eight days cost no more
 
   ["$SUMOF($D.LINES,'Price')", 12.5],
   ["$F.AVGOF($D.LINES,'Price')", 12.5 / 3],

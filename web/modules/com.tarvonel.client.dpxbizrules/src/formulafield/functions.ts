@@ -42,7 +42,7 @@ const TABLE: Record<string, FormulaFunction> = {
   NOW: () => DatetimeUtil.getCurrentDatetime(DATETIME),
   DATEDIFF: (start, end, unit) => {
     const asked = UNITS.get(unit);
-    return asked ? DatetimeUtil.getDurationBetween(...asPassing(start, end)).as(asked) : 0;
+    return asked ? durationBetween(start as DateValue, end as DateValue).as(asked) : 0;
   },
 
   SUMOF: overLines(sum),
@@ -99,11 +99,16 @@ function partOf(date: unknown, index: number): number | "" {
   return day && Number(day.split("-")[index]);
 }
 
-/** Between two times counts what has passed: a night in which the clocks change is shorter or longer. Days are all alike. */
-function asPassing(...ends: [start: unknown, end: unknown]): [DateValue, DateValue] {
-  const [start, end] = ends.map(String) as [string, string];
-  if (!start.includes(":") || !end.includes(":")) return ends as [DateValue, DateValue];
-  return [DatetimeUtil.convertToTimezone(start, null, true), DatetimeUtil.convertToTimezone(end, null, true)];
+/**
+ * Within a day counts what has passed: a night in which the clocks change is shorter or longer. Days are all alike, also those of
+ * a hire that such a night lies in.
+ */
+function durationBetween(start: DateValue, end: DateValue) {
+  const duration = DatetimeUtil.getDurationBetween(start, end);
+  const areTimes = [start, end].every((each) => String(each).includes(":"));
+  if (!areTimes || Math.abs(duration.as("days")) >= 1) return duration;
+  const [from, to] = [start, end].map((each) => DatetimeUtil.convertToTimezone(String(each), null, true));
+  return DatetimeUtil.getDurationBetween(from!, to!);
 }
 
 /** Sums up one field of all lines; 0 without lines. */
