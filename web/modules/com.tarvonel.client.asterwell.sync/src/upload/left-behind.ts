@@ -8,6 +8,7 @@ import { withParts } from "#modules/com.tarvonel.client.asterwell.offline.model/
 import { readRows } from "#modules/com.tarvonel.client.asterwell.offline.model/src/read-rows";
 import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { UNSENT_IDS } from "../own-tables.ts";
 
 /** With what others have changed in place. Answers whether any part had to follow. `sent` are the technician's changes. */
@@ -20,9 +21,9 @@ export async function followWholes(sent: readonly string[]): Promise<boolean> {
   return leftBehind.length > 0;
 }
 
-/** Each with what it is part of, and where that stands. */
+/** Each with what it is part of, and where that stands. None where the org would refuse to have them changed. */
 async function readLeftBehind(sent: readonly string[]): Promise<StoredRecord[]> {
-  if (sent.length === 0) return [];
+  if (sent.length === 0 || (await shareDescribe(objectOf("IB")))["updateable"] === false) return [];
   const names = ["Parent__c", "Top_Level__c", "Site__c", "Sub_Location__c"].map(packageName);
   const [parent, top, site, sublocation] = names as [string, string, string, string];
   const own = sqlLiteral(sent);

@@ -333,6 +333,20 @@ it("lets a new part follow the machine that a colleague has put into another one
   expect([waiting(), conflicts()]).toEqual([[], []]);
 });
 
+it("leaves new parts to the office when the technician may not change what the org has", async () => {
+  vi.spyOn(Rights.prototype, "mayChange").mockReturnValue(false);
+  await device.sync({ type: "config" });
+  await make(MACHINE, "a0I_local_1_1", { Name: "New Pump", ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER });
+  vi.restoreAllMocks();
+  const whole = "a0I000000000004EAA";
+  const moved = { ZAVAZ__Parent__c: whole, ZAVAZ__Top_Level__c: whole };
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, ...moved });
+  vi.spyOn(Rights.prototype, "mayChange").mockReturnValue(false);
+  for (let times = 0; times < 2; times++) await device.sync({ type: "incremental" });
+  vi.restoreAllMocks();
+  expect([waiting(), conflicts()]).toEqual([[], []]);
+});
+
 it("removes a record that the technician gives up, and the org has no more", async () => {
   const gone = "a0I000000000999EAA"; // deleted so long ago that the org doesn't even tell
   device.run(`UPDATE ${MACHINE} SET Id = '${gone}' WHERE Name = 'Seal Kit'`);

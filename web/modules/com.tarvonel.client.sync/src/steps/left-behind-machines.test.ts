@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
+import { readData } from "#org/data-files";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { UPLOAD } from "../syncservice/runs.ts";
@@ -89,6 +90,20 @@ it("comes to rest where two technicians have put their machines into each other"
   await device.save(MACHINES, put(press, filler));
   for (let times = 0; times < 4; times++) await device.sync(steps());
   expect(device.read(UNSENT)).toEqual([]);
+  device.stop();
+  await org.stop();
+});
+
+it("leaves new parts as they are where technicians may make machines, but not change them", async () => {
+  const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
+  final.push(MACHINES);
+  onTestFinished(() => void final.pop());
+  const org = await startOrg();
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  const press = await device.save(MACHINES, { Name: "Press" });
+  await device.save(MACHINES, { Name: "Pump", ZAVAZ__Parent__c: press });
+  for (let times = 0; times < 2; times++) await device.sync(steps());
+  expect([...device.read(UNSENT), ...device.read("SELECT * FROM ClientSyncConflict")]).toEqual([]);
   device.stop();
   await org.stop();
 });

@@ -17,10 +17,11 @@ export class SyncLeftBehindMachines extends SyncEvent {
     const machines = KLOR.getCustomObjectName("Installed_Product");
     const sent = this._getState("DATA_PURGE.FETCH_IDS")?.[machines] ?? [];
     if (sent.length === 0 || this._getState("FAILED")) return;
-    const fields = (await this._describeObjectByName(machines))?.fields ?? [];
-    const isOpen = (name: string) => fields.some((field) => field.name === name && field["updateable"]);
+    const describe = await this._describeObjectByName(machines);
+    const isOpen = (name: string) =>
+      (describe?.fields ?? []).some((field) => field.name === name && field["updateable"]);
     const names = ["Parent", "Top_Level", "Site", "Sub_Location"].map(KLOR.getCustomFieldName).filter(isOpen);
-    if (names.length < 4) return; // the office sees to it alone
+    if (names.length < 4 || describe?.["updateable"] === false) return; // the office sees to it alone
     // an explorer of its own sees to what is being changed there
     const done = new Set(Object.keys((this._getState("IGNORE_OBJECTS") as Record<string, unknown> | undefined) ?? {}));
     for (let wholes = await this.#movedAmong(machines, names, sent); wholes.length > 0; ) {
