@@ -14,6 +14,8 @@ const LINE = "ZAVAZ__Service_Order_Line__c";
 const DISPATCHER = fullId("005#2");
 const MACHINE = "ZAVAZ__Installed_Product__c";
 
+const { Technician: rights } = readData<{ Technician: Record<"private" | "given" | "final", string[]> }>("rights");
+
 /** Where a random day takes place. */
 export interface OfficeOfDay extends Surroundings {
   chance: Chance;
@@ -49,7 +51,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
     if (object !== LINE || !id) return;
     return () => {
       const ZAVAZ__Estimated_Total__c = crm.whereAny(LINE, ORDER, [id]).length;
-      if (crm.find(id)) crm.update(String(id), { ZAVAZ__Estimated_Total__c });
+      if (crm.find(id)) crm.forPrograms.update(String(id), { ZAVAZ__Estimated_Total__c });
     };
   }),
   "lines are billed when their order is no longer open": ({ org, book }) => {
@@ -57,7 +59,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
       if (object !== ORDER || !before || !isOpen(before) || isOpen(record)) return;
       return () => {
         for (const { Id } of crm.whereAny(LINE, ORDER, [record.Id])) {
-          crm.update(Id, { ZAVAZ__Billing_Information__c: "Billed" });
+          crm.forPrograms.update(Id, { ZAVAZ__Billing_Information__c: "Billed" });
           book.typed.forget(Id, ["ZAVAZ__Billing_Information__c"]);
         }
       };
@@ -67,7 +69,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
     org.ownCode.push(({ object, record, before, crm }) => {
       if (object !== ORDER || before) return;
       return () => {
-        const line = crm.insert(LINE, { [ORDER]: record.Id, ZAVAZ__Line_Type__c: "Travel" });
+        const line = crm.forPrograms.insert(LINE, { [ORDER]: record.Id, ZAVAZ__Line_Type__c: "Travel" });
         book.known.add(line.Id);
       };
     });
@@ -83,9 +85,8 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   },
 
   "finished orders go back to the office": ({ org, book, undo }) => {
-    const { private: own } = readData<{ Technician: { private: string[] } }>("rights").Technician;
-    own.push(ORDER);
-    undo.push(() => own.splice(own.indexOf(ORDER), 1));
+    rights.private.push(ORDER);
+    undo.push(() => rights.private.splice(rights.private.indexOf(ORDER), 1));
     org.ownCode.push(({ object, record }) => {
       if (object !== ORDER || !["Closed", "Canceled"].includes(String(record["ZAVAZ__Order_Status__c"]))) return;
       record["OwnerId"] = DISPATCHER;
@@ -110,6 +111,13 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
     "What is the matter?",
     ({ object, record, before }) => object === ORDER && !before && !record["ZAVAZ__Problem_Description__c"],
   ),
+  "no order is closed without a photo": refuses(
+    "Where is the photo?",
+    ({ object, record, crm }) =>
+      object === ORDER &&
+      record["ZAVAZ__Order_Status__c"] === "Closed" &&
+      crm.whereAny("Attachment", "ParentId", [record.Id]).length === 0,
+  ),
   "nobody works at weekends": refuses(
     "Nobody works at weekends",
     ({ object, record }) =>
@@ -128,6 +136,13 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   "technicians don't say how urgent an order is": closes(ORDER, "ZAVAZ__Priority__c"),
   "lines are billed as the office says": closes(LINE, "ZAVAZ__Billing_Information__c"),
   "addresses of customers are the office's": closes("Account", "BillingStreet"),
+
+  "lines stay as they were sent": restricts("final", LINE),
+  "customers and their people stay as they were sent": restricts("final", "Account", "Contact"),
+  "machines stay as they were sent": restricts("final", MACHINE),
+  "only the office adds lines": restricts("given", LINE),
+  "only the office makes orders": restricts("given", ORDER),
+  "only the office adds machines": restricts("given", MACHINE),
 };
 
 /** Makes an ordinary office of the org. */
@@ -183,6 +198,14 @@ function closes(object: string, name: string) {
     const { createable, updateable } = field;
     Object.assign(field, { createable: false, updateable: false });
     undo.push(() => Object.assign(field, { createable, updateable }));
+  };
+}
+
+/** Technicians may only make the records, or only change what they were given. */
+function restricts(kind: keyof typeof rights, ...objects: string[]) {
+  return ({ undo }: OfficeOfDay): void => {
+    rights[kind].push(...objects);
+    undo.push(() => void rights[kind].splice(0));
   };
 }
 

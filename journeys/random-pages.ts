@@ -30,7 +30,7 @@ export async function offerRandomPages(office: OfficeOfDay): Promise<void> {
   for (const name of ["DemoService.OrderSaved", "Office.Prepare", "Office.Register", "Office.Look", "Office.Check"]) {
     const kind = chance.one(Object.keys(services));
     book.diary.push(`${name} ${kind}`);
-    office.org.webServices[name] = (id, crm) => services[kind]!(id, crm, office);
+    office.org.webServices[name] = (id, crm) => services[kind]!(id, crm.forPrograms, office);
   }
   const snippet = chance.one(Object.keys(snippets));
   book.diary.push(`Snippets: ${snippet}`);
@@ -68,7 +68,7 @@ const snippets: Record<string, string> = {
   "fill the order": `fill(order, "ZAVAZ__Travel_Unit__c", "Complete")`,
   "fill the lines": `lines.records.forEach(function (line) { fill(line, "ZAVAZ__Billing_Information__c", "Complete"); })`,
   "add a line": `if (lines && lines.records.length < 4) lines.records.push({ targetRecordAsKeyValue: [{ key: "ZAVAZ__Line_Type__c", value: "Parts" }] })`,
-  "take a line away": `if (lines && lines.records.length > 3) lines.deleteRecID.push(lines.records.shift().targetRecordId)`,
+  "take a line away": `if (lines && lines.records.length > 3) lines.deleteRecID.push(lines.records.pop().targetRecordId)`,
   "are broken": "order.records[0].none()",
 };
 

@@ -8,9 +8,13 @@ import {
   type Witness,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/testing/tree-work";
 import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
+import { objectOf } from "#org/crm/objects";
 
 interface Hand {
   read(select: string): Row[];
@@ -25,11 +29,12 @@ export function workInTree(hand: Hand, book: DayBook, chance: Chance): () => Pro
     read,
     made: () => {},
     async change(id, field, text, work) {
+      if (!hasRight("updateable", currentIdOf(id), await shareDescribe(objectOf(id)!.name))) return; // screens are locked
       const [row] = [MACHINE, PLACE].flatMap((object) =>
         read(`SELECT * FROM ${object}`).filter(({ Id }) => nameOf(Id) === nameOf(id)),
       );
       book.typed.replace(nameOf(id), field, nameOf(textOf(row?.[field])), nameOf(text));
-      await work();
+      if ((await work()) === false) return; // the org has got it meanwhile
       if (textOf(row?.[field]) !== text) book.typed.note(nameOf(id), field, nameOf(text));
       hand.note(`${field} of ${id} becomes "${text}" in the tree`);
     },

@@ -23,6 +23,11 @@ export class Crm {
     this.zone = String(user["TimeZoneSidKey"]);
   }
 
+  /** The org as its own programs see it, which may do everything for whoever has set them off. */
+  get forPrograms(): Crm {
+    return new Crm(this.records, { ...this.user, Title: null }, this.author);
+  }
+
   /** Finds an object that this person knows. */
   object(name: string): CrmObject {
     const object = findObject(name);

@@ -33,6 +33,8 @@ function convert(type: string, given: unknown): Value | undefined {
       return readMoment(String(given));
     case "date":
       return /^\d{4}-\d\d-\d\d/.exec(String(given))?.[0];
+    case "time":
+      return /^\d\d:\d\d:\d\d\.\d{3}Z$/.exec(String(given))?.[0];
     default:
       return String(given);
   }

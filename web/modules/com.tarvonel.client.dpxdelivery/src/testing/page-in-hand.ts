@@ -88,6 +88,16 @@ export class PageInHand {
     return { kept: new Map([[nameOf(id), this.#header], ...lines]), removed: this.#removed.map(nameOf) };
   }
 
+  /** The same work on a page that has come back after a power cut. */
+  resumeOn(page: OpenPage): PageInHand {
+    const hand = new PageInHand(page, this.process);
+    hand.#header = this.#header;
+    hand.#lines = new Map([...page.grids].map(([title, grid]) => [grid, this.#lines.get(this.page.grid(title)) ?? []]));
+    hand.#removed = this.#removed;
+    for (const input of this.#added) hand.#added.add(input);
+    return hand;
+  }
+
   forgetInput(): void {
     this.#header = new Input();
     this.#lines = new Map();

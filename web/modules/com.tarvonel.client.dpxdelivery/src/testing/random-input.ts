@@ -70,6 +70,8 @@ export class RandomInput {
         return this.#moment().slice(0, 10);
       case "datetime":
         return this.#moment();
+      case "time":
+        return this.#moment().slice(11, 16);
       default:
         return this.text(field.charLength);
     }

@@ -2,13 +2,17 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import {
+  currentIdOf,
+  getOpenRecordRemoteIds,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
 import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import type { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import type { Org } from "#org/org";
 import type { PageSave } from "../commands/save-target-record.ts";
+import { unsavedInputOf } from "../engine/unsaved-input.ts";
 import { storedValue } from "../engine/values.ts";
 import type { DPXPageAction } from "../engine.ts";
 import type { FieldEditor } from "./field-editor.ts";
@@ -72,6 +76,7 @@ export class RandomWork {
   readonly objects: string[];
   #pages: PageInHand[] = [];
   #opened = 0;
+  #process?: Process;
   #sync?: Promise<unknown>;
   /** What the technician does besides work on pages. */
   besides?: () => Promise<unknown>;
@@ -145,6 +150,7 @@ export class RandomWork {
     if (choice < 0.5) await this.#fillIn(hand.process, hand.header);
     else if (choice < 0.7) await this.#workOnLines(hand);
     else if (choice < 0.72) await this.#press(hand);
+    else if (choice < 0.75) await this.#loseAndResume(hand);
     else if (choice < 0.9) await this.#save(hand);
     else await this.#leave(hand);
   }
@@ -269,7 +275,10 @@ export class RandomWork {
   }
 
   async #open(): Promise<void> {
-    const process = this.chance.one(this.#processes);
+    // a second customer calls while the order of the first is being written
+    const isAgain = this.#process && this.#pages.length > 0 && this.chance.happens(0.2);
+    const process = isAgain ? this.#process! : this.chance.one(this.#processes);
+    this.#process = process;
     const [recordId, details] = this.#targetFor(process);
     const title = `${process.id} ${++this.#opened}`;
     this.note([title, "opens", recordId, details && JSON.stringify(details)].join(" "));
@@ -449,6 +458,32 @@ export class RandomWork {
     this.#pages = this.#pages.filter((page) => page !== hand);
     await hand.page.leave();
     if (!hand.page.isClosed) this.#takeInHand(hand.page, `${hand.process} back`);
+  }
+
+  /** The power goes when typing has paused: what was typed is on the page again that is opened then. */
+  async #loseAndResume(hand: PageInHand): Promise<void> {
+    const { engine } = hand.page;
+    const page = engine.getPageMetaData()!;
+    const isDrafted = page.getProcessType() !== "CHECKLIST" && engine.getNavigationStack().length === 0;
+    if (!isDrafted || hand.header.input.size === 0) return;
+    const [processId, recordId] = [engine.processId!, currentIdOf(engine.getSourceRecordId())];
+    engine.saveToModel(false);
+    engine.draft.writeAtOnce(unsavedInputOf(page));
+    this.note(`${hand.process}: the power goes`);
+    await this.#restart();
+    if (this.chance.happens(0.3)) this.note(`A sync ${(await this.technician.sync()) ? "is completed" : "fails"}`);
+    const again = await this.technician.open(processId, currentIdOf(recordId));
+    again.engine.draft.forget(); // whoever opens the page next time begins anew
+    this.note(...this.technician.messages.splice(0).map(({ text }) => `${hand.process}: ${text}`));
+    if (!again.isShown || again.engine.getPageMetaData()!.isDisplayOnly) return again.close();
+    const lost = [...hand.header.input].flatMap(([field, typed]) => {
+      const editor = again.editors.get(field);
+      if (!editor || editor.compositionMetamodel.readOnly || typed === SOMETHING) return [];
+      const there = this.#textOf(storedValue(editor.value));
+      return there === this.#textOf(typed) ? [] : `${hand.process} ${field}: "${typed}" was typed, "${there}" is back`;
+    });
+    this.#report(lost);
+    this.#pages.push(hand.resumeOn(again));
   }
 
   /** From now on what is saved goes up at once. */

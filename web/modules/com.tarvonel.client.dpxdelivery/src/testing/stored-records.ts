@@ -81,6 +81,6 @@ export function withAnswers(row: StoredRecord): StoredRecord {
 export function textOf(value: unknown): string {
   if (value === null || value === undefined || value === false || value === "false") return "";
   const [, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d:\d\d)/.exec(String(value)) ?? [];
-  if (!day) return String(value);
+  if (!day) return String(value).replace(/^(\d\d:\d\d):00\.000Z$/, "$1"); // a time of day
   return time === "00:00:00" ? day : `${day} ${time}`; // mappings put a day's first moment into date fields
 }
