@@ -48,7 +48,7 @@ it("keeps each edit when the power goes after it, and brings them all to the org
   await field("Serial Lot Number").tap();
   await button("Scan").tap();
   await field("Site").tap();
-  await explorer.getByRole("dialog").getByText("Northfield Plant").tap();
+  await explorer.getByRole("row", { name: "Northfield Plant Northfield Dairy", exact: true }).tap();
   await field("Status").tap();
   await explorer.getByText("Ordered", { exact: true }).tap();
   await field("Condition").tap();

@@ -169,7 +169,7 @@ it("shows a machine where it was put, also when that place was hidden", async ()
   await explorer.getByLabel("Machines only").tap();
   await explorer.getByRole("treeitem", { name: "FM-20 No. 1002" }).tap();
   await explorer.getByLabel("Site", { exact: true }).tap();
-  await explorer.getByRole("dialog").getByText("Main Building").tap();
+  await explorer.getByRole("row", { name: "Main Building Harbour Clinic", exact: true }).tap();
   await expect.poll(tree).toEqual(expect.arrayContaining(["Main Building", ".[FM-20 No. 1002]"]));
 });
 

@@ -2,8 +2,9 @@ import { afterEach, beforeAll, expect, it } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event } from "#lib/api";
 import { Service } from "#lib/core";
-import { KLOR } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { viewport } from "#toolkit/toolkit";
@@ -12,6 +13,7 @@ import type { RecordFieldOptions } from "../record/record-field.ts";
 import { ReferenceField } from "./reference-field.ts";
 
 const NEW = "01t_local_1_1";
+const [PLACE, CUSTOMER] = [objectOf("LOCATION"), packageName("Account__c")];
 const PRODUCTS = [
   { Id: "pump", Name: "Pump", CategoryId__c__id: "water", Brand2__c__id: "" },
   { Id: NEW, Name: "" },
@@ -22,7 +24,10 @@ beforeAll(() => {
   const idle = { blockUI() {}, unblockUI() {} };
   AbstractApplication.currentApp = Object.assign(new AbstractApplication(), idle);
   class Sync {
-    getSObjectInfo = async () => ({ label: "Product", fields: [{ name: "Name", label: "Name" }] });
+    getSObjectInfo = async () => ({
+      label: "Record",
+      fields: ["Name", CUSTOMER].map((name) => ({ name, label: name })),
+    });
   }
   KLOR.Package("testing").Class("Sync", Sync);
   KLOR.getClient().registerService(
@@ -34,6 +39,10 @@ beforeAll(() => {
       responder: { result(rows: object[]): void };
     };
     const { id, objectName, doQueryQDL } = request;
+    if (objectName === PLACE) {
+      const farms = ["North Farm", "South Farm"].map((farm) => ({ Id: farm, Name: "Stable 1", [CUSTOMER]: farm }));
+      return responder.result(farms.filter(({ Id }) => !id || id === Id));
+    }
     if (id === "press") return responder.result([{ Id: id, Name: objectName === "Product2" ? "Press" : "Old Press" }]);
     const isAsked = objectName === "Product2" && doQueryQDL; // only the application beside the explorer has them
     responder.result(PRODUCTS.filter(({ Id }) => isAsked && (id ?? Id) === Id));
@@ -41,8 +50,8 @@ beforeAll(() => {
 });
 afterEach(clearScreen);
 
-function showField(value: string): ReferenceField {
-  const describe = { name: "Product__c", label: "Product", referenceTo: ["Product2"] };
+function showField(value: string, object = "Product2"): ReferenceField {
+  const describe = { name: "Product__c", label: "Product", referenceTo: [object] };
   const settings: RecordFieldOptions = { describe, meta: {} as Metamodel, label: "Product" };
   const field = ReferenceField.create(settings);
   field.showStored(value, "machine");
@@ -83,4 +92,10 @@ it("gives no other record what was chosen for the one before", async () => {
   await choose("Pump", () => field.showStored("", "another machine"));
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   expect(field.getStored()).toBe("");
+});
+
+it("says whose the places are among which one chooses", async () => {
+  const field = showField("", PLACE);
+  await choose("Stable 1 South Farm");
+  await expect.poll(() => field.getStored()).toBe("South Farm");
 });

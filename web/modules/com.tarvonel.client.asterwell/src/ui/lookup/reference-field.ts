@@ -1,4 +1,6 @@
+import { packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { type Lookup, lookUp } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
@@ -17,6 +19,13 @@ const FROM_PRODUCT = {
   DeviceType2__c: "DeviceType2__c__id",
   Brand2__c: "Brand2__c__id",
 };
+
+/** Every farm has a "Stable 1": what else tells places and machines apart, and finds them. */
+const WHOSE: [kind: NodeType, fields: string[]][] = [
+  ["LOCATION", ["Parent__c", "Account__c"]],
+  ["SUBLOCATION", ["Location__c", "Account__c"]],
+  ["IB", ["Serial_Lot_Number__c", "Site__c", "Company__c"]],
+];
 
 /** Another record, by its name; the value is its id. It can only be chosen, so that no typed text is taken for a name. */
 export class ReferenceField extends KLORLookupField implements RecordField {
@@ -97,7 +106,9 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     const { describe, meta } = this.settings;
     const [objectName = ""] = describe.referenceTo ?? [];
     const title = `${describe.label} ${translate("IPAD014_TAG136", "Lookup")}`;
-    if (objectName !== "Product2") return { title, objectName };
+    const [, whose] = WHOSE.find(([kind]) => objectOf(kind) === objectName) ?? [];
+    const columns = whose && ["Name", ...whose.map(packageName)].map((name) => ({ name }));
+    if (objectName !== "Product2") return { title, objectName, columns, searchColumns: columns };
     return { title, objectName, columns: meta.productDisplayFields, searchColumns: meta.productSearchFields };
   }
 
