@@ -43,6 +43,8 @@ export interface GridOptions extends RecordViewOptions {
   order?: Sorter;
   /** Begins each row with a check mark that shows whether it is chosen. */
   checkColumn?: boolean;
+  /** What the box above the check marks is called that chooses all records, or none. Without a name there is no such box. */
+  checkAllLabel?: string;
 }
 
 /** Below this nobody can read a column. The grid scrolls sideways instead. */
@@ -61,11 +63,13 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     order: undefined,
     title: undefined,
     checkColumn: false,
+    checkAllLabel: undefined,
     columns: [],
   };
 
   #titleBar?: TitleBar;
   readonly #widgets = new CellWidgets();
+  #checkAll?: HTMLInputElement;
 
   protected updateTitle(title: string): void {
     this.#titleBar ??= this.createTitleBar();
@@ -91,6 +95,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   protected override drawRows(): void {
     super.drawRows();
     this.#widgets.keepWithin(this.bodyElement);
+    this.#showWhetherAll();
   }
 
   protected override holdsComponents(): boolean {
@@ -157,9 +162,32 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     if (this.getHideHeaders() || !this.bodyElement.parentElement) return;
     const header = Object.assign(document.createElement("div"), { className: "x-grid-header" });
     header.setAttribute("role", "row");
-    if (this.getCheckColumn()) header.append(checkHeading());
+    if (this.getCheckColumn()) header.append(this.#checkHeading());
     header.append(...this.getVisibleColumns().map((column) => this.#heading(column)));
     this.viewElement.prepend(header);
+  }
+
+  #checkHeading(): HTMLElement {
+    const heading = Object.assign(document.createElement("div"), { className: "x-cell x-cell-sign x-cell-check" });
+    heading.style.flex = `0 0 ${CHECK_WIDTH}px`;
+    const ariaLabel = this.getCheckAllLabel();
+    heading.role = ariaLabel ? "columnheader" : "presentation";
+    if (!ariaLabel) return heading;
+    const box = Object.assign(document.createElement("input"), { type: "checkbox", className: "x-check", ariaLabel });
+    const choose = () => (box.checked ? this.select(this.getStore()?.getRange() ?? []) : this.deselectAll());
+    box.addEventListener("change", choose, { signal: this.lifetime });
+    this.#checkAll = box;
+    this.#showWhetherAll();
+    heading.append(box);
+    return heading;
+  }
+
+  #showWhetherAll(): void {
+    if (!this.#checkAll) return;
+    const [chosen, count] = [this.getSelectionCount(), this.getStore()?.getCount() ?? 0];
+    this.#checkAll.checked = count > 0 && chosen === count;
+    this.#checkAll.indeterminate = chosen > 0 && chosen < count;
+    this.#checkAll.disabled = count === 0;
   }
 
   #heading(column: Column): HTMLElement {
@@ -221,13 +249,6 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
 }
 
 const CHECK_WIDTH = 56;
-
-function checkHeading(): HTMLElement {
-  const heading = Object.assign(document.createElement("div"), { className: "x-cell x-cell-sign x-cell-check" });
-  heading.role = "presentation";
-  heading.style.flex = `0 0 ${CHECK_WIDTH}px`;
-  return heading;
-}
 
 /** The row itself is what is tapped, and says whether it is selected. */
 function drawCheck(isSelected: boolean): TemplateResult {

@@ -190,14 +190,25 @@ describe("a grid", () => {
   });
 
   it("shows by check marks what is chosen", async () => {
-    const shown = grid({ autoHeight: true, checkColumn: true, mode: "MULTI" });
+    const shown = grid({ autoHeight: true, checkColumn: true, checkAllLabel: "Select all", mode: "MULTI" });
     const heard: unknown[] = [];
     shown.on("selectionchange", (_grid, records: Model[]) => heard.push(records.map((record) => record.get("name"))));
     const rows = shown.element.querySelectorAll(".x-row");
     for (const index of [2, 0, 2]) await userEvent.click(rows[index]!.querySelector(".x-cell-check")!);
     expect([...rows].map((row) => row.querySelector("input")!.checked)).toEqual([true, false, false]);
+    const all = shown.element.querySelector<HTMLInputElement>("[aria-label='Select all']")!;
+    expect([all.checked, all.indeterminate]).toEqual([false, true]);
+    await userEvent.click(all);
+    expect([shown.getSelectionCount(), all.checked]).toEqual([3, true]);
+    await userEvent.click(all);
+    expect([shown.getSelectionCount(), all.indeterminate]).toEqual([0, false]);
+    await userEvent.click(rows[0]!);
     shown.getStore()!.removeAll();
-    expect(heard).toEqual([["Part 2"], ["Part 3"], ["Part 2"], ["Part 3"]]);
+    expect([heard.slice(0, 3), heard.at(-1), all.disabled]).toEqual([
+      [["Part 2"], ["Part 3"], ["Part 2"]],
+      ["Part 3"],
+      true,
+    ]);
   });
 
   it.each(["16px / 24px", "24px / 36px"])("cuts long texts of %s before they reach the next row", (letters) => {

@@ -42,6 +42,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     cls: "explorer-results",
     itemHeight: 56,
     ariaLabel: translate("GRLENS001_TAG027"),
+    checkAllLabel: translateWords("Select all"), // some customers have hundreds
   });
   readonly #fill = fillByText(this.#grid, (text) => this.#find(text));
 
