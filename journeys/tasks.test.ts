@@ -189,11 +189,9 @@ it("needs no finger", async () => {
   await description().waitFor({ state: "detached" });
 });
 
-it("lets the technician only read the day that the office alone sets", async () => {
-  const day = "SELECT fullkey FROM json_each(object_describe, '$.fields') WHERE value ->> 'name' = 'ActivityDate'";
+async function describeTasksOtherwise(change: string): Promise<void> {
   const queryArray = [
-    `UPDATE SFObjectDescribe SET object_describe =
-      json_set(object_describe, (${day}) || '.updateable', json('false')) WHERE object_name = 'Task'`,
+    `UPDATE SFObjectDescribe SET object_describe = json_set(object_describe, ${change}) WHERE object_name = 'Task'`,
     "DELETE FROM ClientSyncLog",
     "DELETE FROM ClientSyncConflict", // a sync would show them instead of the tasks
   ];
@@ -205,10 +203,23 @@ it("lets the technician only read the day that the office alone sets", async () 
   await filled.device.isOpen();
   await button("Tasks").tap();
   await task("Call Anna Brandt").tap();
+}
+
+it("lets the technician only read the day that the office alone sets", async () => {
+  const day = "SELECT fullkey FROM json_each(object_describe, '$.fields') WHERE value ->> 'name' = 'ActivityDate'";
+  await describeTasksOtherwise(`(${day}) || '.updateable', json('false')`);
   const calendar = page.locator(".tasks-box :has([role=grid])");
   await calendar.and(page.locator("[inert]")).waitFor();
   await button("Cancel").tap();
   await button("+ Add").tap();
   await description().waitFor();
   expect(await calendar.count()).toBe(0);
+});
+
+it("lets the technician only read tasks where the office alone gives them", async () => {
+  await describeTasksOtherwise("'$.createable', json('false'), '$.updateable', json('false')");
+  await description().and(page.locator("[readonly], :disabled")).waitFor();
+  await button("Cancel").tap();
+  await task("Call Anna Brandt").waitFor();
+  expect(await button("+ Add").count()).toBe(0);
 });

@@ -5,7 +5,11 @@ import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
+import type {
+  DescribedField,
+  ObjectDescribe,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.tasks/src/engine";
 import { define, type Model } from "#toolkit/toolkit";
@@ -19,7 +23,8 @@ import { Tasks, type TasksList, taskTemplate } from "./api/tasks-list.ts";
 export class TasksView extends View {
   readonly #store = KLOR.create("klor.store", { model: Tasks, sorters: [compareTasks] });
   #list?: TasksList;
-  /** What the org lets the technician see of a task. */
+  /** What the org lets the technician see of a task, and do with it. */
+  #describe?: Readonly<ObjectDescribe>;
   #fields: ReadonlyMap<string, DescribedField> = new Map();
   readonly #addButton = {
     xtype: "klor.button",
@@ -44,12 +49,14 @@ export class TasksView extends View {
     const describe = await withFallback(MetaData.describeObject({ objectName: "Task" }), () => undefined);
     if (this.isDestroyed) return;
     if (!describe) return this.#tellWithoutDescribe();
+    this.#describe = describe;
     this.#fields = new Map(describe.fields.map((field) => [field.name, field]));
+    const mayAdd = describe["createable"] !== false;
     this.setViewInfo({
       windowTitle: translate("TODO", "Tasks"),
       subTitle: "",
-      hideContextMenu: false,
-      rightItem: this.#addButton,
+      hideContextMenu: !mayAdd,
+      rightItem: mayAdd ? this.#addButton : undefined,
     });
     const tasks = this.deliveryEngine.getMetaModel()?.getData();
     if (tasks || !this.#store.isLoaded) this.#store.setData(tasks || []);
@@ -84,7 +91,10 @@ export class TasksView extends View {
   }
 
   #openEditor(task: Pick<TasksBoxOptions, "type" | "record">): void {
-    const closed = ["ActivityDate", "Subject", "Priority"].filter((name) => !this.#fields.get(name)?.["updateable"]);
+    const isOpen = hasRight("updateable", task.record?.get("Id") as string | undefined, this.#describe);
+    const closed = ["ActivityDate", "Subject", "Priority"].filter((name) => {
+      return !isOpen || !this.#fields.get(name)?.["updateable"];
+    });
     const isHidden = (name: string) => !this.#fields.has(name) || (task.type === "new" && closed.includes(name));
     const settings: TasksBoxOptions = {
       ...task,
