@@ -90,6 +90,18 @@ it("has what is on the device at once, however long the office takes", async () 
   await expect.poll(names).toEqual(["Pressure alarms", MANUAL]);
 });
 
+it("still shows a big document on its way to a technician who has been elsewhere meanwhile", async () => {
+  const startUp = documents().filter({ hasText: "Starting up" });
+  org.switches.delay = 10_000;
+  await startUp.getByRole("button", { name: "Download" }).tap();
+  await page.waitForTimeout(1000); // until the org has been asked
+  org.switches.delay = 0;
+  await tablet.takeStep(1, "Troubleshooting");
+  await startUp.getByRole("img", { name: "Downloading..." }).waitFor();
+  await startUp.getByRole("img", { name: "Downloading..." }).waitFor({ state: "detached" });
+  expect(await startUp.getByRole("button", { name: "Download" }).count()).toBe(0);
+});
+
 it("asks colleagues, answers them, and gives a refused text back", async () => {
   await openFeed();
   expect(await posts()).toHaveLength(3);

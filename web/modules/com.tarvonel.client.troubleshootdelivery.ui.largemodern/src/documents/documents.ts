@@ -22,13 +22,14 @@ interface DocumentsOptions extends ContainerOptions {
   product: { id: string; name: string };
 }
 
+/** What is on its way, with whether it is still "online" afterwards. Big files take longer than anybody stays on this screen. */
+const downloads = new Map<string, Promise<"true" | "false">>();
+
 /** The tab with a product's documents and manuals: here they are fetched and opened. */
 export class Documents extends KLORContainer<DocumentsOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "fit" };
 
   #list!: DocumentsView;
-  /** A list that is read again meanwhile still shows them as on their way. */
-  readonly #downloads = new Set<string>();
 
   protected override initialize(): void {
     super.initialize();
@@ -68,31 +69,39 @@ export class Documents extends KLORContainer<DocumentsOptions> {
   #show(documents: ProductDocument[] | Failure): void {
     if (this.isDestroyed) return;
     if (Array.isArray(documents) && documents.length > 0) {
-      const isOnItsWay = ({ Id }: ProductDocument) => this.#downloads.has(Id);
+      const isOnItsWay = ({ Id }: ProductDocument) => downloads.has(Id);
       this.#store.loadData(documents.map((each) => (isOnItsWay(each) ? { ...each, online: "downloading" } : each)));
+      for (const { Id } of documents.filter(isOnItsWay)) this.#follow(Id);
     } else if (this.element.checkVisibility()) alert("No records to display");
   }
 
   #download(document: ListedDocument): void {
-    const { Id, attType } = document;
-    this.#downloads.add(Id);
+    const { Id } = document;
+    const download = this.#fetch(document).finally(() => downloads.delete(Id));
+    downloads.set(Id, download);
     this.#mark(Id, "downloading");
-    void this.settings.engine.downloadDocumentOnDemand({
-      Id,
-      Name: nameWithEnding(document),
-      docType: attType,
-      success: () => this.#endDownload(Id, "false"),
-      fault: (failure) => {
-        this.#endDownload(Id, "true");
-        if (failure.isConnectivityError) alert("Connectivity failure");
-        else tellFailure(failure);
-      },
+    this.#follow(Id);
+  }
+
+  #fetch(document: ListedDocument): Promise<"true" | "false"> {
+    const { Id, attType } = document;
+    return new Promise((end) => {
+      void this.settings.engine.downloadDocumentOnDemand({
+        Id,
+        Name: nameWithEnding(document),
+        docType: attType,
+        success: () => end("false"),
+        fault: (failure) => {
+          end("true");
+          if (failure.isConnectivityError) alert("Connectivity failure");
+          else tellFailure(failure);
+        },
+      });
     });
   }
 
-  #endDownload(id: string, online: "true" | "false"): void {
-    this.#downloads.delete(id);
-    this.#mark(id, online);
+  #follow(id: string): void {
+    void downloads.get(id)!.then((online) => this.#mark(id, online));
   }
 
   #mark(id: string, online: ListedDocument["online"]): void {
