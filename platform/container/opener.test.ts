@@ -46,6 +46,7 @@ it.each([
   ["setup.exe", false],
   ["console.msc", false],
   ["link.url", false],
+  ["masts.kmz", true],
   ["invoice.pdf.desktop", false],
   ["noname", false],
 ])("%s is a document: %s", (file, is) => expect(isDocument(file)).toBe(is));

@@ -13,7 +13,7 @@ const COMMANDS: Partial<Record<NodeJS.Platform, [program: string, ...words: stri
 const DOCUMENTS = new Set(
   (
     ".pdf .txt .log .csv .rtf .htm .html .xml .json .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .eml .msg .zip " +
-    ".dwg .dxf .vsd .vsdx " +
+    ".dwg .dxf .vsd .vsdx .kml .kmz .gpx .sor .cfg " +
     ".jpg .jpeg .png .gif .bmp .tif .tiff .webp .heic .heif .svg .mp3 .wav .m4a .mp4 .mpg .mpeg .mpe .mov .avi .webm .3gp"
   ).split(" "),
 );
