@@ -3,7 +3,7 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils"
 import type { SyncService } from "../syncservice/sync-service.ts";
 import type { Conflict } from "../syncutils/conflicts.ts";
 import { translate } from "../syncutils/translate.ts";
-import { INCOMPLETE } from "../upload/notices.ts";
+import { lacksValue } from "../upload/notices.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
 import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } from "./purge-prompt.ts";
 import type { ScheduledType, SyncSchedule } from "./schedule.ts";
@@ -34,9 +34,7 @@ export class BackgroundSyncs {
     clearTimeout(this.#nextPass);
     this.#nextPass = setTimeout(() => this.run(), INTERVAL);
     this.#manager.getConflicts(async (conflicts) => {
-      // a value that nobody knows yet is nothing to decide: the office's new orders come all the same
-      const isOpen = ({ parent_id, override_flag, error_message }: Conflict) =>
-        !parent_id && !override_flag && error_message !== translate("TODO", INCOMPLETE);
+      const isOpen = (row: Conflict) => !row.parent_id && !row.override_flag && !lacksValue(row);
       const isUndecided = Object.values(conflicts ?? {}).some(isOpen);
       for (const type of this.schedule.due) {
         if (type !== "ONECALLSYNC" || !isUndecided) await this.start(type);

@@ -6,6 +6,7 @@ import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.mod
 import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
+import { showRecordErrors } from "../syncservice/record-errors.ts";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 import { INCOMPLETE } from "../upload/notices.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
@@ -288,6 +289,27 @@ it.each([
   device.run(update("ClientSyncConflict", isNow, { operation: "update" }));
   device.synchronizer.scheduleBackgroundSync();
   await started;
+});
+
+it("leads the technician to what they have to decide after each sync, but only once to a value that is missing", async () => {
+  await open();
+  const showErrorUI = vi.fn();
+  KLOR.Package("testing").Class(
+    "ErrorManager",
+    class {
+      showErrorUI = showErrorUI;
+    },
+  );
+  const definition = { config: { impl: { "class-name": "testing.ErrorManager" } } };
+  const defining = vi.spyOn(KLOR.getClient(), "getDefinitionsFor").mockReturnValue([definition] as never);
+  const countOf = async (error_message: string) => {
+    device.run("DELETE FROM ClientSyncConflict");
+    device.run(insertInto("ClientSyncConflict", { Id: "a0I_local_1", operation: "insert", error_message }));
+    for (let sync = 0; sync < 2; sync++) await showRecordErrors(device.manager, "ONECALLSYNC");
+    return showErrorUI.mock.calls.splice(0).length;
+  };
+  expect([await countOf("Refused"), await countOf(INCOMPLETE)]).toEqual([2, 1]);
+  defining.mockRestore();
 });
 
 it("offers no clean-up beside a sync that is due at the same time", async () => {

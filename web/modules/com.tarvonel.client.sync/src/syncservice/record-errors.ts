@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { SyncType } from "../api.ts";
 import { getSyncConflicts } from "../syncutils/conflicts.ts";
+import { lacksValue } from "../upload/notices.ts";
 import { untilHandsAreFree } from "./free-hands.ts";
 import type { SyncService } from "./sync-service.ts";
 
@@ -22,7 +23,7 @@ const shown = { records: new Set<string>(), files: new Set<string>() };
 /**
  * Errors of records have no parent; those of their files have one. Who has decided about all of them isn't disturbed, nor
  * who is editing. Where each save is followed by a sync, it leads away from the work only to what is new, and so do files,
- * which come to their end at any time.
+ * which come to their end at any time, and values that are missing, perhaps for days.
  */
 export async function showRecordErrors(
   manager: SyncService,
@@ -36,8 +37,8 @@ export async function showRecordErrors(
   if (!manager.getSyncImpl()?.allowsPopUps) return;
   const isNew = open.some((error) => !shown[kind].has(error));
   shown[kind] = new Set(open);
-  const isWanted = type === "AGGRESSIVE" || kind === "files" ? isNew : open.length > 0;
-  if (isWanted) errorManagerFor(manager)?.showErrorUI();
+  const isUrgent = type !== "AGGRESSIVE" && kind === "records" && !undecided.every(lacksValue);
+  if (isNew || isUrgent) errorManagerFor(manager)?.showErrorUI();
 }
 
 function errorManagerFor(manager: SyncService): ErrorManager | undefined {
