@@ -307,12 +307,13 @@ it.each([
     await save({ ZAVAZ__Company__c: await save({ Name: "New" }, "Account"), [status]: "Open" });
     const told = new Set<unknown>();
     device.manager.bind("SYNC_STOPPED", () => {
-      for (const { text } of device.read("SELECT error_message AS text FROM ClientSyncConflict")) told.add(text);
+      const refused = "SELECT error_message || ' ' || coalesce(override_flag, '') AS text FROM ClientSyncConflict";
+      for (const { text } of device.read(refused)) told.add(text);
     });
     await sync();
     const isLate = sees === "late.jpg";
     if (isLate) {
-      await expect.poll(() => told.size, { timeout: 10_000 }).toBe(1);
+      await expect.poll(() => told.size, { timeout: 10_000 }).toBe(2);
       await isIdle();
       await photograph(sees);
       await sync();
@@ -323,7 +324,9 @@ it.each([
     org.ownCode.length = 0;
     const isDone = `${status} = 'Closed' AND ZAVAZ__Street__c LIKE '%${sees}'`; // what the org has noted stays there
     const atOrg = await query(`SELECT Id FROM ${type} WHERE Id = '${currentIdOf(first)}' AND ${isDone}`);
-    expect([atOrg.length, [...told]]).toEqual([1, isLate ? ["A proof is missing"] : []]);
+    // the reason can be read at once, but leads the technician away from their work only once the files are up
+    const reasons = ["A proof is missing CLIENT_OVERRIDE", "A proof is missing "];
+    expect([atOrg.length, [...told]]).toEqual([1, reasons.slice(0, isLate ? 2 : 1)]);
     expect(tries).toEqual(isLate ? [0, 1, 2] : [0, 1]);
   },
 );

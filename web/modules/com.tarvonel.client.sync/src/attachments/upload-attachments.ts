@@ -15,6 +15,7 @@ import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../syncevent/attachment-files.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
+import { askAgainAfterFiles } from "../upload/awaited-files.ts";
 import { isNotice } from "../upload/notices.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
@@ -170,11 +171,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   async #letTryAgain(recordId: string): Promise<void> {
     const refusal = (await this._getSyncConflicts("update"))[recordId];
     if (refusal?.error_type !== "error" || refusal.override_flag || isNotice(refusal.error_message)) return;
-    const refused = { Id: recordId, error_type: "error" } as const;
-    const retried = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, refused);
-    // the technician may have decided in this moment
-    await this._initSQLServiceRequest({ query: `${retried} AND coalesce(override_flag, '') = ''` });
-    this._setState("REFUSED_BEFORE_FILES", [recordId]);
+    await askAgainAfterFiles(this, [recordId]);
   }
 
   async #report({ Id, parent_id, name }: LocalFile, reason: string, advice = ""): Promise<void> {

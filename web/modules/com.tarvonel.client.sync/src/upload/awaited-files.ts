@@ -1,5 +1,6 @@
 /** The office may let nobody complete an order before its photos or its signed report are there, and these go up after it. */
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncEvent } from "../syncevent.ts";
 
 /** Of a report the org has yet to make the PDF. Its id changes on the way. */
@@ -24,6 +25,17 @@ export async function recordsAwaitingFiles(step: SyncEvent): Promise<Set<string>
   const leftBehind = step._getState("FILES_LEFT_BEHIND") ?? [];
   const rows = await step._initSQLServiceRequest<Awaited>({ query: AWAITED });
   return new Set(rows.filter(({ file }) => !leftBehind.includes(file)).map(({ record }) => record));
+}
+
+/**
+ * Has the server asked once more when the files are up. Until then the technician isn't led to the refusal, but can read it: it
+ * may be about something else, and a report takes minutes.
+ */
+export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise<void> {
+  const refused = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id, error_type: "error" });
+  // the technician may have decided in this moment
+  await step._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
+  step._setState("REFUSED_BEFORE_FILES", [...(step._getState("REFUSED_BEFORE_FILES") ?? []), ...Id]);
 }
 
 export async function awaitedFiles(): Promise<string[]> {

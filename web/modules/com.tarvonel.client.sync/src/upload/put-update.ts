@@ -24,7 +24,7 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
 import { beginEditAt, disputedIn } from "../syncevent/server-changes.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { recordsAwaitingFiles } from "./awaited-files.ts";
+import { askAgainAfterFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { headersOf, headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
@@ -187,9 +187,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._handleServerErrors(ERROR, "update");
     // the org may want the photos first: once they are there, it is asked again
     const early = disputedIn(ERROR).filter((id) => this.#awaitingFiles.has(id));
-    if (early.length === 0) return;
-    await this._deleteSyncConflict(early);
-    this._setState("REFUSED_BEFORE_FILES", [...(this._getState("REFUSED_BEFORE_FILES") ?? []), ...early]);
+    if (early.length > 0) await askAgainAfterFiles(this, early);
   }
 
   /**

@@ -874,7 +874,8 @@ it("keeps the photo of an order that the office has given to others when the tec
   const viewing = vi.spyOn(Rights.prototype, "viewOf").mockReturnValue(({ Id }) => Id !== KNOWN);
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   await device.sync();
-  await expect.poll(conflicts).toHaveLength(2); // first the photo has had its turn, too
+  const undecided = () => conflicts().filter((conflict) => !conflict["override_flag"]);
+  await expect.poll(undecided).toHaveLength(2); // first the photo has had its turn, too
   await expect.poll(() => device.device.manager.getIsRunning()).toBe(false);
   decide("SERVER_OVERRIDE");
   await device.sync();
