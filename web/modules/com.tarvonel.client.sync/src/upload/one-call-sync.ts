@@ -6,6 +6,7 @@ import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { linesOf } from "./forget-records.ts";
 import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
+import { fetchMovedLines } from "./moved-lines.ts";
 import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import type { UploadBody, UploadEntry } from "./run-state.ts";
@@ -79,6 +80,7 @@ export class OneCallSync extends SyncDataEvent {
       if (!this.__stopped) await this.#fetchAnew(served);
     }
     if (this.__stopped) return; // the run of now is another one
+    await fetchMovedLines(this); // sums are made anew without them
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
     // what was held back can only go when another record has got its id, except for headers

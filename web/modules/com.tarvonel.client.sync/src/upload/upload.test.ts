@@ -432,6 +432,15 @@ it("takes away the lines of an order that somebody has deleted, except where som
   expect([lines(), conflicts()]).toMatchObject([[{ Id }], [{ Id, operation: "update", override_flag: "" }]]);
 });
 
+it("takes a line out of its order when the office has moved it to one that the device doesn't have", async () => {
+  const unknown = "a0W000000000092EAA";
+  const lines = `SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`;
+  const [moved, ...others] = device.read<{ Id: string }>(lines);
+  await (await Office.open(org)).change(LINE, { Id: moved!.Id, [ORDER]: unknown });
+  await device.sync();
+  expect(device.read(lines)).toEqual(others);
+});
+
 it("says so when somebody has deleted what is open on the screen, and typed on there", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
   await sendFromOffice("PUT_DELETE", { value: KNOWN });

@@ -1,0 +1,32 @@
+import { KLOR } from "#lib/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { IS_LOCAL } from "../purge/pending-work.ts";
+import type { SyncEvent } from "../syncevent.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
+
+/** So many fit into the address of a query, each with its order. */
+const LINES_PER_QUERY = 200;
+
+/**
+ * When the office splits an order, the server tells of the lines that go to another one only where the device has that, too.
+ * Else they would stay in the old one's sums, and in the report that the customer signs. Without an answer the next data sync
+ * asks again.
+ */
+export async function fetchMovedLines(step: SyncEvent): Promise<void> {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))?.[orders]) return;
+  const query = `SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
+    WHERE NOT ${IS_LOCAL} AND owner IN (SELECT Id FROM ${sqlName(orders)} WHERE NOT ${IS_LOCAL}) ORDER BY owner`;
+  const rows = await step._initSQLServiceRequest<{ Id: string; owner: string }>({ query });
+  const answers = batchesOf(rows, LINES_PER_QUERY).map(async (batch) => {
+    const ids = batch.map(({ Id }) => queryLiteral(Id));
+    const owners = new Set(batch.map(({ owner }) => queryLiteral(owner)));
+    const question = `SELECT Id FROM ${lines} WHERE Id IN (${ids}) AND ${orders} NOT IN (${[...owners]})`;
+    const answer = await queryServer<{ Id: string }>(question).catch(() => undefined);
+    return (answer?.records ?? []).map(({ Id }) => Id);
+  });
+  const values = (await Promise.all(answers)).flat();
+  await step._commonSyncObjectRecords([{ value: lines, values }], "update.incremental");
+}
