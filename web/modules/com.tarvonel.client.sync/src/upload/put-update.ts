@@ -9,7 +9,6 @@ import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offlin
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
-  type ComputedFields,
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -27,6 +26,7 @@ import { queryServer } from "../syncserviceplugin/requests.ts";
 import { askAgainAfterFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { headersOf, headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
+import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
@@ -185,9 +185,22 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
+    await this.#giveUpComputed(disputedIn(ERROR));
     // the org may want the photos first: once they are there, it is asked again
     const early = disputedIn(ERROR).filter((id) => this.#awaitingFiles.has(id));
     if (early.length > 0) await askAgainAfterFiles(this, early);
+  }
+
+  /** Nobody has anything to decide about lines that only formulas have changed, and that the office has locked. */
+  async #giveUpComputed(refused: readonly string[]): Promise<void> {
+    const lines = await findComputedLines(
+      this,
+      this.#logged.filter(({ Id }) => refused.includes(Id)),
+    );
+    if (lines.length === 0) return;
+    const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id: lines });
+    await this._initSQLServiceRequest({ query });
+    await this._takeServerVersions(lines);
   }
 
   /**
@@ -308,15 +321,10 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       if (!restored.includes(fields.recordId)) continue;
       const change = givenUp.find(({ Id }) => Id === fields.recordId);
       // the technician's lines are still there; but who gives up nothing but a sum doesn't want it again
-      const values = isOnlyComputed(change, fields) ? undefined : {};
+      const values = isOnlyComputed(change, Object.keys(fields.values)) ? undefined : {};
       await noteComputedFields({ ...fields, values });
     }
   }
-}
-
-function isOnlyComputed(change: LogRow | undefined, { values }: ComputedFields): boolean {
-  const fields = Object.keys(KLOR.toObject(change?.new_values || "{}")).filter((field) => field !== "Id");
-  return fields.length > 0 && fields.every((field) => field in values);
 }
 
 /** What a service has to do for a new record doesn't depend on what was changed in it later. It can't do it without its process. */

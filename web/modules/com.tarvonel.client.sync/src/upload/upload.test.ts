@@ -8,6 +8,7 @@ import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { Crm } from "#org/crm/crm";
 import { findObject } from "#org/crm/objects";
 import { Rights } from "#org/crm/rights";
@@ -439,6 +440,26 @@ it("takes a line out of its order when the office has moved it to one that the d
   await (await Office.open(org)).change(LINE, { Id: moved!.Id, [ORDER]: unknown });
   await device.sync();
   expect(device.read(lines)).toEqual(others);
+});
+
+it("asks nothing about a line that the office has locked and only a formula has changed", async () => {
+  const [corrected, typed] = ["a0L000000000001EAA", "a0L000000000002EAA"] as const;
+  const [sum, note] = ["ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Work_Description__c"] as const;
+  const process = { process_id: "1", process_unique_id: "WO_EDIT" };
+  device.device.run(insertInto("SFProcess", process));
+  device.device.run(insertInto("SFProcessBusinessRule", { target_manager: "1", business_rule: "2" }));
+  const formula = { expression_id: "2", expression_type: "Field_Update_Rule", source_field_name: sum } as const;
+  device.device.run(insertInto("SFExpressionComponent", formula));
+  org.ownCode.push(({ object }) => {
+    if (object === LINE) throw new Refusal(400, "The line has been invoiced");
+  });
+  await noteComputedFields({ recordId: KNOWN, processId: "WO_EDIT", values: {} });
+  await device.save(LINE, { Id: corrected, [sum]: 99 }, KNOWN);
+  await device.save(LINE, { Id: typed, [sum]: 99, [note]: "Oil" }, KNOWN);
+  await device.sync();
+  expect(conflicts()).toMatchObject([{ Id: typed, override_flag: "" }]);
+  expect(unsent()).toEqual([{ Id: typed }]);
+  expect(device.read(`SELECT ${sum} AS sum FROM ${LINE} WHERE Id = '${corrected}'`)).toEqual([{ sum: 37.5 }]);
 });
 
 it("says so when somebody has deleted what is open on the screen, and typed on there", async () => {
