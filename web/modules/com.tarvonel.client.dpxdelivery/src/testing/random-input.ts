@@ -26,7 +26,8 @@ export class RandomInput {
   /** Answers how to put something into the editor. Screens save no required field that is empty. */
   async for(editor: FieldEditor): Promise<() => void> {
     const { compositionMetamodel: field } = editor;
-    const isEmptied = !isRequired(field) && this.chance.happens(0.1);
+    const isCompleted = field.fieldName.includes("EndDateTime"); // visits without an end get one when they are saved
+    const isEmptied = !isRequired(field) && !isCompleted && this.chance.happens(0.1);
     if (!(field instanceof DPXPageReferenceField)) {
       const isFilled = !isEmptied || ["boolean", "recordtype"].includes(kindOf(field)); // lines keep a record type
       const value = isFilled ? this.#valueFor(editor) : "";
