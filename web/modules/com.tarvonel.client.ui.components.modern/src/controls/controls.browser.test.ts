@@ -112,6 +112,15 @@ describe("a grid", () => {
     expect(body.offsetHeight).toBe(0);
   });
 
+  it("lets the mouse wheel scroll the page around it, also where it is too wide itself", async () => {
+    const long = Array.from({ length: 50 }, (_, index) => ({ name: `Part ${index}` }));
+    const wide = { xtype: "klor.grid", data: long, columns: [{ text: "Name", dataIndex: "name", minWidth: 2000 }] };
+    const section = { xtype: "klor.panel", scrollable: "horizontal", items: [{ ...wide, autoHeight: true }] };
+    const page = show("klor.container", { scrollable: "vertical", height: 300, items: [section] });
+    await userEvent.wheel(page.element, { delta: { y: 200 } });
+    await vi.waitFor(() => expect(page.getScrollable()!.getPosition().y).toBeGreaterThan(0));
+  });
+
   it("sorts by a heading, whatever its field is called", async () => {
     const shown = grid({ autoHeight: true });
     const heading = () => shown.element.querySelectorAll(".x-grid-header button")[1]!;
