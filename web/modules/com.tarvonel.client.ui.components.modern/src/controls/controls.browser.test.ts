@@ -12,6 +12,26 @@ const touch = (type: string, target: EventTarget, clientX: number, clientY: numb
   );
 const pause = (time: number) => new Promise((done) => setTimeout(done, time));
 
+it.each([
+  [
+    "a list that is too wide",
+    {
+      xtype: "klor.panel",
+      scrollable: "horizontal",
+      items: [{ xtype: "klor.grid", autoHeight: true, columns: [{ text: "Name", dataIndex: "name", minWidth: 2000 }] }],
+    },
+  ],
+  ["a short text", { xtype: "klor.field.textarea", value: "Gate 2" }],
+])("the mouse wheel scrolls the page also over %s", async (_, item) => {
+  const page = show("klor.container", {
+    scrollable: "vertical",
+    height: 300,
+    items: [item, { xtype: "klor.container", height: 900 }],
+  });
+  await userEvent.wheel(page.element.querySelector("textarea, .x-grid-header")!, { delta: { y: 200 } });
+  await vi.waitFor(() => expect(page.getScrollable()!.getPosition().y).toBeGreaterThan(0));
+});
+
 describe("a button", () => {
   it.each([
     ["on its edge", 20, 0, 1],
@@ -110,15 +130,6 @@ describe("a grid", () => {
     expect(body.offsetHeight).toBe(180);
     shown.getStore()!.removeAll();
     expect(body.offsetHeight).toBe(0);
-  });
-
-  it("lets the mouse wheel scroll the page around it, also where it is too wide itself", async () => {
-    const long = Array.from({ length: 50 }, (_, index) => ({ name: `Part ${index}` }));
-    const wide = { xtype: "klor.grid", data: long, columns: [{ text: "Name", dataIndex: "name", minWidth: 2000 }] };
-    const section = { xtype: "klor.panel", scrollable: "horizontal", items: [{ ...wide, autoHeight: true }] };
-    const page = show("klor.container", { scrollable: "vertical", height: 300, items: [section] });
-    await userEvent.wheel(page.element, { delta: { y: 200 } });
-    await vi.waitFor(() => expect(page.getScrollable()!.getPosition().y).toBeGreaterThan(0));
   });
 
   it("sorts by a heading, whatever its field is called", async () => {
