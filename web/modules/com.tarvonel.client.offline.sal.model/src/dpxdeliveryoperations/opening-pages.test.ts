@@ -133,6 +133,15 @@ describe("the layout of a page", () => {
     expect(names).toEqual(["Q1", "Q2", "Q3", "Q4", "Q5", "Q6", "Q4_2", "Q8"]);
   });
 
+  it("offers the answers that rules compare, also where the office writes their list with blanks", async () => {
+    device.run("UPDATE SFQBResponseSet SET Response_Set_Values = 'Yes; No;' WHERE Id = 'RS_YESNO'");
+    forget("CL_SAFETY");
+    const { page } = await layoutOf("CL_SAFETY");
+    const info = packageField(fieldsIn(page.header.sections)[0]!, "QuestionInfoJSON__c");
+    const offered = JSON.parse(String(info)).questionResponses.map(({ response }: { response: string }) => response);
+    expect(offered).toEqual(["Yes", "No"]);
+  });
+
   it("finds the fields that rules, formulas and lookups read and write in another letter case", async () => {
     const { page } = await layoutOf("WO_EDIT");
     device.run(`UPDATE SFExpressionComponent SET source_field_name = lower(source_field_name),

@@ -70,7 +70,7 @@ function infoOf(question: Question): object {
     question: { ...Object.fromEntries(columns), active: true },
     questionResponses: (answers ?? "")
       .split(";")
-      .map((response, sequence) => ({ questionID, response, sequence }))
+      .map((response, sequence) => ({ questionID, response: response.trim(), sequence })) // "Yes; No", as people write lists
       .filter(({ response }) => response),
   };
 }
