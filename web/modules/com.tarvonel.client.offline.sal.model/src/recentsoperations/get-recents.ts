@@ -14,12 +14,12 @@ interface NamedItem extends RecentItem {
   label: string | null;
 }
 
-/** Answers what was opened or created lately and is still on the device. */
+/** Answers what was opened or created lately, is still on the device, and isn't hidden from the technician since. */
 export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
   protected override async perform(): Promise<RecentRecords> {
     const stored = await execQuery<StoredItem>({
       query: `SELECT RecentItems.*, label FROM RecentItems
-        LEFT JOIN SFObjectDescribe ON object_name = ObjectName ORDER BY LastAccessed DESC, RecentItems.rowid DESC`,
+        JOIN SFObjectDescribe ON object_name = ObjectName ORDER BY LastAccessed DESC, RecentItems.rowid DESC`,
     });
     const names = await readNames(stored);
     const items = stored.flatMap((item): NamedItem[] => {

@@ -57,10 +57,13 @@ it("lists what is still there by its name, also when its id or its object's tabl
   await come("VIEW", "001-1", "Account");
   await come("VIEW", "a0W-gone");
   await come("VIEW", "x'; DROP TABLE Account; --", "Gone__c");
+  device.fill("Contact", [{ Id: "003-1", Name: "Hidden since" }]);
+  device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'Contact'");
+  await come("VIEW", "003-1", "Contact");
   await come("CREATE", "a0W-local");
   addOpenRecordRemoteId("a0W-local", "a0W-server"); // the sync has got so far
 
-  const created = { RecordId: "a0W-server", Type: "CREATE", LastAccessed: "2026-01-01 00:03:00", NameField: "WO-1" };
+  const created = { RecordId: "a0W-server", Type: "CREATE", LastAccessed: "2026-01-01 00:04:00", NameField: "WO-1" };
   const viewed = { RecordId: "001-1", Type: "VIEW", LastAccessed: "2026-01-01 00:00:00", NameField: Name };
   const { allRecords, createdRecords } = await ask(GetRecents, {});
   expect(Object.entries(allRecords)).toEqual([
