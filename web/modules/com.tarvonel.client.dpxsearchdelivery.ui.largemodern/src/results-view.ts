@@ -122,8 +122,17 @@ export class ResultsView extends SearchView {
     this.#results.getScrollable()?.scrollTo(null, 0);
     const outcome = await this.find(criteria, includesOnline);
     if (!outcome) return;
-    if (outcome.hasFailed) tellFailure();
+    if (outcome.failed.length > 0) this.#tellFailure(outcome.failed);
     showTutorial(this.#grids);
+  }
+
+  /** Where signal is poor, some objects have been searched at the office and others haven't. */
+  #tellFailure(failed: string[]): void {
+    const isAll = failed.length === this.#search!.searchDetails.length;
+    const text = isAll
+      ? translate("TODO", "The online search failed. These are the results on this device.")
+      : translate("TODO", "The online search failed for: {{objects}}");
+    KLOR.Msg.toast({ text: KLOR.string.substitute(text, { objects: escapeMarkup(failed.join(", ")) }) });
   }
 
   /** The results stay as they are. */
@@ -177,10 +186,6 @@ export class ResultsView extends SearchView {
     this.#watch.stop();
     super.destroy();
   }
-}
-
-function tellFailure(): void {
-  KLOR.Msg.toast({ text: translate("TODO", "The online search failed. These are the results on this device.") });
 }
 
 define("com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api.ResultsView", "dpx.search.resultview", ResultsView);

@@ -35,11 +35,32 @@ it("shows the answer to the last question, in whatever order the device and the 
   await answer("ONLINE new");
   await answer("SEARCH new");
   expect(shown).toEqual([["SEARCH new"], ["SEARCH new", "ONLINE new"]]);
-  expect([await old, await last]).toEqual([undefined, { hasFailed: false }]);
+  expect([await old, await last]).toEqual([undefined, { failed: [] }]);
 
   finder.stop();
   finder.criteria = { ...finder.criteria, keyWord: "" };
   void finder.refresh();
   await answer("SEARCH ");
   expect(shown.at(-1)).toEqual(["SEARCH "]);
+});
+
+it("tells of which objects the server has said nothing", async () => {
+  const bus = new EventDispatcher();
+  const answer = (answerOf: (id: string) => unknown) => {
+    return ({ data }: Event<Question>) =>
+      responderOf(data!.responder).result(answerOf(data!.request.ObjectId) as never);
+  };
+  const stringMap = (value: string) => [{ key: "SEARCH_OBJECT_ID", value }];
+  const nothing = (id: string) => ({ MapStringMap: [], stringMap: stringMap(id), totalCount: 0 });
+  bus.bind("DPXSEARCHDELIVERY.GET_SEARCH_RESULTS", answer(nothing));
+  bus.bind(
+    "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS",
+    answer((id) => (id === "cases" ? undefined : {})),
+  );
+  const objects = ["orders", "cases"].map((id) => ({ detailObjectId: id, targetObjectLabel: `All ${id}` }));
+  const search = { searchDetails: objects } as DPXSearchProcessMetaModel;
+  const finder = new Finder({ getEventBus: () => bus } as never, search, () => {});
+  const criteria = { keyWord: "", operator: "Contains", recordLimit: 25 } as const;
+  expect(await finder.find(criteria, true)).toEqual({ failed: ["All cases"] });
+  expect(await finder.find(criteria, false)).toEqual({ failed: [] });
 });

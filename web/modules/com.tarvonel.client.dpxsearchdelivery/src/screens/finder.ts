@@ -12,6 +12,12 @@ export interface Scope {
 
 type Show = (results: SearchResultSet[], scope: Scope) => void;
 
+/** What has become of a search. */
+export interface Outcome {
+  /** What the searched objects are called of which the server has told nothing. */
+  failed: string[];
+}
+
 /** Looks for what the technician wants. Whoever asks again hears nothing more of what they wanted before. */
 export class Finder {
   criteria!: Criteria;
@@ -27,10 +33,10 @@ export class Finder {
   ) {}
 
   /**
-   * Shows what the device has at once, and what the server has when it answers. Tells in the end whether the server has failed,
-   * or nothing when something else was asked meanwhile.
+   * Shows what the device has at once, and what the server has when it answers. Tells in the end where the server has failed, or
+   * nothing when something else was asked meanwhile.
    */
-  async find(criteria: Criteria, includesOnline: boolean): Promise<{ hasFailed: boolean } | undefined> {
+  async find(criteria: Criteria, includesOnline: boolean): Promise<Outcome | undefined> {
     const question = ++this.#question;
     this.criteria = criteria;
     this.#online = [];
@@ -40,7 +46,8 @@ export class Finder {
     if (question !== this.#question) return undefined;
     this.#online = online;
     if (includesOnline) await this.refresh(); // a sync may have brought some of it meanwhile
-    return question === this.#question ? { hasFailed: online.includes(undefined) } : undefined;
+    const failed = this.search.searchDetails.filter((_, at) => at in online && !online[at]);
+    return question === this.#question ? { failed: failed.map((object) => object.targetObjectLabel) } : undefined;
   }
 
   /** Searches the device again. What the server has said stays behind it. */

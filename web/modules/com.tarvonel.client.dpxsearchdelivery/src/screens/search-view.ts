@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts";
-import type { Finder } from "./finder.ts";
+import type { Finder, Outcome } from "./finder.ts";
 import type { Criteria } from "./search-everywhere.ts";
 
 /** A search on the device is over before anybody notices; one that isn't says so. */
@@ -24,7 +24,7 @@ export abstract class SearchView extends View {
   }
 
   /** Answers nothing when the technician looks for something else by then. */
-  protected async find(criteria: Criteria, includesOnline = false): Promise<{ hasFailed: boolean } | undefined> {
+  protected async find(criteria: Criteria, includesOnline = false): Promise<Outcome | undefined> {
     if (includesOnline) this.showProgress(true);
     else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showProgress(true));
     const outcome = await this.finder!.find(criteria, includesOnline);
