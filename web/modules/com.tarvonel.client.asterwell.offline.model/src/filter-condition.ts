@@ -1,6 +1,8 @@
 import { not } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
+import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { compare } from "./comparison.ts";
 import type { FilterExpression } from "./configuration.ts";
 import { compareByType } from "./time-comparison.ts";
 
@@ -35,6 +37,8 @@ function conditionOf(child: FilterExpression, fields: FilterFields): string {
 function comparison({ field = "", condition, value }: FilterExpression, fields: FilterFields): string {
   const known = fields.get(field.toLowerCase());
   if (!known) return "";
+  const person = known.object && mappedReference(String(value).toUpperCase());
+  if (person) return compare(condition, sqlName(field), person.key);
   const column = known.object ? nameBehind(sqlName(field), known.object) : sqlName(field);
   return compareByType(known.type, condition, column, String(value ?? ""));
 }

@@ -3,6 +3,7 @@ import {
   isDateWord,
   meaningFor,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
 import type {
   ObjectDescribe,
   RecordTypeInfo,
@@ -11,7 +12,7 @@ import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { MappedField } from "./configuration.ts";
 import type { Values } from "./requests.ts";
 
-/** What the office has named for the fields of a record, which may say "Today", or call a record type by its name. */
+/** What the office has named for the fields of a record, which may say "Today", mean the technician, or name a record type. */
 export function valuesOf(
   mapped: readonly MappedField[],
   { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
@@ -35,6 +36,8 @@ function recordTypeOf(value: string, recordTypes: readonly RecordTypeInfo[]): st
 
 /** "today" and "klor.today" mean the technician's day. In a field for moments, any day stands for its beginning. */
 function meaningOf(value: string | undefined, type: string | null | undefined): string {
+  const person = type === "reference" && mappedReference(value?.toUpperCase() ?? "");
+  if (person) return person.key;
   const word = (value ?? "").toLowerCase().replace(/^klor\./, "");
   const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
   const ownType = dateWord === "Now" ? "datetime" : "date";

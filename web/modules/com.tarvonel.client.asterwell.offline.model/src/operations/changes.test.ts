@@ -337,6 +337,8 @@ it("gives a machine and its parts the values that the office has named", async (
   };
   const mappingFields = Object.entries(fields).map(([field, value]) => ({ targetField: name(field), value }));
   mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" }, { targetField: "", value: "" });
+  mappingFields.push({ targetField: "OwnerId", value: "Klor.CurrentUser" });
+  device.device.application.getUserInfo = () => ({ UserId: "technician" });
   const mapping = { targetObjectName: MACHINE, mappingFields };
   const Site = "a0S000000000001EAA";
   const last = { targetField: name("Last_Reading"), value: "2026-03-01" };
@@ -347,9 +349,17 @@ it("gives a machine and its parts the values that the office has named", async (
   expect(await ask(ApplyFieldUpdate, { targetIds, mapName: "NOBODY'S", cascade: true })).toBe(false);
   expect(await ask(ApplyFieldUpdate, { targetIds, mapName: "INSPECTED", cascade: true })).toBe(true);
   vi.useRealTimers();
-  const columns = [...Object.keys(fields).map(name), "RecordTypeId"];
+  const columns = [...Object.keys(fields).map(name), "RecordTypeId", "OwnerId"];
   const midnight = "2026-03-04T23:00:00.000+0000";
-  const values = ["2026-03-05", midnight, "2026-03-05", "2026-03-05T15:40:00.000+0000", "TODAY ", "012000000000022AAA"];
+  const values = [
+    "2026-03-05",
+    midnight,
+    "2026-03-05",
+    "2026-03-05T15:40:00.000+0000",
+    "TODAY ",
+    "012000000000022AAA",
+    "technician",
+  ];
   for (const id of [FILLER, PUMP, SEAL]) {
     expect(Object.values(device.read(`SELECT ${columns} FROM ${MACHINE} WHERE Id = '${id}'`)[0]!)).toEqual(values);
   }

@@ -70,6 +70,7 @@ it("leaves what passes all filters, on each level", async () => {
     [[asks("Site", "Equals", "Filling Hall")], "1001 3001"],
     [[asks("Product", "Equals", "Leased Filler")], "1002"],
     [[asks("Product", "Does Not Contain", "Panel")], "1001 1002"],
+    [[{ ...asks("Name", "Equals", "KLOR.CURRENTUSER"), field: "OwnerId" }, second], "1002"],
     [[asks("Parent", "Is Null"), first], "1001"],
     [[asks("Taken_Away", "Equals", "x"), first], "1001"],
     [[asks("Sub_Location", "Is Null")], "1001 1002"],
