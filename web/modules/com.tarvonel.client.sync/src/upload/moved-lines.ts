@@ -12,9 +12,10 @@ const LINES_PER_QUERY = 200;
 /**
  * When the office splits an order, the server tells of the lines that go to another one only where the device has that, too.
  * Else they would stay in the old one's sums, and in the report that the customer signs. Without an answer the next data sync
- * asks again.
+ * asks again, and syncs that a save has begun leave it to that: they are to be over soon.
  */
 export async function fetchMovedLines(step: SyncEvent): Promise<void> {
+  if (step.getSyncManager().getSyncType() === "AGGRESSIVE") return;
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))?.[orders]) return;
   const query = `SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
