@@ -21,6 +21,8 @@ export interface Definition
 
 /** Names can be told apart at this width. Two columns fit on a phone, and one scrolls to the others. */
 const NARROWEST = 160;
+/** A day with its time takes one line. */
+const MOMENT = 208;
 
 export async function readDefinition({ advanceSearch, advancedExpression }: Metamodel): Promise<Definition> {
   const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
@@ -47,7 +49,8 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
     columns: displayConfig.map((field, at) => {
       const key = keyOf(field, at);
       const renderer = typeOf(field) === "boolean" ? yesOrNo : undefined;
-      return { text: labelOf(field) || key, dataIndex: key, minWidth: NARROWEST, renderer };
+      const minWidth = typeOf(field) === "datetime" ? MOMENT : NARROWEST;
+      return { text: labelOf(field) || key, dataIndex: key, minWidth, renderer };
     }),
   };
 }
