@@ -98,13 +98,18 @@ it("finds in an order just what its rules describe", async () => {
   await org.stop();
 });
 
-it("checks an answer also where the checklist asks for it a second time", async () => {
+it("checks an answer, and works out another, also where the checklist asks for them a second time", async () => {
   const org = await startOrg();
   const technician = await Technician.start(org);
-  const use = { target_manager: "a2P000000000008EAA", business_rule: "RULE", process_node_object: "C_CL_SAFETY" };
+  const ofRule = (business_rule: string) => ({
+    target_manager: "a2P000000000008EAA",
+    business_rule,
+    process_node_object: "C_CL_SAFETY",
+  });
+  const twice = `replace(replace(page_data, '"Q7"', '"Q4"'), '"Q6"', '"Q8"')`;
   for (const statement of [
-    `UPDATE SFPageLayout SET page_data = replace(page_data, '"Q7"', '"Q4"') WHERE page_layout_id = 'PL_CL_SAFETY'`,
-    insertInto("SFProcessBusinessRule", { ...use, sequence: "1", error_msg: "{{Q4}} bar are too many" }),
+    `UPDATE SFPageLayout SET page_data = ${twice} WHERE page_layout_id = 'PL_CL_SAFETY'`,
+    insertInto("SFProcessBusinessRule", { ...ofRule("RULE"), sequence: "1", error_msg: "{{Q4}} bar are too many" }),
     insertInto("SFBusinessRule", { Id: "RULE", source_object_name: "ZAVAZ__Checklist__c", message_type: "Error" }),
     insertInto("SFExpressionComponent", {
       expression_id: "RULE",
@@ -114,6 +119,14 @@ it("checks an answer also where the checklist asks for it a second time", async 
       parameter_type: "Value",
       expression_type: "Business_Rule",
     }),
+    insertInto("SFProcessBusinessRule", ofRule("FORMULA")),
+    insertInto("SFBusinessRule", { Id: "FORMULA", rule_type: "Field Update Rule" }),
+    insertInto("SFExpressionComponent", {
+      expression_id: "FORMULA",
+      source_field_name: "Q8",
+      formula: "$SUBTRACT($D.CL.Q4,1)",
+      expression_type: "Field_Update_Rule",
+    }),
   ]) {
     technician.device.run(statement);
   }
@@ -121,6 +134,7 @@ it("checks an answer also where the checklist asks for it a second time", async 
   for (const [question, answer] of Object.entries({ Q2: "Gloves", Q4: 4, Q4_2: 12 })) page.type(question, answer);
   const outcome = await page.save({ additionalInfo: { eventType: "submit" } });
   expect(outcome).toMatchObject({ messages: [expect.stringContaining("12 bar are too many")] });
+  expect([page.valueOf("Q8"), page.valueOf("Q8_2")].map(String)).toEqual(["3", "11"]);
   await technician.stop();
   await org.stop();
 });

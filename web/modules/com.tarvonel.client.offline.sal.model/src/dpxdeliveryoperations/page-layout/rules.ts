@@ -68,15 +68,17 @@ export async function addRules(
         ),
       },
     });
-    // what must not be answered on the first floor must not be answered on the second either
-    const isAskedAgain = (names: NamesAgain) =>
-      ownConditions.some((each) => each.expression_type === "Business_Rule" && names.has(each.source_field_name));
-    const repeated = again.filter(isAskedAgain).map((names) => {
+    // what must not be answered on the first floor must not be answered on the second either, and what is worked out there, too
+    const repeated = again.flatMap((names) => {
+      const isAskedAgain = ({ source_field_name }: Condition) => names.has(source_field_name);
+      const concerned = ownConditions.filter((each) => each.expression_type === "Business_Rule" || isAskedAgain(each));
+      if (!concerned.some(isAskedAgain)) return [];
       const nameOf = (name: string) => names.get(name) ?? name;
-      const conditions = ownConditions.map((each) => ({
+      const conditions = concerned.map((each) => ({
         ...each,
         source_field_name: nameOf(each.source_field_name),
         value: each.parameter_type === "Field Value" ? nameOf(each.value) : each.value,
+        formula: each.formula?.replace(/\w+/g, nameOf),
       }));
       return entryFor(conditions, use.error_msg?.replace(/(?<={{).*?(?=}})/g, nameOf));
     });
