@@ -133,7 +133,7 @@ it("checks an answer, and works out another, also where the checklist asks for t
   const page = await technician.open("CL_SAFETY", ORDER, { dpwActionType: "CHECKLIST" });
   for (const [question, answer] of Object.entries({ Q2: "Gloves", Q4: 4, Q4_2: 12 })) page.type(question, answer);
   const outcome = await page.save({ additionalInfo: { eventType: "submit" } });
-  expect(outcome).toMatchObject({ messages: [expect.stringContaining("12 bar are too many")] });
+  expect(outcome).toMatchObject({ messages: ["Remarks: 12 bar are too many"] });
   expect([page.valueOf("Q8"), page.valueOf("Q8_2")].map(String)).toEqual(["3", "11"]);
   await technician.stop();
   await org.stop();

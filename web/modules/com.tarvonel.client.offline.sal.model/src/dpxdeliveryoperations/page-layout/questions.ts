@@ -1,7 +1,7 @@
 import { packageField, setPackageField } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { execQuery } from "../../utils/query.ts";
-import type { PageDescription } from "../page-layout.ts";
+import type { LayoutRecord, PageDescription } from "../page-layout.ts";
 import { fieldsIn } from "./sections.ts";
 
 type Question = Row<"SFQuestionBank"> & Pick<Row<"SFQBResponseSet">, "Response_Set_Values">;
@@ -57,6 +57,12 @@ export async function addQuestions({ header }: PageDescription): Promise<NamesAg
 /** Answers are stored by this name. What is asked anew, such as on each floor, has an answer of its own each time. */
 function answerName(questionId: string, timesBefore: number): string {
   return timesBefore > 0 ? `${questionId}_${timesBefore + 1}` : questionId;
+}
+
+/** By which name the answer to a field's question is stored. */
+export function answerNameIn(field: LayoutRecord): string | undefined {
+  const info = packageField(field, "QuestionInfoJSON__c");
+  return info ? JSON.parse(info).question.questionID : undefined;
 }
 
 function infoOf(question: Question): object {

@@ -5,8 +5,8 @@ import type { DescribedField } from "../../utils/meta-data/describes.ts";
 import { readOrRetry } from "../../utils/query.ts";
 import type { PageDescription } from "../page-layout.ts";
 import { fieldsOnPage, spelled } from "./field-names.ts";
-import type { NamesAgain } from "./questions.ts";
-import type { SectionsByComponent } from "./sections.ts";
+import { answerNameIn, type NamesAgain } from "./questions.ts";
+import { fieldsIn, type SectionsByComponent } from "./sections.ts";
 
 type Rule = Row<"SFBusinessRule">;
 type Condition = Row<"SFExpressionComponent">;
@@ -72,7 +72,8 @@ export async function addRules(
     const repeated = again.flatMap((names) => {
       const isAskedAgain = ({ source_field_name }: Condition) => names.has(source_field_name);
       const concerned = ownConditions.filter((each) => each.expression_type === "Business_Rule" || isAskedAgain(each));
-      if (!concerned.some(isAskedAgain)) return [];
+      const asked = concerned.find(isAskedAgain)?.source_field_name;
+      if (!asked) return [];
       const nameOf = (name: string) => names.get(name) ?? name;
       const conditions = concerned.map((each) => ({
         ...each,
@@ -80,10 +81,20 @@ export async function addRules(
         value: each.parameter_type === "Field Value" ? nameOf(each.value) : each.value,
         formula: each.formula?.replace(/\w+/g, nameOf),
       }));
-      return entryFor(conditions, use.error_msg?.replace(/(?<={{).*?(?=}})/g, nameOf));
+      const message = use.error_msg?.replace(/(?<={{).*?(?=}})/g, nameOf);
+      return { asked, entry: entryFor(conditions, withSection(message, nameOf(asked), page)) };
     });
-    return [entryFor(ownConditions), ...repeated];
+    const [first] = repeated;
+    const message = first ? withSection(use.error_msg, first.asked, page) : use.error_msg;
+    return [entryFor(ownConditions, message), ...repeated.map(({ entry }) => entry)];
   });
+}
+
+/** Where several sections ask the same, nobody would know which of the answers is meant. */
+function withSection(message: string, question: string, { header }: PageDescription): string {
+  const section = header.sections.find((each) => fieldsIn([each]).some((field) => answerNameIn(field) === question));
+  const title = section && packageField(section.sectionDetail, "Title__c");
+  return title && message ? `${title}: ${message}` : message;
 }
 
 /** What a condition asks of a field that nobody knows would never be wrong. */
