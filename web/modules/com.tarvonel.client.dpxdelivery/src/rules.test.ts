@@ -135,6 +135,8 @@ it("checks an answer, and works out another, also where the checklist asks for t
   const outcome = await page.save({ additionalInfo: { eventType: "submit" } });
   expect(outcome).toMatchObject({ messages: ["Remarks: 12 bar are too many"] });
   expect([page.valueOf("Q8"), page.valueOf("Q8_2")].map(String)).toEqual(["3", "11"]);
+  const stored = page.engine.getPageMetaData()!.getRawPageMetaData().page;
+  expect(stored.businessRules).toHaveLength(2); // the org takes no checklist whose page is too long
   await technician.stop();
   await org.stop();
 });

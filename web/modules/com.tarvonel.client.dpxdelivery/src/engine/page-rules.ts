@@ -30,6 +30,7 @@ import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { decimalsIn } from "./questions.ts";
 import { noteNames } from "./record-names.ts";
+import { withRulesAgain } from "./rules-again.ts";
 import { isSameValue, storedValue } from "./values.ts";
 
 /** The rules of an open page: what its records must not be like, and the formulas that fill some of their fields. */
@@ -211,7 +212,8 @@ export function fieldTypesOf(objects: Readonly<Record<string, TransactionDescrib
 }
 
 /** The rules of one kind, each where it belongs. */
-function ruleSets({ header, details, businessRules = [] }: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
+function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
+  const { header, details } = page;
   const sets: RuleSets & Record<"header", RuleSet> = {
     header: { key: "", id: packageField(header.headerLayout, "Page_Layout_ID__c"), rules: [] },
   };
@@ -221,7 +223,8 @@ function ruleSets({ header, details, businessRules = [] }: PageDescription, isOf
     const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // be it since the page was opened
     sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), isHidden, rules: [] };
   }
-  for (const rule of businessRules.filter(isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
+  const rules = withRulesAgain(page).filter(isOfKind);
+  for (const rule of rules) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
   return sets;
 }
 

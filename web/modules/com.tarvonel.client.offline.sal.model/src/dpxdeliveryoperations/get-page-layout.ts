@@ -57,8 +57,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
 
   const type = process.process_type as ProcessType;
   const sections = sectionsByComponent(page, components);
-  // a checklist is stored with its page: without questions it would stay empty for good
-  const again = await addQuestions(page);
+  await addQuestions(page); // a checklist is stored with its page: without questions it would stay empty for good
   const additions = await Promise.allSettled([
     spellFieldNames(page),
     addFieldMappings(page),
@@ -66,7 +65,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
     // nothing can be changed or added where a record is only shown
     ...(type === "VIEW RECORD"
       ? []
-      : [addLinkedProcesses(process.process_id, sections), addRules(page, process.process_id, sections, again)]),
+      : [addLinkedProcesses(process.process_id, sections), addRules(page, process.process_id, sections)]),
   ]);
   const failures = additions.filter((addition) => addition.status === "rejected");
   for (const { reason } of failures) logger().error(`The layout of ${processId} is not complete: ${reason}`);

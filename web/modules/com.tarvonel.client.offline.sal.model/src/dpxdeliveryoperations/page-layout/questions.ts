@@ -1,7 +1,7 @@
 import { packageField, setPackageField } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { execQuery } from "../../utils/query.ts";
-import type { LayoutRecord, PageDescription } from "../page-layout.ts";
+import type { PageDescription } from "../page-layout.ts";
 import { fieldsIn } from "./sections.ts";
 
 type Question = Row<"SFQuestionBank"> & Pick<Row<"SFQBResponseSet">, "Response_Set_Values">;
@@ -27,42 +27,26 @@ const NAMES: Partial<Record<keyof Question, string>> = {
   LastModifiedBy: "lastModifiedBy",
 };
 
-/** By the question: under which name it is asked again. */
-export type NamesAgain = ReadonlyMap<string, string>;
-
-/**
- * Puts the questions of a checklist, with the answers that they offer, into their fields. Answers the names of those that are
- * asked a second time, a third time and so on.
- */
-export async function addQuestions({ header }: PageDescription): Promise<NamesAgain[]> {
+/** Puts the questions of a checklist, with the answers that they offer, into their fields. */
+export async function addQuestions({ header }: PageDescription): Promise<void> {
   const fields = fieldsIn(header.sections);
   const ids = fields.flatMap((field) => packageField(field, "Question__c") || []);
-  if (ids.length === 0) return [];
+  if (ids.length === 0) return;
   const query = `SELECT SFQuestionBank.*, Response_Set_Values FROM SFQuestionBank
     LEFT JOIN SFQBResponseSet ON SFQBResponseSet.Id = Response_Set WHERE SFQuestionBank.Id IN (?)`;
   const questions = await execQuery<Question>({ query, queryBinds: [ids] });
-  const names = fields.map(() => new Map<string, string>());
   for (const [at, field] of fields.entries()) {
     const id = packageField(field, "Question__c");
     const question = questions.find(({ Id }) => Id === id);
     const timesBefore = fields.slice(0, at).filter((other) => packageField(other, "Question__c") === id).length;
-    const QuestionID = question && answerName(question.QuestionID, timesBefore);
-    if (QuestionID) names[timesBefore]!.set(question.QuestionID, QuestionID);
-    const info = QuestionID && infoOf({ ...question, QuestionID });
+    const info = question && infoOf({ ...question, QuestionID: answerName(question.QuestionID, timesBefore) });
     setPackageField(field, "QuestionInfoJSON__c", info ? JSON.stringify(info) : null);
   }
-  return names.slice(1);
 }
 
 /** Answers are stored by this name. What is asked anew, such as on each floor, has an answer of its own each time. */
 function answerName(questionId: string, timesBefore: number): string {
   return timesBefore > 0 ? `${questionId}_${timesBefore + 1}` : questionId;
-}
-
-/** By which name the answer to a field's question is stored. */
-export function answerNameIn(field: LayoutRecord): string | undefined {
-  const info = packageField(field, "QuestionInfoJSON__c");
-  return info ? JSON.parse(info).question.questionID : undefined;
 }
 
 function infoOf(question: Question): object {

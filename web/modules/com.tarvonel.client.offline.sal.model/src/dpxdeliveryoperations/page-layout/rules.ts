@@ -5,8 +5,7 @@ import type { DescribedField } from "../../utils/meta-data/describes.ts";
 import { readOrRetry } from "../../utils/query.ts";
 import type { PageDescription } from "../page-layout.ts";
 import { fieldsOnPage, spelled } from "./field-names.ts";
-import { answerNameIn, type NamesAgain } from "./questions.ts";
-import { fieldsIn, type SectionsByComponent } from "./sections.ts";
+import type { SectionsByComponent } from "./sections.ts";
 
 type Rule = Row<"SFBusinessRule">;
 type Condition = Row<"SFExpressionComponent">;
@@ -35,12 +34,7 @@ const CONDITION_FIELDS: Record<string, keyof Condition> = {
 };
 
 /** Tells the page what must not be saved, and which fields follow from others. */
-export async function addRules(
-  page: PageDescription,
-  processId: string,
-  sections: SectionsByComponent,
-  again: readonly NamesAgain[],
-): Promise<void> {
+export async function addRules(page: PageDescription, processId: string, sections: SectionsByComponent): Promise<void> {
   const read = <Found extends object>(query: string) => readOrRetry<Found>({ query, queryBinds: [processId] });
   const isUsed = "IN (SELECT business_rule FROM SFProcessBusinessRule WHERE target_manager = ?)";
   const [uses, rules, conditions] = await Promise.all([
@@ -53,48 +47,22 @@ export async function addRules(
   const fields = await fieldsOnPage(page);
   // repeated rows count once: the last one, in the place of the first
   const distinct = new Map(conditions.map((row) => [`${row.expression_id} ${row.sequence}`, row]));
-  page.businessRules = uses.flatMap((use): RuleEntry[] => {
+  page.businessRules = uses.flatMap((use): RuleEntry | [] => {
     const rule = rules.find(({ Id }) => Id === use.business_rule);
     if (!rule) return [];
     const ownConditions = [...distinct.values()].filter(({ expression_id }) => expression_id === rule.Id);
-    const entryFor = (conditions: Condition[], message = use.error_msg): RuleEntry => ({
+    return {
       aliasName: packageField(sections.get(use.process_node_object)?.DetailLayout, "Page_Layout_ID__c") ?? null,
       sequence: use.sequence,
-      message,
+      message: use.error_msg,
       ruleInfo: {
         bizRule: { ...withFields(rule, RULE_FIELDS), Name: rule.name },
-        bizRuleDetails: conditions.map((condition) =>
+        bizRuleDetails: ownConditions.map((condition) =>
           withFields(withSpelledFields(condition, fields), CONDITION_FIELDS),
         ),
       },
-    });
-    // what must not be answered on the first floor must not be answered on the second either, and what is worked out there, too
-    const repeated = again.flatMap((names) => {
-      const isAskedAgain = ({ source_field_name }: Condition) => names.has(source_field_name);
-      const concerned = ownConditions.filter((each) => each.expression_type === "Business_Rule" || isAskedAgain(each));
-      const asked = concerned.find(isAskedAgain)?.source_field_name;
-      if (!asked) return [];
-      const nameOf = (name: string) => names.get(name) ?? name;
-      const conditions = concerned.map((each) => ({
-        ...each,
-        source_field_name: nameOf(each.source_field_name),
-        value: each.parameter_type === "Field Value" ? nameOf(each.value) : each.value,
-        formula: each.formula?.replace(/\w+/g, nameOf),
-      }));
-      const message = use.error_msg?.replace(/(?<={{).*?(?=}})/g, nameOf);
-      return { asked, entry: entryFor(conditions, withSection(message, nameOf(asked), page)) };
-    });
-    const [first] = repeated;
-    const message = first ? withSection(use.error_msg, first.asked, page) : use.error_msg;
-    return [entryFor(ownConditions, message), ...repeated.map(({ entry }) => entry)];
+    };
   });
-}
-
-/** Where several sections ask the same, nobody would know which of the answers is meant. */
-function withSection(message: string, question: string, { header }: PageDescription): string {
-  const section = header.sections.find((each) => fieldsIn([each]).some((field) => answerNameIn(field) === question));
-  const title = section && packageField(section.sectionDetail, "Title__c");
-  return title && message ? `${title}: ${message}` : message;
 }
 
 /** What a condition asks of a field that nobody knows would never be wrong. */

@@ -1,0 +1,60 @@
+import { packageField, packageName } from "#lib/utils";
+import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type {
+  HeaderDescription,
+  PageDescription,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
+import { questionIn } from "./questions.ts";
+
+/** By the names under which questions are asked first: how they are called this time, and in which section that is. */
+type Time = Map<string, { name: string; section: string | null }>;
+
+/**
+ * What must not be answered on the first floor must not be answered on the second either, and what is worked out there, too.
+ * A checklist is stored with its page, which has no room for the same rules again and again.
+ */
+export function withRulesAgain({ header, businessRules = [] }: PageDescription): RuleEntry[] {
+  const [first, ...later] = businessRules.length > 0 ? timesAsked(header) : [];
+  if (!first || later.length === 0) return businessRules;
+  return businessRules.flatMap((rule) => {
+    const again = later.flatMap((time) => ruleAt(time, rule));
+    return again.length > 0 ? [...ruleAt(first, rule), ...again] : rule;
+  });
+}
+
+function timesAsked({ sections }: HeaderDescription): Time[] {
+  const times: Time[] = [];
+  const asked = new Map<string, string[]>();
+  for (const { sectionDetail, fields } of sections ?? []) {
+    for (const field of fields ?? []) {
+      const [id, name] = [packageField(field.fieldDetail, "Question__c"), questionIn(field)?.name];
+      const names = asked.get(id ?? "") ?? [];
+      if (!id || !name || names.includes(name)) continue;
+      asked.set(id, [...names, name]);
+      times[names.length] ??= new Map();
+      times[names.length]!.set(names[0] ?? name, { name, section: packageField(sectionDetail, "Title__c") ?? null });
+    }
+  }
+  return times;
+}
+
+/** Nothing for a rule of questions that aren't asked this time. Its message says which of the answers is meant. */
+function ruleAt(time: Time, rule: RuleEntry): RuleEntry[] {
+  const askedBy = (condition: object) => time.get(packageField(condition, "Field_Name__c") ?? "");
+  const isConcerned = (condition: object) => !packageField(condition, "Formula__c") || askedBy(condition);
+  const conditions = rule.ruleInfo.bizRuleDetails.filter(isConcerned);
+  const place = conditions.map(askedBy).find(Boolean);
+  if (!place) return [];
+  const nameOf = (name: string) => time.get(name)?.name ?? name;
+  const bizRuleDetails = conditions.map((condition) => ({
+    ...condition,
+    [packageName("Field_Name__c")]: nameOf(packageField(condition, "Field_Name__c") ?? ""),
+    [packageName("Formula__c")]: packageField(condition, "Formula__c")?.replace(/\w+/g, nameOf),
+    ...(packageField(condition, "Parameter_Type__c") === "Field Value" && {
+      [packageName("Operand__c")]: nameOf(packageField(condition, "Operand__c") ?? ""),
+    }),
+  }));
+  const message = rule.message?.replace(/(?<={{).*?(?=}})/g, nameOf);
+  const told = place.section && message ? `${place.section}: ${message}` : message;
+  return [{ ...rule, message: told, ruleInfo: { ...rule.ruleInfo, bizRuleDetails } }];
+}
