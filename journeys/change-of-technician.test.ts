@@ -71,8 +71,10 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   await tablet.isOpen();
   const { page } = tablet;
   const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
+  await tablet.editOrder("WO-00003", "City", "Rome");
   await button("Tools").tap();
   await button("Sign Out").tap();
+  await page.getByText("wait on this device until you sign in").waitFor();
   await page.getByText("You will need an internet connection to sign back in.").waitFor();
   await button("Sign Out").last().tap();
 

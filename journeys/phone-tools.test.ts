@@ -225,7 +225,10 @@ it("hands the phone over to a German colleague", async () => {
   await page.getByText("You will not be able to sign back in.").waitFor();
   await answer("Cancel");
   await setConnection(true);
+  await phone.editOrder("WO-00003", "City", "Rome");
   await button("Sign Out").tap();
+  await page.getByText("wait on this device until you sign in").waitFor();
+  await answer("Sign Out");
 
   await phone.signIn("de@demo.example");
   await phone.isOpen();

@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { countConflicts, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { countConflicts, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
@@ -9,6 +9,7 @@ import {
   mayInterruptSync,
   showConsent,
   storeConsent,
+  tellOfWaitingChanges,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { type Button, type CheckField, define, type Item } from "#toolkit/toolkit";
 import { enableDebugger, hasDebugger } from "./debugger.ts";
@@ -113,10 +114,13 @@ export class HomeView extends View {
   }
 
   async signOut(): Promise<void> {
+    const isSyncing = syncManager().getIsRunning();
     if (!(await mayInterruptSync())) return;
     const offline = "No Internet connection. You will not be able to sign back in.";
-    if (!(await isConnected()) && !(await isSureToSignOut(translate("IPAD006_TAG167", offline)))) return;
     const { application } = this;
+    const waiting = isSyncing ? "" : await tellOfWaitingChanges(application); // they have just read of it
+    const warnings = [waiting, (await isConnected()) ? "" : translate("IPAD006_TAG167", offline)].filter(Boolean);
+    if (warnings.length > 0 && !(await isSureToSignOut(warnings.join("<br><br>")))) return;
     application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: null, responder: null }));
   }
 }

@@ -16,6 +16,7 @@ import {
   mayInterruptSync,
   SIGN_OUT,
   showConsent,
+  tellOfWaitingChanges,
   warnOfUnsentChanges,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
@@ -392,9 +393,12 @@ export class HomeView extends View implements ToolActions {
   signOut(): Promise<void> {
     return this.#decide(async () => {
       if (!(await mayInterruptSync())) return false;
-      const text = translate("TODO", "You will need an internet connection to sign back in.");
-      if (!(await confirm({ text, confirm: SIGN_OUT, remember: "SHOW_SIGN_OUT_CONFIRM" }))) return false;
       const { application } = this;
+      const waiting = await tellOfWaitingChanges(application);
+      const usual = translate("TODO", "You will need an internet connection to sign back in.");
+      const text = [waiting, usual].filter(Boolean).join("<br><br>");
+      const remember = waiting ? undefined : "SHOW_SIGN_OUT_CONFIRM"; // who has silenced the usual words hasn't read these
+      if (!(await confirm({ text, confirm: SIGN_OUT, remember }))) return false;
       application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: {} }));
       return true;
     });

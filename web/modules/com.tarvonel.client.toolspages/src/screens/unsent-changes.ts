@@ -13,3 +13,10 @@ export async function warnOfUnsentChanges(bus: EventDispatcher): Promise<string>
       : `{{unsent}} record${unsent === 1 ? " has" : "s have"} changes that were never sent to the server. They will be lost.`;
   return `<b>${KLOR.string.substitute(translate("TODO", warning), { unsent })}</b>`;
 }
+
+/** Says, as markup, that whoever signs in elsewhere goes on without what the server lacks. Empty when it has it all. */
+export async function tellOfWaitingChanges(bus: EventDispatcher): Promise<string> {
+  if ((await request(bus, "TOOLSPAGES.COUNT_UNSENT_RECORDS", {})) === 0) return "";
+  const text = "Changes that were never sent to the server wait on this device until you sign in on it again.";
+  return `<b>${translate("TODO", text)}</b>`;
+}
