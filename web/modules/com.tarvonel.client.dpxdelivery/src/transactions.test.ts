@@ -779,6 +779,25 @@ it("keeps apart what is typed for two new orders at the same time, also when the
   last.cancel();
 });
 
+it("brings the lines of an order that is made and completed in one save to an org that locks completed orders", async () => {
+  org.ownCode.push(({ object, record, crm }) => {
+    const order = object === LINE && crm.find(record[ORDER]);
+    if (order && order["ZAVAZ__Order_Status__c"] === "Closed") throw new Refusal(400, "The order is completed");
+    return undefined;
+  });
+  const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  page.type("ZAVAZ__Order_Status__c", "Closed");
+  page.type("ZAVAZ__Problem_Description__c", "Done on the way");
+  const { length } = page.grid("Parts").lines;
+  await save(page);
+  expect(await technician.sync()).toBe(true);
+  org.ownCode.pop();
+  const made = "ZAVAZ__Problem_Description__c = 'Done on the way' AND ZAVAZ__Order_Status__c = 'Closed'";
+  const [order] = await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ${made}`);
+  expect(await technician.askOrg(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${order?.["Id"]}'`)).toHaveLength(length);
+  expect([length > 0, logged()]).toEqual([true, []]);
+});
+
 it("says so when a new order is filled with what was typed days ago", async () => {
   const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ratzeburg");

@@ -4,6 +4,7 @@ import { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { RecordData } from "../utils/data/column-values.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
+import { noteFirstStatus } from "./first-status.ts";
 import { logger, textOf } from "./logger.ts";
 import { noteSources } from "./origins.ts";
 import { nameCopiedReferences } from "./page-data/copied-references.ts";
@@ -72,6 +73,7 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
         pageDataSet: lines.map((sobjectinfo) => ({ sobjectinfo, bubbleInfo: [] })),
       })),
     });
+    noteFirstStatus(data, header as RecordData);
     noteSources(data, [source ?? [], ...sections.map(({ sources = [] }) => sources)].flat() as RecordData[]);
     return data;
   }

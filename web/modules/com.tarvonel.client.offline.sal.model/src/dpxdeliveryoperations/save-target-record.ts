@@ -13,6 +13,7 @@ import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
 import { deleteFilesOfUnsaved } from "./delete-attachments.ts";
+import { laterStatus } from "./first-status.ts";
 import { logger } from "./logger.ts";
 import { noteOrigins, noteSources, originIn, originsOf, originsWhenRead, sourcesOf } from "./origins.ts";
 import { takeTimes } from "./page-data/event-times.ts";
@@ -69,7 +70,8 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
       const source = sources.find(({ request }) => request.data.Id === change.Id);
       if (source) await noteCountsOf(source.request.data, change);
     }
-    await withFallback(writeSyncRecords(outcome), () => {}); // the writes have left their notes for later
+    const updateRecords = [...outcome.updateRecords, ...laterStatus(data, header.data, outcome.insertRecords)];
+    await withFallback(writeSyncRecords({ ...outcome, updateRecords }), () => {}); // the writes have left their notes for later
     for (const { Id } of outcome.deleteRecords) {
       await deleteFilesOfUnsaved(Id).catch((reason) => logger().error(reason));
     }
