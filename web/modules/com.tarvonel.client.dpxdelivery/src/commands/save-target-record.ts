@@ -76,9 +76,9 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
       save.deliveryEngine.tellOfLostTexts(lost);
       // nobody can compute anew what was added up over copied lines: only this page knows which they are
       const isCopying = save.metadata.response.dpxProcessType.startsWith("SOURCE TO TARGET");
-      const values = isCopying ? undefined : save.deliveryEngine.getPageMetaData()?.getComputedValues();
+      const { values, lines } = (!isCopying && save.deliveryEngine.getPageMetaData()?.getComputedValues()) || {};
       // the sync that needs it comes after it in any case
-      void noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values });
+      void noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values, lines });
       await this.#runEvent("After Save", save);
     }
     responder.result(state);

@@ -62,7 +62,7 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   const { header, lines } = await recordsOf(data, layout);
   const written = await writeTogether({ requests: [header, ...lines.map((line) => line.request)] });
   await writeSyncRecords(written);
-  await noteComputedFields({ recordId, processId, values: { ...values, ...formulas.values } });
+  await noteComputedFields({ recordId, processId, values: { ...values, ...formulas.values }, lines: formulas.lines });
   return written.updateRecords.length > 0;
 }
 

@@ -218,8 +218,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.computedFields;
   }
 
-  /** What formulas have found last for the header; nothing where the page has none. */
-  getComputedValues(): Record<string, unknown> | undefined {
+  /** What formulas have found last; no values where the page has none. */
+  getComputedValues(): ReturnType<PageRules["getComputedValues"]> {
     return this.#rules.getComputedValues();
   }
 

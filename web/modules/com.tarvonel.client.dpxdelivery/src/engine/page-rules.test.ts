@@ -70,6 +70,13 @@ it("rounds what formulas find as the server does, before others add it up", asyn
   expect([...totals, sum]).toEqual([12.49, 1.01, -2.68, 21.38, 21.38, 53.58]);
 });
 
+it("tells in which fields of lines nothing typed lasts: not where a formula only completes it", async () => {
+  const rules = [LINE_TOTAL, formula("WO_PARTS", "Quantity", "$ADD($D.WO_PARTS.Quantity,1)"), ORDER_TOTAL];
+  const { page, model, data } = await openOrder({ types, header: {}, parts: [{ Id: "a0L1", Price: 3 }, {}], rules });
+  model.setData(data);
+  expect(page.getComputedValues().lines).toEqual({ Total: ["a0L1"] });
+});
+
 it("changes nothing when a formula fails, until the technician has agreed", async () => {
   const rules = [LINE_TOTAL, formula(null, "Total", "$SUMOF(")];
   const parts = [{ Quantity: 2, Price: 3 }];

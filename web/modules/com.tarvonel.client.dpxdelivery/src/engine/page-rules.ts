@@ -82,8 +82,8 @@ export class PageRules {
     for (const field of followed) found[field] = formulas.values?.[field] ?? found[field];
   }
 
-  getComputedValues(): Record<string, unknown> | undefined {
-    return this.#formulas.values;
+  getComputedValues(): Pick<PageFormulas, "values" | "lines"> {
+    return this.#formulas;
   }
 
   /** The fields that formulas fill. */
@@ -111,6 +111,8 @@ export class PageRules {
 export class PageFormulas {
   /** What they have found last for the header; nothing where the page has none. */
   values?: Record<string, unknown>;
+  /** By field: the ids of the lines that they fill there, whatever has been typed. */
+  lines: Record<string, string[]> = {};
   readonly #validator = new FieldUpdateRuleValidator();
 
   constructor(
@@ -142,6 +144,7 @@ export class PageFormulas {
     const request = { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept };
     const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules(request);
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
+    if (warnings.length > 0) this.lines = {}; // what was typed for a formula that has failed is still there
     return { errors, warnings };
   }
 
@@ -150,10 +153,26 @@ export class PageFormulas {
     this.#update(data, computed, ofHeader, types);
     this.values = Object.fromEntries(Object.keys(ofHeader).map((field) => [field, storedValue(data[field])]));
     const ofLines = computedInLines(data.details, details);
+    this.lines = this.#overwritten(ofLines);
     for (const [key, { lines }] of Object.entries(computed.details ?? {})) {
       for (const [index, line] of data.details![key]!.lines.entries())
         this.#update(line, lines[index]!, ofLines.get(line)!, types);
     }
+  }
+
+  /** What a formula merely rounds or completes has been typed. */
+  #overwritten(ofLines: ReadonlyMap<TransactionRecord, object>): Record<string, string[]> {
+    const formulas = (this.page.businessRules ?? []).flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails);
+    const typed = formulas.filter(readsItself).map((formula) => packageField(formula, "Field_Name__c"));
+    const lines: Record<string, string[]> = {};
+    for (const [{ Id }, fields] of ofLines) {
+      if (!Id) continue;
+      for (const field of Object.keys(fields).filter((name) => !typed.includes(name))) {
+        lines[field] ??= [];
+        lines[field].push(currentIdOf(Id));
+      }
+    }
+    return lines;
   }
 
   /** A save writes what differs from the record as it was read, so a result that is there already must leave it alone. */
@@ -182,10 +201,12 @@ function isLocked({ Id, attributes }: TransactionRecord, objects: PageFormulas["
 /** Without formulas that tell when something was done, or that count the saves of a record. */
 export function withRepeatable(page: PageDescription): PageDescription {
   const readsClock = (rule: object) => /\$(F\.)?(NOW|TODAY)\b/.test(JSON.stringify(rule));
-  const readsItself = (formula: object) =>
-    new RegExp(`\\.${packageField(formula, "Field_Name__c")}\\b`).test(packageField(formula, "Formula__c") ?? "");
   const isRepeatable = (rule: RuleEntry) => !readsClock(rule) && !rule.ruleInfo.bizRuleDetails.some(readsItself);
   return { ...page, businessRules: page.businessRules?.filter(isRepeatable) };
+}
+
+function readsItself(formula: object): boolean {
+  return new RegExp(`\\.${packageField(formula, "Field_Name__c")}\\b`).test(packageField(formula, "Formula__c") ?? "");
 }
 
 /** The header and its lines, also new ones that don't have an id yet. */

@@ -5,27 +5,25 @@ import type { LogRow } from "../syncevent/change-log.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
 /** Whether nobody has typed anything of a change: formulas fill all of its fields. */
-export function isOnlyComputed(change: LogRow | undefined, computed: readonly string[]): boolean {
+export function isOnlyComputed(change: Pick<LogRow, "new_values"> | undefined, computed: readonly string[]): boolean {
   const fields = Object.keys(KLOR.toObject(change?.new_values || "{}")).filter((field) => field !== "Id");
   return fields.length > 0 && fields.every((field) => computed.includes(field));
 }
 
 /**
  * Formulas fill in each line of a page, also those of colleagues, which the office may have corrected and locked since. Answers
- * which of the changed lines nobody has typed in.
+ * in which of the changed lines nobody has typed, not even since they were sent.
  */
-export async function findComputedLines(step: SyncEvent, changes: readonly LogRow[]): Promise<string[]> {
-  const saved = changes.length > 0 ? await readComputedFields() : [];
-  const found: string[] = [];
-  for (const { recordId, processId } of saved) {
-    const lines = changes.filter(({ parent_id }) => parent_id === recordId);
-    if (lines.length === 0) continue;
-    const query = `SELECT source_field_name AS field FROM SFExpressionComponent
-      WHERE expression_type = 'Field_Update_Rule' AND expression_id IN (SELECT business_rule FROM SFProcessBusinessRule
-        JOIN SFProcess ON process_id = target_manager WHERE process_unique_id = ${sqlLiteral(processId)})`;
-    const rows = await step._initSQLServiceRequest<{ field: string }>({ query });
-    const computed = rows.map(({ field }) => field);
-    found.push(...lines.filter((line) => isOnlyComputed(line, computed)).map(({ Id }) => Id));
-  }
-  return found;
+export async function findComputedLines(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
+  const saved = ids.length > 0 ? await readComputedFields() : [];
+  const filled = saved.flatMap(({ lines }) => Object.entries(lines ?? {}));
+  const fieldsOf = (id: string) => filled.flatMap(([field, lines]) => (lines.includes(id) ? field : []));
+  const candidates = ids.filter((id) => fieldsOf(id).length > 0);
+  if (candidates.length === 0) return [];
+  const isChanged = `operation = 'update' AND Id IN (${sqlLiteral(candidates)})`;
+  const query = `SELECT Id, new_values FROM ClientSyncLog WHERE ${isChanged}
+    UNION ALL SELECT Id, new_values FROM ClientSuccSyncLog WHERE ${isChanged} AND change_type = 'client'`;
+  const changes = await step._initSQLServiceRequest<Pick<LogRow, "Id" | "new_values">>({ query });
+  const typed = changes.filter((change) => !isOnlyComputed(change, fieldsOf(change.Id))).map(({ Id }) => Id);
+  return candidates.filter((id) => changes.some(({ Id }) => Id === id) && !typed.includes(id));
 }

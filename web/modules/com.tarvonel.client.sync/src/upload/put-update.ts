@@ -193,10 +193,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   /** Nobody has anything to decide about lines that only formulas have changed, and that the office has locked. */
   async #giveUpComputed(refused: readonly string[]): Promise<void> {
-    const lines = await findComputedLines(
-      this,
-      this.#logged.filter(({ Id }) => refused.includes(Id)),
-    );
+    const lines = await findComputedLines(this, refused);
     if (lines.length === 0) return;
     const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id: lines });
     await this._initSQLServiceRequest({ query });

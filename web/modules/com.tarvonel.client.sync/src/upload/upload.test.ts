@@ -443,22 +443,18 @@ it("takes a line out of its order when the office has moved it to one that the d
 });
 
 it("asks nothing about a line that the office has locked and only a formula has changed", async () => {
-  const [corrected, typed] = ["a0L000000000001EAA", "a0L000000000002EAA"] as const;
+  const [corrected, typed, priced] = ["a0L000000000001EAA", "a0L000000000002EAA", "a0L000000000003EAA"] as const;
   const [sum, note] = ["ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Work_Description__c"] as const;
-  const process = { process_id: "1", process_unique_id: "WO_EDIT" };
-  device.device.run(insertInto("SFProcess", process));
-  device.device.run(insertInto("SFProcessBusinessRule", { target_manager: "1", business_rule: "2" }));
-  const formula = { expression_id: "2", expression_type: "Field_Update_Rule", source_field_name: sum } as const;
-  device.device.run(insertInto("SFExpressionComponent", formula));
   org.ownCode.push(({ object }) => {
     if (object === LINE) throw new Refusal(400, "The line has been invoiced");
   });
-  await noteComputedFields({ recordId: KNOWN, processId: "WO_EDIT", values: {} });
+  await noteComputedFields({ recordId: KNOWN, processId: "WO_EDIT", values: {}, lines: { [sum]: [corrected, typed] } });
   await device.save(LINE, { Id: corrected, [sum]: 99 }, KNOWN);
   await device.save(LINE, { Id: typed, [sum]: 99, [note]: "Oil" }, KNOWN);
+  await device.save(LINE, { Id: priced, [sum]: 99 }, KNOWN); // in a section whose sums are typed
   await device.sync();
-  expect(conflicts()).toMatchObject([{ Id: typed, override_flag: "" }]);
-  expect(unsent()).toEqual([{ Id: typed }]);
+  expect(conflicts()).toMatchObject([{ Id: typed, override_flag: "" }, { Id: priced }]);
+  expect(unsent()).toEqual([{ Id: typed }, { Id: priced }]);
   expect(device.read(`SELECT ${sum} AS sum FROM ${LINE} WHERE Id = '${corrected}'`)).toEqual([{ sum: 37.5 }]);
 });
 

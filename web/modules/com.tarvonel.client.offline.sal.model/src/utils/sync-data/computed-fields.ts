@@ -11,13 +11,15 @@ export interface ComputedFields {
   processId: string;
   /** Of the record itself, not of its lines. */
   values: Record<string, unknown>;
+  /** By field: the ids of the lines that a formula has filled there, whatever had been typed. */
+  lines?: Record<string, string[]>;
 }
 
 const KEY = "COMPUTED_FIELDS.";
 
 /** After each save. A page without formulas may have saved something else in their fields. */
-export async function noteComputedFields({ recordId, processId, values }: Partial<ComputedFields>): Promise<void> {
-  if (values) await writeObjectToDBCache(KEY + recordId, { recordId, processId, values });
+export async function noteComputedFields({ recordId, ...found }: Partial<ComputedFields>): Promise<void> {
+  if (found.values) await writeObjectToDBCache(KEY + recordId, { recordId, ...found });
   else await deleteFromDBCache(KEY + recordId);
 }
 
