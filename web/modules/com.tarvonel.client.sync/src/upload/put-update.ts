@@ -185,15 +185,15 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
-    await this.#giveUpComputed(disputedIn(ERROR));
+    await this.#giveUpComputed([CONFLICT, ERROR].flatMap(disputedIn));
     // the org may want the photos first: once they are there, it is asked again
     const early = disputedIn(ERROR).filter((id) => this.#awaitingFiles.has(id));
     if (early.length > 0) await askAgainAfterFiles(this, early);
   }
 
-  /** Nobody has anything to decide about lines that only formulas have changed, and that the office has locked. */
-  async #giveUpComputed(refused: readonly string[]): Promise<void> {
-    const lines = await findComputedLines(this, refused);
+  /** Nobody has anything to decide about lines that only formulas have changed here, and that the office has changed or locked. */
+  async #giveUpComputed(disputed: readonly string[]): Promise<void> {
+    const lines = await findComputedLines(this, disputed);
     if (lines.length === 0) return;
     const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id: lines });
     await this._initSQLServiceRequest({ query });
