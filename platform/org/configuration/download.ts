@@ -34,7 +34,7 @@ export const sections: Record<string, Section> = {
       SFLinkedProcess: linkedProcessRows,
       SFSourceUpdate: sourceUpdateRows,
       SFBusinessRule: ruleRows,
-      SFProcessBusinessRule: processRuleRows,
+      SFProcessBusinessRule: ({ crm }) => named(crm, "error_msg", processRuleRows()),
       SFNamedSearch: searchRows,
       SFNamedSearchComponent: searchFieldRows,
       SFNamedSearchCriteria: ({ crm }) => named(crm, "name", searchFilterRows()),

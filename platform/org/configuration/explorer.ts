@@ -5,12 +5,28 @@ interface Template {
   mappings: object[];
 }
 
-const { templates, ...shown } = readData<{ templates: Record<string, Template> } & Record<string, unknown>>(
-  "configuration/explorer",
-);
+interface Configuration {
+  templates: Record<string, Template>;
+  filters: { name: string }[];
+  actions: { name: string }[];
+  dataValidationRules: { rule: { errorMessage: string } }[];
+}
 
-/** What the explorer shows and checks. */
-export const explorerConfiguration = shown;
+const { templates, ...shown } = readData<Configuration>("configuration/explorer");
+
+/** What the explorer shows and checks, in the technician's language. */
+export function explorerConfiguration(inWords: (english: string) => string) {
+  const named = <Named extends { name: string }>(row: Named) => ({ ...row, name: inWords(row.name) });
+  return {
+    ...shown,
+    filters: shown.filters.map(named),
+    actions: shown.actions.map(named),
+    dataValidationRules: shown.dataValidationRules.map(({ rule, ...conditions }) => ({
+      ...conditions,
+      rule: { ...rule, errorMessage: inWords(rule.errorMessage) },
+    })),
+  };
+}
 
 /** What a machine consists of, by the id that installed products name. */
 export function explorerTemplate(id: string): Template | undefined {

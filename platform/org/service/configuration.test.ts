@@ -82,4 +82,6 @@ it("speaks the technician's language, and changes with the org's switches", asyn
   expect(changed["MobileDeviceSettings"]).toContainEqual({ setting_id: "GLOB001_GBL025", value: "Tarvonel Event" });
   expect(changed["SFProcess"]!.map((row) => row["process_name"])).toContain("Arbeitsauftrag ändern");
   expect(changed["SFPageLayout"]!.map((row) => row["page_data"]).join()).toContain('"ZAVAZ__Name__c":"Ersatzteile"');
+  const says = changed["SFProcessBusinessRule"]!.map((row) => row["error_msg"]);
+  expect(says).toContain("Das Ende liegt vor dem Beginn.");
 });

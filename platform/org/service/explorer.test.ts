@@ -75,3 +75,13 @@ it("takes in new places in their order, and tells conflicts by their word", asyn
   const theirs = await colleague.post(`${SERVICE}/updateRecords/9.0/`, update({ Name: "Hall 4" }));
   expect(theirs.body).toEqual({ recordsStatus: [{ success: false, recId: Id, message: "LMD conflict" }] });
 });
+
+it("names filters, actions and rules in the technician's language", async () => {
+  const technician = await signIn(org, "de@demo.example");
+  const { body } = await technician.post(`${SERVICE}/getUserConfiguration/9.0/`);
+  expect(body).toMatchObject({
+    filters: [{ name: "Nur Anlagen" }, { name: "Nur installierte" }],
+    actions: [{ name: "Als geprüft markieren", action: "INSPECTED" }, { name: "Produktseite öffnen" }],
+    dataValidationRules: [{ rule: { errorMessage: "Geben Sie eine Seriennummer ein." } }, {}],
+  });
+});

@@ -1,6 +1,7 @@
 import { explorerConfiguration, explorerTemplate } from "#org/configuration/explorer";
 import { textRows } from "#org/configuration/settings";
 import { readMoment } from "#org/crm/times";
+import { wordsFor } from "#org/crm/words";
 import { Refusal } from "#org/refusal";
 import type { Method } from "#org/service/method";
 
@@ -12,7 +13,7 @@ interface Status {
 type Sent = Record<string, unknown> & { Id: string };
 type NewRecord = Record<string, unknown> & { attributes: { type: string; localId?: string } };
 
-export const getUserConfiguration: Method = () => explorerConfiguration;
+export const getUserConfiguration: Method = ({ crm }) => explorerConfiguration(wordsFor(crm));
 
 export const getTranslations: Method = ({ crm }) =>
   textRows(String(crm.user["LanguageLocaleKey"])).map(({ tag_id, value }) => ({ Key: tag_id, Text: value }));
