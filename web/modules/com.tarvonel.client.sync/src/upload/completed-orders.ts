@@ -42,7 +42,7 @@ export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
 /**
  * New orders begin with the status that they were made with: their lines follow them, and so do the photos without which the
  * office may let nobody complete them. Answers by id the one that they have got since. Where the server has refused an order, it
- * gets all at once: the first status may be to blame.
+ * gets all at once: the first status may be to blame. So it does where the technician may not change what it has.
  */
 export async function beginWithFirstStatus(
   step: SyncDataEvent,
@@ -51,7 +51,11 @@ export async function beginWithFirstStatus(
   const field = KLOR.getCustomObjectName("Order_Status");
   const later: Record<string, SyncRecord> = {};
   const orders = Object.keys(found.records).filter((id) => found.records[id]![field]);
-  const refused = orders.length > 0 ? await step._getSyncConflicts("insert") : {};
+  if (orders.length === 0) return later;
+  const describe = await step._describeObjectByName(KLOR.getCustomObjectName("Service_Order"));
+  const isOpen = describe?.fields.find(({ name }) => name === field)?.["updateable"] !== false;
+  if (describe?.["updateable"] === false || !isOpen) return later;
+  const refused = await step._getSyncConflicts("insert");
   for (const Id of orders.filter((id) => !refused[id])) {
     const record = found.records[Id]!;
     const first = KLOR.toObject<SyncRecord>(found.syncLogRecords[Id]?.old_values || "{}")[field];

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { Deferred } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -12,6 +12,7 @@ import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.mod
 import { Crm } from "#org/crm/crm";
 import { findObject } from "#org/crm/objects";
 import { Rights } from "#org/crm/rights";
+import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
@@ -423,6 +424,20 @@ it.each<[string, () => Promise<unknown>]>([
     expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
   },
 );
+
+it("sends a new order with its last status where the technician may make orders, but not change them", async () => {
+  const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
+  final.push(ORDER);
+  onTestFinished(() => void final.pop());
+  device.stop();
+  device = await WorkingDevice.start(org, "tablet");
+  const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Order_Status__c: "Open", ZAVAZ__City__c: "Hamar" };
+  const Id = await device.save(ORDER, values);
+  await device.save(ORDER, { Id, ZAVAZ__Order_Status__c: "Closed" });
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  expect(await ordersAtOrg("ZAVAZ__City__c = 'Hamar' AND ZAVAZ__Order_Status__c = 'Closed'")).toHaveLength(1);
+});
 
 it("takes away the lines of an order that somebody has deleted, except where something waits for upload", async () => {
   const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
