@@ -79,8 +79,8 @@ export class OneCallSync extends SyncDataEvent {
       await new Promise((go) => setTimeout(go, SERVER_WORK));
       if (!this.__stopped) await this.#fetchAnew(served);
     }
+    if (!this.__stopped) await fetchMovedLines(this); // sums are made anew without them
     if (this.__stopped) return; // the run of now is another one
-    await fetchMovedLines(this); // sums are made anew without them
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
     // what was held back can only go when another record has got its id, except for headers

@@ -212,17 +212,29 @@ it("are made once more for a save that comes in the middle of a call", async () 
   }
 });
 
-it("leave the next run alone when theirs is stopped", async () => {
-  const contact = await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Contact__c: contact }); // goes when the contact has its id
-  logAction("a0W000000000002EAA", "After Save/Update", "Bill.order");
-  void device.sync();
-  await expect.poll(() => waiting().length, { interval: 5 }).toBe(0);
-  device.device.manager.stopSync();
-  org.switches.delay = 1000; // long enough for the stopped run to go on
-  await device.sync([["SyncInitServer"]]);
-  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: KNOWN }]);
-});
+it.each(["their call", "a question about lines"])(
+  "leave the next run alone when theirs is stopped during %s",
+  async (at) => {
+    const contact = await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Contact__c: contact }); // goes when the contact has its id
+    const { technician, manager } = device.device;
+    const { get } = technician;
+    const isAsked = new Promise<void>((tell) => {
+      technician.get = (path) => {
+        if (path.includes("NOT%20IN")) tell();
+        return get(path);
+      };
+    });
+    if (at === "their call") logAction("a0W000000000002EAA", "After Save/Update", "Bill.order");
+    void device.sync();
+    if (at === "their call") await expect.poll(() => waiting().length, { interval: 5 }).toBe(0);
+    else await isAsked;
+    manager.stopSync();
+    org.switches.delay = 1000; // long enough for the stopped run to go on
+    await device.sync([["SyncInitServer"]]);
+    expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: KNOWN }]);
+  },
+);
 
 it.each([
   { event: "Before Save/Update", isMerging: false },
