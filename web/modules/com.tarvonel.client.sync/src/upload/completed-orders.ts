@@ -8,6 +8,13 @@ import type { SyncEvent } from "../syncevent.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
+declare module "../api.ts" {
+  interface RunState {
+    /** New orders that the server has got with their first status: the last one follows. */
+    BEGUN_ORDERS?: string[];
+  }
+}
+
 /**
  * Headers of what has to wait for new records. A whole record would also overwrite what the org's own code makes of it for its
  * lines: there they wait for all of these.

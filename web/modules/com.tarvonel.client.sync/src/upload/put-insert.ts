@@ -93,6 +93,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       SyncData.addOpenRecordRemoteId(localId, serverId);
     }
     this._setState("MAP_REMOTE_IDS", remoteIds);
+    const begun = inserted.filter(({ localId }) => this.#later[localId]).map(({ serverId }) => serverId);
+    this._setState("BEGUN_ORDERS", [...(this._getState("BEGUN_ORDERS") ?? []), ...begun]);
     // from here on saves use the new ids; those that have begun before shall end first
     await SyncData.writeSyncRecords({});
 

@@ -196,6 +196,24 @@ it("wait for what the technician has changed while the record went up", async ()
   expect([org.webServiceCalls.length, waiting()]).toEqual([1, []]);
 });
 
+it.each([0, 1])(
+  "find a new order completed that was completed before it went up, with its lines: %i",
+  async (count) => {
+    const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hammerfest", ZAVAZ__Order_Status__c: "Open" };
+    const order = await device.save(ORDER, values);
+    if (count > 0) await device.save(LINE, { [ORDER]: order }, order);
+    await device.save(ORDER, { Id: order, ZAVAZ__Order_Status__c: "Closed" });
+    logAction(order, "After Save/Insert", "Bill.order");
+    const found: unknown[] = [];
+    org.webServices["Bill.order"] = (_, crm) => {
+      const [made] = crm.whereAny(ORDER, "ZAVAZ__City__c", ["Hammerfest"]);
+      found.push([made?.["ZAVAZ__Order_Status__c"], crm.whereAny(LINE, ORDER, [made!.Id]).length]);
+    };
+    await device.sync();
+    expect([found, waiting()]).toEqual([[["Closed", count]], []]);
+  },
+);
+
 it("are made once more for a save that comes in the middle of a call", async () => {
   logAction(KNOWN, "After Save/Update", "Bill.order");
   const { technician } = device.device;

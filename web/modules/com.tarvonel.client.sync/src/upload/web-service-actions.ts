@@ -30,7 +30,10 @@ export async function hasWebServiceActions(step: SyncDataEvent, kinds: ActionKin
  * the technician decides about the record. Answers the ids of those for which it has called any.
  */
 export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
-  const actions = await readActions(step, kinds);
+  // what a service does for an order that was made and completed, such as billing, it does when the org has it completed
+  const begun = kinds.includes("AfterUpdate") ? [] : (step._getState("BEGUN_ORDERS") ?? []);
+  const isTooEarly = ({ Id, event_type }: Action) => event_type === EVENT_TYPES.AfterInsert && begun.includes(Id);
+  const actions = (await readActions(step, kinds)).filter((action) => !isTooEarly(action));
   if (actions.length === 0) return [];
   const excludeIds = await unsentRecords(step, kinds);
   if (step._getState("FAILED")) return []; // nobody knows for certain which records have to wait
