@@ -6,6 +6,12 @@ import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 
+declare module "../api.ts" {
+  interface RunState {
+    HAS_LOOKED_FOR_MOVED_LINES?: boolean;
+  }
+}
+
 /** So many fit into the address of a query, each with its order. */
 const LINES_PER_QUERY = 200;
 
@@ -16,6 +22,8 @@ const LINES_PER_QUERY = 200;
  */
 export async function fetchMovedLines(step: SyncEvent): Promise<void> {
   if (step.getSyncManager().getSyncType() === "AGGRESSIVE") return;
+  if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return; // a sync of several passes asks once: some devices have thousands
+  step._setState("HAS_LOOKED_FOR_MOVED_LINES", true);
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))?.[orders]) return;
   const query = `SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}

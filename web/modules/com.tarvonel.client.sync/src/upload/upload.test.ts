@@ -453,8 +453,12 @@ it("takes a line out of its order when the office has moved it to one that the d
   const lines = `SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`;
   const [moved, ...others] = device.read<{ Id: string }>(lines);
   await (await Office.open(org)).change(LINE, { Id: moved!.Id, [ORDER]: unknown });
+  const contact = await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Contact__c: contact }); // goes in a second pass
+  const get = vi.spyOn(device.device.technician, "get");
   await device.sync();
   expect(device.read(lines)).toEqual(others);
+  expect(get.mock.calls.filter(([path]) => path.includes("NOT%20IN"))).toHaveLength(1);
 });
 
 it("asks nothing about a line that the office has locked or changed, and only a formula has changed here", async () => {
