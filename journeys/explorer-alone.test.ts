@@ -34,6 +34,10 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByRole("row", { name: "Dosing Pump P-4" }).locator(".x-cell-check").click();
   await page.getByRole("button", { name: "Add", exact: true }).click();
   await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor();
+  await page.getByRole("button", { name: "Search" }).click();
+  await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor({ state: "hidden" });
+  await page.goBack();
+  await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor();
   const place = "SELECT Site.Name FROM ZAVAZ__Installed_Product__c AS Machine JOIN ZAVAZ__Site__c AS Site";
   const ofOneCustomer = "Site.Id = Machine.ZAVAZ__Site__c AND Site.ZAVAZ__Account__c = Machine.ZAVAZ__Company__c";
   const query = `${place} ON ${ofOneCustomer} WHERE Machine.Name = 'Dosing Pump P-4'`;

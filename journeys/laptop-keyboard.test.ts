@@ -83,3 +83,15 @@ it("leads a technician without a mouse through records, and back to where they c
   await enter(wayBack());
   await isOn("Northfield Dairy");
 });
+
+it("goes back to the screen before also by the browser's own button, not out of the application", async () => {
+  await button("Calendar").click();
+  await page.getByRole("button", { name: "WO-00001" }).filter({ visible: true }).first().click();
+  await page.getByRole("link", { name: "Anna Brandt" }).filter({ visible: true }).first().click();
+  await page.getByText("Contact", { exact: true }).filter({ visible: true }).first().waitFor();
+  await page.goBack();
+  await button("Actions").waitFor();
+  await page.getByText("WO-00001", { exact: true }).filter({ visible: true }).first().waitFor();
+  await page.goBack();
+  await button("Month").waitFor();
+});

@@ -4,6 +4,7 @@ import { connect } from "#container/page/connection";
 import { loadAgainWithoutScript } from "#container/page/lost-scripts";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
+import { catchWayBack } from "#container/page/way-back";
 
 loadAgainWithoutScript();
 if (parent === window) enter(); // a page in a window of another has that one's way to the container
@@ -19,6 +20,7 @@ function enter(): void {
   });
 
   keepPreferences(send);
+  catchWayBack();
 
   Object.defineProperty(globalThis, "external", {
     configurable: true,

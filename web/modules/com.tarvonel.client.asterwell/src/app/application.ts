@@ -79,6 +79,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     if (!this.isAppEmbedded()) {
       followSyncs(this);
       hearLaptop(this);
+      document.addEventListener("backbutton", () => this.goBack());
     }
     void openFirstScreen(this);
   }
