@@ -15,8 +15,8 @@ const FASTEST = 12;
 const FRAMES_PER_STEP = 8;
 
 /**
- * Moves events within their day. A long press takes one up; fires "eventdragstart" (event, draggable) on the view before it
- * moves, and "eventdragend" (event, minutes, draggable) when it is dropped.
+ * Moves events within their day. A mouse takes one up at once, a finger by a long press. Fires "eventdragstart" (event,
+ * draggable) on the view before it moves, and "eventdragend" (event, minutes, draggable) when it is dropped.
  */
 export class DayDragging {
   #taken?: DraggableEvent;
@@ -102,6 +102,7 @@ export class DayDragging {
   }
 
   #begin(event: PointerEvent): boolean {
+    if (event.pointerType === "mouse") this.#takeUp(event); // it has a wheel to scroll with
     const taken = this.#taken;
     if (!taken || this.#barAt(event) !== taken.getElement()) return false;
     this.view.fire("eventdragstart", taken.eventRecord, taken);
