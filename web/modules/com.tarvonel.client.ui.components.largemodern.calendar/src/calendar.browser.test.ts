@@ -168,6 +168,16 @@ describe("events", () => {
     expect(inside!.bottom).toBeLessThanOrEqual(around!.bottom);
   });
 
+  it("of a month can all be scrolled to in a low window", async () => {
+    const settings = { viewMode: "month", height: 400, enableEventBars: { eventBarTpl: entry } } as const;
+    const calendar = await openOn(new Date(2026, 5, 16), day, settings);
+    const list = calendar.view.element.querySelector("[eventID]")!;
+    const end = () => list.querySelector("li:last-of-type")!.getBoundingClientRect().bottom;
+    expect(end()).toBeGreaterThan(list.getBoundingClientRect().bottom + 1);
+    await userEvent.wheel(list, { delta: { y: 200 } });
+    await vi.waitFor(() => expect(end()).toBeLessThanOrEqual(list.getBoundingClientRect().bottom + 1));
+  });
+
   it("tell a tap and a long press, of which the lifting finger is no second one, and mark one event", async () => {
     const events = [day[0]!, event("2026-06-17 08:00:00", "2026-06-17 09:00:00", "Next day")];
     const calendar = await openOn(new Date(2026, 5, 16), events, { viewMode: "month" });
