@@ -28,8 +28,11 @@ export function questionRows(): Rows<"SFQuestionBank"> {
   }));
 }
 
-export function answerRows(): Rows<"SFQBResponseSet"> {
-  return Object.entries(answers).map(([Id, Response_Set_Values]) => ({ Id, Response_Set_Values }));
+export function answerRows(inWords: (english: string) => string): Rows<"SFQBResponseSet"> {
+  return Object.entries(answers).map(([Id, set]) => ({
+    Id,
+    Response_Set_Values: set.split(";").map(inWords).join(";"),
+  }));
 }
 
 /** "Yes;No" */

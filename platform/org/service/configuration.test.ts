@@ -84,4 +84,5 @@ it("speaks the technician's language, and changes with the org's switches", asyn
   expect(changed["SFPageLayout"]!.map((row) => row["page_data"]).join()).toContain('"ZAVAZ__Name__c":"Ersatzteile"');
   const says = changed["SFProcessBusinessRule"]!.map((row) => row["error_msg"]);
   expect(says).toContain("Das Ende liegt vor dem Beginn.");
+  expect(changed["SFQBResponseSet"]).toContainEqual({ Id: "RS_YESNO", Response_Set_Values: "Ja;Nein" });
 });
