@@ -94,8 +94,8 @@ export const technicianTables = {
     /** "Class.method" */
     method_name: text,
     call_type: oneOf("WEBSERVICE"),
-    /** "successive" waits until the sync that was running has ended. */
-    sync_type: oneOf("", "successive"),
+    /** "successive" waits until the sync that was running has ended. About "refused" the technician decides. */
+    sync_type: oneOf("", "successive", "refused"),
   }),
 
   RecentItems: table("once", {

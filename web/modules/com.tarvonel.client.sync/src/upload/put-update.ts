@@ -30,6 +30,7 @@ import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
 type Answer = Record<string, string | string[]> & { CONFLICT?: unknown; ERROR?: unknown };
@@ -322,12 +323,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       await noteComputedFields({ ...fields, values });
     }
   }
-}
-
-/** What a service has to do for a new record doesn't depend on what was changed in it later. It can't do it without its process. */
-function forgetCallsFor(ids: readonly string[]): string {
-  return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)})
-    AND (event_type <> 'After Save/Insert' OR dpx_process_id NOT IN (SELECT process_unique_id FROM SFProcess))`;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutUpdate", SyncPutUpdate);

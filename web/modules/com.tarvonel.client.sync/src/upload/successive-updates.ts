@@ -5,6 +5,7 @@ import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -25,7 +26,9 @@ export class SuccessiveUpdates extends SyncDataEvent {
   protected override async perform(): Promise<void> {
     await SyncData.logInterruptedWrites();
     // of all records: a save whose sync ended meanwhile has left its change in the log that is uploaded
-    await this._initSQLServiceRequest({ query: "UPDATE DpxWebServiceActionsLog SET sync_type = ''" });
+    await this._initSQLServiceRequest({
+      query: update("DpxWebServiceActionsLog", { sync_type: "" }, { sync_type: "successive" }),
+    });
     const rows = await this._initSQLServiceRequest<Waiting>({ query: "SELECT * FROM ClientSuccSyncLog" });
     if (rows.length > 0) {
       await this.#askForUnheard();

@@ -22,6 +22,7 @@ import {
 } from "./local-references.ts";
 import type { UploadBody, UploadRequest } from "./run-state.ts";
 import { deletedAmong } from "./untold-deletions.ts";
+import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
 export interface Responder extends SyncEvent {
@@ -182,7 +183,7 @@ export class SyncDataEvent extends SyncEvent {
         await settle(this, gone, { deletedFrom: object!.name });
         // what else waits for a record that was given to others can go up once it is back
         const hidden = absent.filter((id) => !gone.includes(id));
-        await settle(this, hidden);
+        await settle(this, hidden, { alongside: [forgetCallsFor(hidden)] });
         await takeAway(this, object!.name, hidden);
       }
     }

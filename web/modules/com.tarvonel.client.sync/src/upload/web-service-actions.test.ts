@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/delivery-data";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
 import { UPLOAD } from "../syncservice/runs.ts";
 import { Office } from "../testing/office.ts";
@@ -134,6 +135,25 @@ it("are made for a new record also where the technician gives up what they have 
   expect(await device.sync()).toBe(true);
   expect(org.webServiceCalls.map(({ service }) => service)).toEqual(["Register.order"]);
   expect(waiting()).toEqual([]);
+});
+
+it.each([
+  { event: "After Save/Insert", isHidden: false },
+  { event: "After Save/Update", isHidden: true }, // the technician has handed the order over
+] as const)("end once the technician has given up what the service refuses: %o", async ({ event, isHidden }) => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(KNOWN, event, "DemoService.Refuse");
+  await device.sync();
+  const sees = vi.spyOn(Rights.prototype, "viewOf");
+  if (isHidden) sees.mockReturnValue(({ Id }) => Id !== KNOWN);
+  device.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  await device.sync();
+  sees.mockRestore();
+  expect([org.webServiceCalls.length, waiting(), device.read("SELECT Id FROM ClientSyncConflict")]).toEqual([
+    1,
+    [],
+    [],
+  ]);
 });
 
 it("are made up for after an update that the technician has insisted on: it left without them", async () => {

@@ -77,7 +77,13 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
   const call = { protocol: "WSSOAP", method: "POST", endPoint, methodName, soapData } as const;
   const { answer, refusal } = await step._attempt(call);
   if (refusal && !ORGS_OWN_FAULT.test(refusal)) {
-    await step._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) }); // it stays here
+    const stays = update("ClientSyncLog", { sent: "" }, { Id });
+    const refused = update(
+      "DpxWebServiceActionsLog",
+      { sync_type: "refused" },
+      { Id, dpx_process_id, event_type, method_name },
+    );
+    await step._initSQLServiceRequest({ queryArray: [stays, refused] });
     await step._handleServerErrors({ [refusal]: [Id] }, "update");
     return true;
   }
@@ -95,6 +101,16 @@ async function tellOfLostProcess(step: SyncDataEvent, action: Action): Promise<v
   const told = (await step._getSyncConflicts("update"))[Id];
   if (told?.error_message === reason) await forgetCall(step, action);
   else await step._handleServerErrors({ [reason]: [Id] }, "update");
+}
+
+/**
+ * For records in which the technician gives up their changes. What a service has to do for a new record doesn't depend on what
+ * was changed in it later, unless it is the service that has refused it. It can't do it without its process.
+ */
+export function forgetCallsFor(ids: readonly string[]): string {
+  return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)})
+    AND (event_type <> 'After Save/Insert' OR sync_type = 'refused'
+      OR dpx_process_id NOT IN (SELECT process_unique_id FROM SFProcess))`;
 }
 
 async function forgetCall(step: SyncDataEvent, action: Action): Promise<void> {
