@@ -18,6 +18,8 @@ export interface CalendarMap {
   here?: Marker;
   /** The date that the map shows, as the view holds it. */
   lastDate?: Date | null;
+  /** The day and the places that the map was last made to show whole. */
+  whole?: { date?: Date | null; places: string };
   /** What has last begun to draw on the map; whoever began earlier has no say any more. */
   plot?: object;
 }

@@ -20,12 +20,14 @@ const BOX_CLOSING = 500;
 export class DayPlot {
   /** The order whose box was open: a sync in the background doesn't close it. */
   readonly #read: unknown;
+  readonly #date: Date | null | undefined;
 
   constructor(
     private readonly map: CalendarMap,
     private readonly showDetails: (order: CalendarEventRecord) => void,
   ) {
     map.plot = this;
+    this.#date = map.lastDate;
     const open = map.markers.find(({ info }) => info?.isOpen);
     this.#read = open?.record?.get("id") ?? null;
   }
@@ -126,7 +128,7 @@ export class DayPlot {
       map.markers = [{ marker: this.#mark(home, "home") }, ...map.markers, { marker: this.#mark(home, "home") }];
 
     const positions = map.markers.map(({ marker }) => marker.position);
-    if (positions.length > 0) map.api!.fitTo(positions);
+    if (positions.length > 0) this.#showWhole(positions);
     const read = map.markers.find(({ record }) => record && record.get("id") === this.#read);
     if (read) read.info!.open(read.marker);
     if (positions.length < 2) return;
@@ -135,6 +137,16 @@ export class DayPlot {
     if (!route) return tell("Unable to render directions on the map.");
     map.directions = mapService!.createRouteRenderer(map.api!, { suppressMarkers: true });
     map.directions.draw(route);
+  }
+
+  /** Each visit and each sync has the day drawn anew: the map stays where the technician has moved it meanwhile. */
+  #showWhole(positions: Position[]): void {
+    const { map } = this;
+    const places = positions.map(({ lat, lng }) => `${lat} ${lng}`);
+    const whole = { date: this.#date, places: places.toSorted().join() };
+    if (whole.date === map.whole?.date && whole.places === map.whole?.places) return;
+    map.whole = whole;
+    map.api!.fitTo(positions);
   }
 
   async #findHome(): Promise<Position | undefined> {

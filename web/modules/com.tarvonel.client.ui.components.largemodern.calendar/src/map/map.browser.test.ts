@@ -162,3 +162,32 @@ it("opens the boxes of all visits to one place in turn, and closes the last", as
   });
   expect(seen).toEqual([["At 10"], ["At 8"], []]);
 });
+
+it("stays where the technician has moved it, until there is another place to see or they ask for the day", async () => {
+  const route = vi.spyOn(mapService!.directionsService, "route");
+  const placeOfFirst = async (drawn: number) => {
+    await expect.poll(() => route.mock.calls.length).toBe(drawn);
+    return document.querySelector("button.map-marker")!.getBoundingClientRect().x;
+  };
+  const drawAnew = (events: CalendarEvent[]) => {
+    map.carousel!.getViewConfig()!.eventStore!.loadData(events as never);
+    map.lastDate = null; // as after a visit or a sync
+    map.carousel!.refreshEvents();
+  };
+  const moveCloser = () => {
+    const [closer] = [...document.querySelectorAll("button")].filter(({ textContent }) => textContent === "+");
+    closer!.click();
+    return placeOfFirst(route.mock.calls.length);
+  };
+  showMap([order(1, 8), order(3, 9)]);
+  const whole = await placeOfFirst(1);
+  const close = await moveCloser();
+  expect(close).not.toBe(whole);
+  drawAnew([order(1, 8), order(3, 10)]);
+  expect(await placeOfFirst(2)).toBe(close);
+  drawAnew([order(1, 8), order(3, 10), order(2, 11)]);
+  expect(await placeOfFirst(3)).toBe(whole);
+  await moveCloser();
+  map.carousel!.setDate(new Date(TODAY));
+  expect(await placeOfFirst(4)).toBe(whole);
+});
