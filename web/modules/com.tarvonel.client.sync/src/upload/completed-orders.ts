@@ -5,6 +5,7 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
+import { recordsAwaitingFiles } from "./awaited-files.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -47,9 +48,10 @@ export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
 }
 
 /**
- * New orders begin with the status that they were made with: their lines follow them, and so do the photos without which the
- * office may let nobody complete them. Answers by id the one that they have got since. Where the server has refused an order, it
- * gets all at once: the first status may be to blame. So it does where the technician may not change what it has.
+ * New orders for which lines wait, or files, begin with the status that they were made with. The others go at once as they are: the
+ * office may take them from the technician when it gets them. Answers by id the status that they have got since. Where the server
+ * has refused an order, it gets all at once: the first status may be to blame. So it does where the technician may not change what
+ * it has.
  */
 export async function beginWithFirstStatus(
   step: SyncDataEvent,
@@ -57,7 +59,9 @@ export async function beginWithFirstStatus(
 ): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const later: Record<string, SyncRecord> = {};
-  const orders = Object.keys(found.records).filter((id) => found.records[id]![field]);
+  const followed = Object.entries(waitingFor(step)).flatMap(([id, others]) => (others.length > 0 ? id : []));
+  const awaited = new Set([...followed, ...(await recordsAwaitingFiles(step))]);
+  const orders = Object.keys(found.records).filter((id) => found.records[id]![field] && awaited.has(id));
   if (orders.length === 0) return later;
   const describe = await step._describeObjectByName(KLOR.getCustomObjectName("Service_Order"));
   const isOpen = describe?.fields.find(({ name }) => name === field)?.["updateable"] !== false;

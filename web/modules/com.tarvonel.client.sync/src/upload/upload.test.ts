@@ -10,6 +10,7 @@ import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { Crm } from "#org/crm/crm";
+import { fullId } from "#org/crm/ids";
 import { findObject } from "#org/crm/objects";
 import { Rights } from "#org/crm/rights";
 import { readData } from "#org/data-files";
@@ -425,17 +426,27 @@ it.each<[string, () => Promise<unknown>]>([
   },
 );
 
-it("sends a new order with its last status where the technician may make orders, but not change them", async () => {
-  const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
-  final.push(ORDER);
-  onTestFinished(() => void final.pop());
+it.each([
+  { rights: "final", count: 1 }, // the technician may make orders, but not change them
+  { rights: "private", count: 0 }, // the office gives new orders to others
+] as const)("sends a completed new order with its last status where it can't follow: %o", async ({ rights, count }) => {
+  const list = readData<{ Technician: Record<string, string[]> }>("rights").Technician[rights]!;
+  const usual = [...list];
+  const endRights = () => void list.splice(0, list.length, ...usual);
+  list.push(ORDER);
+  onTestFinished(endRights);
+  org.ownCode.push(({ object, record, before }) => {
+    if (rights === "private" && object === ORDER && !before) record["OwnerId"] = fullId("005#2");
+  });
   device.stop();
   device = await WorkingDevice.start(org, "tablet");
   const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Order_Status__c: "Open", ZAVAZ__City__c: "Hamar" };
   const Id = await device.save(ORDER, values);
+  if (count > 0) await device.save(LINE, { [ORDER]: Id }, Id);
   await device.save(ORDER, { Id, ZAVAZ__Order_Status__c: "Closed" });
   await device.sync();
   expect([...conflicts(), ...unsent()]).toEqual([]);
+  endRights();
   expect(await ordersAtOrg("ZAVAZ__City__c = 'Hamar' AND ZAVAZ__Order_Status__c = 'Closed'")).toHaveLength(1);
 });
 
