@@ -12,12 +12,15 @@ const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
  * nothing to what now lies under the finger, unless that is marked as "x-second-tap": it lies there for whoever taps twice.
  */
 export function missDoubleTaps(signal: AbortSignal): void {
-  let last: { touch: PointerEvent; layer: Element | null } | undefined;
+  let last: { touch: PointerEvent; layer: Element | null; button: Element | null } | undefined;
   const onTouch = (touch: PointerEvent) => {
     if (!touch.isTrusted) return; // scripts have no habits
-    const layer = (touch.target as Element).closest(LAYERS);
-    const isMissed = last !== undefined && last.layer !== layer && isUnmeant(touch, last.touch);
-    last = { touch, layer: isMissed ? last!.layer : layer }; // a third one is no better
+    const target = touch.target as Element;
+    const here = { layer: target.closest(LAYERS), button: target.closest("button") };
+    // a title bar stays where it is, but its buttons change with the screen: "Save" gives way to "New"
+    const hasChanged = last && (last.layer !== here.layer || last.button?.checkVisibility() === false);
+    const isMissed = hasChanged === true && isUnmeant(touch, last!.touch);
+    last = { ...(isMissed ? last! : here), touch }; // a third one is no better
     if (!isMissed) return;
     touch.stopImmediatePropagation();
     touch.preventDefault();
