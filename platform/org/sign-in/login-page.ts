@@ -17,7 +17,7 @@ export function loginPage({ username = "", problem = "" } = {}): string {
       <p>A demonstration org. Everybody’s password is <b>demo</b>:</p>
       <dl>
         <dt>tech@demo.example</dt><dd>technician</dd>
-        <dt>de@demo.example</dt><dd>technician, in German</dd>
+        <dt>de@demo.example</dt><dd>German technician</dd>
         <dt>dispatch@demo.example</dt><dd>dispatcher</dd>
       </dl>
     </aside>`,
