@@ -1,5 +1,12 @@
 // The few pages that the container shows itself: on the way into the application, and when the way is barred.
 
+/** A file gets no style sheet from here. Its button is for those whom the application keeps waiting. */
+const LOOK_OF_FILE = `<style>
+      body { background: #e7ebf0 }
+      button { animation: appear 0s 2s backwards }
+      @keyframes appear { from { visibility: hidden } }
+    </style>`;
+
 /**
  * The file through which the web view gets in: only its user can read it, and with it the secret of this run. What follows
  * a "#" in its address names the page to begin with.
@@ -16,6 +23,7 @@ export function startPage(origin: string, secret: string): string {
       document.forms[0].page.value = location.hash.slice(1);
       document.forms[0].submit();
     </script>`,
+    LOOK_OF_FILE,
   );
 }
 
@@ -48,7 +56,7 @@ export function signInFailedPage(reason = "The server did not finish the sign-in
   );
 }
 
-function page(title: string, body: string): string {
+function page(title: string, body: string, look = '<link rel="stylesheet" href="/start.css">'): string {
   return `<!doctype html>
 <html lang="en">
   <head>
@@ -56,7 +64,7 @@ function page(title: string, body: string): string {
     <meta name="viewport" content="width=device-width">
     <meta name="referrer" content="no-referrer">
     <title>${title}</title>
-    <link rel="stylesheet" href="/start.css">
+    ${look}
   </head>
   <body>
     ${body}
