@@ -1,9 +1,12 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { page as screen, userEvent } from "vitest/browser";
+import type { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import type { EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { type Field, viewport } from "#toolkit/toolkit";
+import { TextView } from "../editview/text-view.ts";
 import { type FieldOnPage, showPage } from "../testing/page-on-screen.ts";
 
 afterEach(clearScreen);
@@ -330,6 +333,19 @@ it("opens one dialog at a time", async () => {
   view.comeBack();
   await userEvent.click(editor(page, "Problem").element.querySelector(".dpx-readonly-label")!);
   expect(view.opened[1]).toMatchObject({ view: "edittext", options: { text: "<b>Leaks</b>", maxLength: 1000 } });
+});
+
+it.each([
+  { what: "a serial number in one line, as scanners and hands end it with Enter", dataType: "string", kept: "80002" },
+  { what: "the lines of a remark", dataType: "textarea", kept: "80002\n" },
+])("keeps $what, also where it has a dialog of its own", async ({ dataType, kept }) => {
+  const { page, view } = await showPage({ fields: [{ name: "Text", length: 255, dataType }], record: { Text: "" } });
+  await userEvent.click(editor(page, "Text").element.querySelector(".dpx-readonly-label")!);
+  const dialog = TextView.create({ console: {} as ConcreteConsoleApp, options: view.opened[0]!.options });
+  viewport().add(dialog);
+  dialog.ready();
+  await userEvent.type(dialog.element.querySelector("textarea")!, "80002{Enter}");
+  expect(dialog.down<Field>("#editor")!.getValue()).toBe(kept);
 });
 
 it("leads from a page to the records that are on the device", async () => {

@@ -13,8 +13,9 @@ export abstract class LongTextPage extends View {
     watchTyping(this, () => ({ [String(this.getOption("fieldName"))]: this.#editor.getValue() }));
     const title = String(this.getOption("title") ?? "");
     this.build(title, {
-      xtype: "klor.field.textarea",
+      xtype: "dpx.field.textarea",
       itemId: "editor",
+      compositionMetamodel: this.getOption("field"),
       flex: 1,
       ariaLabel: title,
       value: this.getOption("text") ?? "",

@@ -23,7 +23,7 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
     const options = { title, text: editor.getValue(), fieldName };
     const { isBarCodeAppendEnabled } = editor;
     if (editor.getReadOnly() || editor.getDisabled()) this.#open("viewtext", options);
-    else this.#open("edittext", { ...options, maxLength, isBarCodeAppendEnabled });
+    else this.#open("edittext", { ...options, field, maxLength, isBarCodeAppendEnabled });
   }
 
   protected onUrlTap(_field: DPXPageField, editor: FieldEditor): void {
