@@ -100,10 +100,6 @@ it("describes what can be chosen, and what somebody may do", async () => {
       }),
     ]),
   });
-  const reportTemplate = await fetch(`${org.address}/services/data/v20.0/sobjects/Attachment/00P000000000010EAA/Body`, {
-    headers: { Authorization: `Bearer ${colleague.token}` },
-  });
-  expect(await reportTemplate.text()).toContain("<p>Kunde: {{");
 });
 
 it.each([

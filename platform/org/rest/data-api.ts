@@ -1,8 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import type { Crm } from "#org/crm/crm";
-import { findObject, objectOf } from "#org/crm/objects";
+import { findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
-import { wordsFor } from "#org/crm/words";
 import { runQuery } from "#org/query/query";
 import { Refusal } from "#org/refusal";
 import { describe } from "#org/rest/describe";
@@ -49,11 +48,9 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
   });
 
   server.get<Asked<"object" | "id">>(`${API}/sobjects/:object/:id/Body`, (request, reply) => {
-    const crm = crmFor(request, state);
-    const { Id, ParentId } = existing(crm, request.params.object, request.params.id);
+    const { Id } = existing(crmFor(request, state), request.params.object, request.params.id);
     reply.type("application/octet-stream");
-    const content = state.contents.get(Id) ?? Buffer.alloc(0);
-    return objectOf(String(ParentId))?.name === "ZAVAZ__Doc_Template__c" ? translated(content, crm) : content;
+    return state.contents.get(Id) ?? Buffer.alloc(0);
   });
 
   // documents name their pictures by this address
@@ -78,10 +75,4 @@ function existing(crm: Crm, objectName: string, id: string): CrmRecord {
     throw new Refusal(404, "The record is deleted, or you may not see it");
   }
   return record;
-}
-
-/** Document templates mark with "[[Customer]]" what stands there in the technician's language. */
-function translated(template: Buffer, crm: Crm): Buffer {
-  const inWords = wordsFor(crm);
-  return Buffer.from(template.toString().replace(/\[\[(.*?)\]\]/g, (_, english: string) => inWords(english)));
 }
