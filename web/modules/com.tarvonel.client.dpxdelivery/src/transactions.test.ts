@@ -1422,6 +1422,26 @@ it.each(COPYING)("goes on with the lines that %s has made, and not with their so
   again.cancel();
 });
 
+it("tells who comes back to the page of an order that the office has taken away, and nobody who saves its customer", async () => {
+  const { engine } = await technician.open("WO_VIEW", WORK_ORDER);
+  const [Id] = technician.device
+    .read<{ id: string }>(`SELECT ZAVAZ__Company__c AS id FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`)
+    .map(({ id }) => id);
+  const rename = (from: string, to: string) =>
+    technician.device.run(`UPDATE ${ORDER} SET Id = '${to}' WHERE Id = '${from}'`);
+  rename(WORK_ORDER, "elsewhere");
+  onTestFinished(() => void rename("elsewhere", WORK_ORDER));
+  const reading = vi.spyOn(engine, "processPageData");
+  const customer = await technician.open("ACCOUNT_EDIT", Id!);
+  engine.appDataHasBeenUpdated({ type: "EDIT", engine: customer.engine, changedData: [{ Id: Id! }] });
+  customer.cancel();
+  await reading.mock.results[0]!.value;
+  expect(technician.messages).toEqual([]);
+  engine.notifyDataChange({ recordId: WORK_ORDER });
+  await reading.mock.results[1]!.value;
+  expect(technician.messages.splice(0)).toMatchObject([{ text: "This record is not on the device" }]);
+});
+
 it("lets a snippet prepare a new order once, and not again when the technician comes back from one of its lines", async () => {
   const events = "'$.header.pageEvents'";
   technician.device.run(`UPDATE SFPageLayout SET page_data = json_set(page_data, ${events},

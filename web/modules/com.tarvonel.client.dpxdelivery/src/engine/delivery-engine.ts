@@ -318,7 +318,7 @@ export class DeliveryEngineImpl extends TellingEngine {
    * Reads the page's records, also again after somebody has changed them. A page in which somebody has begun to type keeps
    * what it has: its save writes only what was changed there.
    */
-  async processPageData(reading?: PromiseLike<DPXDeliveryData>): Promise<void> {
+  async processPageData(reading?: PromiseLike<DPXDeliveryData>, isAskedFor = true): Promise<void> {
     const page = this.#page;
     if (!page || this.#isLoading) return;
     const isCurrent = this.#begin();
@@ -327,7 +327,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     try {
       const data = await (reading ?? this.#readPageData(page));
       await page.noteNames(data);
-      if (isWanted()) this.onGetPageDataCompleted(data);
+      if (isWanted() && (isAskedFor || !isFailure(data.getError()))) this.onGetPageDataCompleted(data);
       else this.#isOutdated = true;
     } catch (reason) {
       this.#logger.error(reason);
@@ -588,7 +588,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     // whoever reads a record also reads its lines, and the names and numbers of what it refers to
     const shown = page?.isDisplayOnly ? page.getDataModel().getShownIds() : undefined;
     const isConcerned = changedData.some(({ Id }) => this.#isShown(Id) || (Id && shown?.has(currentIdOf(Id))));
-    if (isList || isConcerned) void this.processPageData();
+    // it may lie below others, and the office may have taken its record away: who comes back to it hears of that
+    if (isList || isConcerned) void this.processPageData(undefined, !page?.isDisplayOnly);
   }
 
   notifyDataChange({ recordId }: { recordId?: string }): void {
