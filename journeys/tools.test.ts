@@ -62,7 +62,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Your changes will be kept.").waitFor();
   await button("OK").tap();
   await page.getByText("Changes will be kept", { exact: true }).waitFor();
-  await page.getByText("WO-00003").tap();
+  await page.locator(".tools-conflict-row", { hasText: "WO-00003" }).tap(); // once the dialog has gone
   await page.getByLabel("Lose my changes and use server version").tap();
   await device.sync(); // has kept them by now
   await button("Apply").tap();

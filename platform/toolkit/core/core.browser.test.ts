@@ -356,7 +356,7 @@ describe("floating components", () => {
     for (const name of ["Save", "New"]) {
       const style = "position: fixed; inset: 0; width: 100%";
       const button = bar.appendChild(
-        Object.assign(document.createElement("button"), { style, hidden: name === "New" }),
+        Object.assign(document.createElement("button"), { style, textContent: name, hidden: name === "New" }),
       );
       button.addEventListener("click", () => {
         tapped.push(name);

@@ -17,8 +17,7 @@ export function missDoubleTaps(signal: AbortSignal): void {
     if (!touch.isTrusted) return; // scripts have no habits
     const target = touch.target as Element;
     const here = { layer: target.closest(LAYERS), button: target.closest("button") };
-    // a title bar stays where it is, but its buttons change with the screen: "Save" gives way to "New"
-    const hasChanged = last && (last.layer !== here.layer || last.button?.checkVisibility() === false);
+    const hasChanged = last && (last.layer !== here.layer || hasGivenWay(last.button, here.button));
     const isMissed = hasChanged === true && isUnmeant(touch, last!.touch);
     last = { ...(isMissed ? last! : here), touch }; // a third one is no better
     if (!isMissed) return;
@@ -31,6 +30,15 @@ export function missDoubleTaps(signal: AbortSignal): void {
     last = undefined; // who has typed in between means each tap
   };
   window.addEventListener("keydown", onKey, { signal, capture: true });
+}
+
+/**
+ * A title bar stays where it is, but its buttons change with the screen: "Save" gives way to "New". One that is only drawn anew is
+ * still the same for people: who goes back two screens, or on by two days, taps twice.
+ */
+function hasGivenWay(before: Element | null, now: Element | null): boolean {
+  const nameOf = (button: Element | null) => button?.ariaLabel || button?.textContent.trim();
+  return before?.checkVisibility() === false && nameOf(before) !== nameOf(now);
 }
 
 /** A slider goes to where it is touched, before there is a click. */

@@ -156,6 +156,16 @@ it("opens a record once for two quick taps", () => {
   expect([states().getIndex(), shown()]).toEqual([2, "two"]);
 });
 
+it("goes back two screens for two quick taps", async () => {
+  for (const order of ["first", "second", "third"]) app.launchConsoleApp("record", { order });
+  const back = page.getByRole("button", { name: "Back" });
+  await back.click();
+  await vi.waitFor(() => expect(shown()).toBe("second"));
+  await new Promise((pass) => setTimeout(pass, 130));
+  await back.click();
+  await vi.waitFor(() => expect(shown()).toBe("first"));
+});
+
 it("keeps a view covered until it is complete, and takes its dialog away with it", async () => {
   const reading = new Deferred<void>();
   data = reading;
