@@ -94,4 +94,14 @@ it("goes back to the screen before also by the browser's own button, not out of 
   await page.getByText("WO-00001", { exact: true }).filter({ visible: true }).first().waitFor();
   await page.goBack();
   await button("Month").waitFor();
+
+  await filled.device.takeStep(1, "Open tree view");
+  const tree = filled.device.explorer.locator(".explorer-tree");
+  await tree.waitFor();
+  await page.evaluate(() => history.go(-10)); // as often as somebody goes back in the explorer in an hour
+  await page.waitForFunction(() => history.state === null);
+  await filled.device.explorer.getByRole("button", { name: "Search" }).click();
+  await tree.waitFor({ state: "hidden" });
+  await page.goBack();
+  await tree.waitFor();
 });

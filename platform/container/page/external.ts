@@ -4,10 +4,11 @@ import { connect } from "#container/page/connection";
 import { loadAgainWithoutScript } from "#container/page/lost-scripts";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
-import { catchWayBack } from "#container/page/way-back";
+import { catchWayBack, passOnTouches } from "#container/page/way-back";
 
 loadAgainWithoutScript();
-if (parent === window) enter(); // a page in a window of another has that one's way to the container
+if (parent === window) enter();
+else passOnTouches(); // a page in a window of another has that one's way to the container
 
 function enter(): void {
   const send = connect((header, text) => {

@@ -1,5 +1,8 @@
 /** More than anybody goes back without touching anything in between. */
 const STEPS = 10;
+const TOUCHES = ["click", "keydown"];
+/** A page in a window of this one was touched. */
+const TOUCHED_INSIDE = "touchedinside";
 
 /**
  * Makes the browser's way back the device's back key: it leads to the screen before, not out of the application. Browsers pass
@@ -11,10 +14,16 @@ export function catchWayBack(): void {
   const lay = () => {
     while (step < STEPS) history.pushState({ step: ++step }, "");
   };
-  for (const touch of ["click", "keydown"]) window.addEventListener(touch, lay, { capture: true });
+  for (const touch of [...TOUCHES, TOUCHED_INSIDE]) window.addEventListener(touch, lay, { capture: true });
   window.addEventListener("popstate", ({ state }) => {
     const isBack = stepOf(state) < step;
     step = stepOf(state);
     if (isBack) document.dispatchEvent(new Event("backbutton"));
   });
+}
+
+/** For a page in a window of another: that one has the way back for both, and doesn't hear what is touched in here. */
+export function passOnTouches(): void {
+  const passOn = () => parent.dispatchEvent(new Event(TOUCHED_INSIDE));
+  for (const touch of TOUCHES) window.addEventListener(touch, passOn, { capture: true });
 }
