@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import type { Application } from "#modules/com.tarvonel.client.asterwell/src/app/application";
 import { FilledDevice } from "./filled-device.ts";
 
 const ANOTHER_MACHINE = { action: "VIEW", recordIds: ["a0I000000000006EAA"], accountId: "001000000000002AAA" };
@@ -21,7 +22,14 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.reload(); // the field was never left
   await page.getByRole("heading", { name: "Plant 1" }).waitFor();
   await page.getByRole("button", { name: "Menu" }).click();
-  await page.getByText("Sync Configuration").click();
+  const isProgressLeft = await page.getByText("Sync Configuration").evaluate(async (entry: HTMLElement) => {
+    entry.click();
+    history.back();
+    await new Promise((back) => addEventListener("popstate", back, { once: true }));
+    const { currentView, progress } = (KLOR.getCurrentApplication() as unknown as Application).getRootContainer();
+    return currentView !== progress;
+  });
+  expect(isProgressLeft).toBe(false); // nobody may edit what the sync is about to replace
   await page.getByRole("heading", { name: "Plant 1" }).waitFor({ state: "hidden" });
   await page.getByRole("heading", { name: "Plant 1" }).waitFor();
 

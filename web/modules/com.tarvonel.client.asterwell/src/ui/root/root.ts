@@ -96,8 +96,9 @@ export class Root extends Container<ScreenOptions> {
       ?.setHidden(card !== this.home);
   }
 
+  /** A sync that shows its progress replaces what the other screens stand on: nobody may edit there meanwhile. */
   get canNavigateBack(): boolean {
-    return !this.#isOthers;
+    return !this.#isOthers && this.currentView !== this.progress;
   }
 
   handleNavigateBack(): void {
