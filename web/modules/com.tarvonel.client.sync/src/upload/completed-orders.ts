@@ -49,9 +49,9 @@ export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
 
 /**
  * New orders for which lines wait, or files, begin with the status that they were made with. The others go at once as they are: the
- * office may take them from the technician when it gets them. Answers by id the status that they have got since. Where the server
- * has refused an order, it gets all at once: the first status may be to blame. So it does where the technician may not change what
- * it has.
+ * office may take them from the technician when it gets them. Answers by id the status that they have got since. What the server
+ * has refused goes the other way the next time: the first status may be to blame, or that a new order is completed already. All goes
+ * at once where the technician may not change what it has.
  */
 export async function beginWithFirstStatus(
   step: SyncDataEvent,
@@ -61,21 +61,29 @@ export async function beginWithFirstStatus(
   const later: Record<string, SyncRecord> = {};
   const followed = Object.entries(waitingFor(step)).flatMap(([id, others]) => (others.length > 0 ? id : []));
   const awaited = new Set([...followed, ...(await recordsAwaitingFiles(step))]);
-  const orders = Object.keys(found.records).filter((id) => found.records[id]![field] && awaited.has(id));
+  const refused = await step._getSyncConflicts("insert");
+  const isFollowed = (id: string) => awaited.has(id) !== id in refused;
+  const orders = Object.keys(found.records).filter((id) => found.records[id]![field] && isFollowed(id));
   if (orders.length === 0) return later;
   const describe = await step._describeObjectByName(KLOR.getCustomObjectName("Service_Order"));
   const isOpen = describe?.fields.find(({ name }) => name === field)?.["updateable"] !== false;
   if (describe?.["updateable"] === false || !isOpen) return later;
-  const refused = await step._getSyncConflicts("insert");
-  for (const Id of orders.filter((id) => !refused[id])) {
+  for (const Id of orders) {
     const record = found.records[Id]!;
-    const first = KLOR.toObject<SyncRecord>(found.syncLogRecords[Id]?.old_values || "{}")[field];
+    const first = firstStatusIn(found.syncLogRecords[Id])[field];
     if (first === undefined || first === record[field]) continue;
     later[Id] = { Id, [field]: record[field] };
     if (first) record[field] = first;
     else delete record[field];
   }
   return later;
+}
+
+/** The status that a new order was made with, where it has another by now. */
+export function firstStatusIn(logged: SyncRecords["syncLogRecords"][string] | undefined): Record<string, unknown> {
+  const field = KLOR.getCustomObjectName("Order_Status");
+  const first = KLOR.toObject<SyncRecord>(logged?.old_values || "{}")[field];
+  return first === undefined ? {} : { [field]: first };
 }
 
 /** By the id of a new record: those that refer to it. */

@@ -11,7 +11,7 @@ import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { disputedIn } from "../syncevent/server-changes.ts";
-import { beginWithFirstStatus } from "./completed-orders.ts";
+import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
@@ -165,7 +165,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   /** What is typed from now on changes what goes to the server in this pass. The others have not been sent after all. */
-  async #beginAtSent(marked: readonly string[], { records }: SyncRecords): Promise<void> {
+  async #beginAtSent(marked: readonly string[], { records, syncLogRecords }: SyncRecords): Promise<void> {
     if (marked.length === 0) return;
     const body = mergeCollection(this._getState("ONE_CALL_SYNC.PUT_INSERT"), true);
     const going = new Set(
@@ -173,7 +173,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     );
     const Id = marked.filter((id) => !going.has(id));
     if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
-    const sent = marked.filter((id) => going.has(id)).map((id) => ({ ...records[id], Id: id }));
+    // if the server refuses an order as it is now, it gets the first status the next time
+    const formOf = (id: string) => ({ ...records[id], ...firstStatusIn(syncLogRecords[id]), Id: id });
+    const sent = marked.filter((id) => going.has(id)).map(formOf);
     await this._beginEditsAt(sent, { isWhole: true });
   }
 

@@ -450,6 +450,22 @@ it.each([
   expect(await ordersAtOrg("ZAVAZ__City__c = 'Hamar' AND ZAVAZ__Order_Status__c = 'Closed'")).toHaveLength(1);
 });
 
+it("completes a new order in a second step where the office has refused to get it completed", async () => {
+  org.ownCode.push(({ object, record, before }) => {
+    const isCompleted = object === ORDER && !before && record["ZAVAZ__Order_Status__c"] === "Closed";
+    if (isCompleted) throw new Refusal(400, "New orders can't be completed");
+  });
+  const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Order_Status__c: "Open", ZAVAZ__City__c: "Hamar" };
+  const Id = await device.save(ORDER, values);
+  await device.save(ORDER, { Id, ZAVAZ__Order_Status__c: "Closed" });
+  await device.sync();
+  expect(conflicts()).toMatchObject([{ Id, operation: "insert" }]);
+  decide("CLIENT_OVERRIDE");
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  expect(await ordersAtOrg("ZAVAZ__City__c = 'Hamar' AND ZAVAZ__Order_Status__c = 'Closed'")).toHaveLength(1);
+});
+
 it("takes away the lines of an order that somebody has deleted, except where something waits for upload", async () => {
   const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
   const Id = "a0L000000000001EAA";
