@@ -168,6 +168,21 @@ describe("events", () => {
     expect(inside!.bottom).toBeLessThanOrEqual(around!.bottom);
   });
 
+  it("of a day are dragged by a mouse at once, and not opened by that", async () => {
+    const visit = event("2026-06-16 09:00:00", "2026-06-16 10:00:00", "Visit");
+    const calendar = await openOn(new Date(2026, 5, 16), [visit], { viewMode: "day" });
+    const heard: unknown[] = [];
+    calendar.on("eventdragend", (_record, minutes) => heard.push(minutes));
+    calendar.on("eventtap", () => heard.push("tap"));
+    calendar.view.getScrollable()!.scrollTo(null, 700);
+    const bar = () => calendar.view.element.querySelector<HTMLElement>("[eventID]")!;
+    const positions = { sourcePosition: { x: 40, y: 20 }, targetPosition: { x: 40, y: 81 } };
+    await userEvent.dragAndDrop(bar(), bar(), { ...positions, force: true });
+    await vi.waitFor(() => expect(heard).toEqual([36]));
+    await userEvent.click(bar());
+    expect(heard).toEqual([36, "tap"]);
+  });
+
   it("of a month can all be scrolled to in a low window", async () => {
     const settings = { viewMode: "month", height: 400, enableEventBars: { eventBarTpl: entry } } as const;
     const calendar = await openOn(new Date(2026, 5, 16), day, settings);

@@ -1,5 +1,4 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
@@ -52,14 +51,6 @@ it("tells by how many minutes a held event was moved, and can put it back", asyn
   dragged!.undoMove();
   expect(bar().style.top).toBe("900px");
   await hold(50);
-  expect(heard).toEqual([36, "tap"]);
-});
-
-it("drags with a mouse at once, without opening the event", async () => {
-  const positions = { sourcePosition: { x: 40, y: 20 }, targetPosition: { x: 40, y: 81 } };
-  await userEvent.dragAndDrop(bar(), bar(), { ...positions, force: true });
-  await vi.waitFor(() => expect(heard).toEqual([36]));
-  await userEvent.click(bar());
   expect(heard).toEqual([36, "tap"]);
 });
 
