@@ -358,6 +358,7 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
 
 it("asks nobody to stay for the sake of a page that a configuration sync has closed under an open line", async () => {
   await edit(1);
+  await button("Quick Save").waitFor(); // the order's own page lists the same lines
   await page.locator("[role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
   await field("Actual Quantity").fill("5");
   await device.sync("CONFIG");
