@@ -349,29 +349,6 @@ describe("floating components", () => {
     button.remove();
   });
 
-  it("keep the second of two quick taps from the button that has taken the place of the first", async () => {
-    await pause(300);
-    const tapped: string[] = [];
-    const bar = viewport().element.appendChild(document.createElement("div"));
-    for (const name of ["Save", "New"]) {
-      const style = "position: fixed; inset: 0; width: 100%";
-      const button = bar.appendChild(
-        Object.assign(document.createElement("button"), { style, textContent: name, hidden: name === "New" }),
-      );
-      button.addEventListener("click", () => {
-        tapped.push(name);
-        for (const each of bar.children) (each as HTMLElement).hidden = each === button;
-      });
-    }
-    const position = { x: innerWidth / 2, y: innerHeight / 2 };
-    await userEvent.dblClick(document.body, { position });
-    expect(tapped).toEqual(["Save"]);
-    await pause(300);
-    await userEvent.click(document.body, { position });
-    expect(tapped).toEqual(["Save", "New"]);
-    bar.remove();
-  });
-
   it.each([
     { finger: "trembles", after: 80, taps: ["button"] },
     { finger: "trembles over a slider", after: 80, taps: ["button"], type: "range" },

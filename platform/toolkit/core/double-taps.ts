@@ -12,14 +12,12 @@ const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
  * nothing to what now lies under the finger, unless that is marked as "x-second-tap": it lies there for whoever taps twice.
  */
 export function missDoubleTaps(signal: AbortSignal): void {
-  let last: { touch: PointerEvent; layer: Element | null; button: Element | null } | undefined;
+  let last: { touch: PointerEvent; layer: Element | null } | undefined;
   const onTouch = (touch: PointerEvent) => {
     if (!touch.isTrusted) return; // scripts have no habits
-    const target = touch.target as Element;
-    const here = { layer: target.closest(LAYERS), button: target.closest("button") };
-    const hasChanged = last && (last.layer !== here.layer || hasGivenWay(last.button, here.button));
-    const isMissed = hasChanged === true && isUnmeant(touch, last!.touch);
-    last = { ...(isMissed ? last! : here), touch }; // a third one is no better
+    const layer = (touch.target as Element).closest(LAYERS);
+    const isMissed = last !== undefined && last.layer !== layer && isUnmeant(touch, last.touch);
+    last = { touch, layer: isMissed ? last!.layer : layer }; // a third one is no better
     if (!isMissed) return;
     touch.stopImmediatePropagation();
     touch.preventDefault();
@@ -30,15 +28,6 @@ export function missDoubleTaps(signal: AbortSignal): void {
     last = undefined; // who has typed in between means each tap
   };
   window.addEventListener("keydown", onKey, { signal, capture: true });
-}
-
-/**
- * A title bar stays where it is, but its buttons change with the screen: "Save" gives way to "New". One that is only drawn anew is
- * still the same for people: who goes back two screens, or on by two days, taps twice.
- */
-function hasGivenWay(before: Element | null, now: Element | null): boolean {
-  const nameOf = (button: Element | null) => button?.ariaLabel || button?.textContent.trim();
-  return before?.checkVisibility() === false && nameOf(before) !== nameOf(now);
 }
 
 /** A slider goes to where it is touched, before there is a click. */
