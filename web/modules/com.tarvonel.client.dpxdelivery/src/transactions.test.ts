@@ -692,7 +692,9 @@ it("says what was typed on a page as soon as a new configuration has taken the p
   const alert = vi.fn(async (_message: { text: string }) => {});
   Object.assign(KLOR, { Msg: { alert } });
   watchClosedPages();
-  KLOR.getClient().triggerEvent(new Event("CONSOLE_APPS_REGISTERED", technician));
+  // once at the start, and again with the office's texts
+  for (let times = 0; times < 2; times++)
+    KLOR.getClient().triggerEvent(new Event("CONSOLE_APPS_REGISTERED", technician));
   const page = await technician.open("WO_CREATE", WORK_ORDER);
   page.type("ZAVAZ__Problem_Description__c", "Ring at gate 4");
   writeDraft(page);
@@ -706,6 +708,7 @@ it("says what was typed on a page as soon as a new configuration has taken the p
     .poll(() => alert.mock.calls)
     .toMatchObject([[{ text: expect.stringMatching(/taken away.*"Ring at gate 4"/) }]]);
   await configure([]);
+  expect(alert).toHaveBeenCalledOnce();
 });
 
 it("says what was typed before the power went on a page that the office has closed by canceling its order", async () => {

@@ -69,8 +69,11 @@ export function tellOfClosedPage(page: object): void {
 
 /** Tells of them at the start and after each configuration sync, which closes pages before it takes their processes away. */
 export function watchClosedPages(): void {
+  let isWatching = false;
   KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => {
     void tellOfClosedPages();
+    if (isWatching) return; // apps are registered anew with the office's texts
+    isWatching = true;
     const syncs = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
     syncs?.bind("SYNC_COMPLETED", ({ data }: BusEvent<{ syncType?: string }>) => {
       if (data?.syncType !== "CONFIG" || titles.size > 0) return;
@@ -113,9 +116,13 @@ function isChecklist(key: string): boolean {
   return key.startsWith(DRAFT + ANSWER_INPUT);
 }
 
+/** The keys of drafts that the technician is just reading about. */
+const beingTold = new Set<string>();
+
 /** The technician can still write it down elsewhere. */
 async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
-  const lost = drafts.filter(({ hasProcess }) => !hasProcess);
+  const lost = drafts.filter(({ key, hasProcess }) => !hasProcess && !beingTold.has(key));
+  for (const { key } of lost) beingTold.add(key);
   const texts = lost.flatMap(({ key, value }) => {
     const input = JSON.parse(value);
     return isChecklist(key) ? lostAnswers(input, []) : textsIn(input);
@@ -124,7 +131,10 @@ async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
   const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
   const title = translate("TODO", "Changes Not Saved");
   if (texts.length > 0) await KLOR.Msg.alert({ title, text: KLOR.string.substitute(text, { texts: quoted }) });
-  for (const { key } of lost) void Cache.deleteFromDBCache(key);
+  for (const { key } of lost) {
+    await Cache.deleteFromDBCache(key);
+    beingTold.delete(key);
+  }
 }
 
 function write(): void {
