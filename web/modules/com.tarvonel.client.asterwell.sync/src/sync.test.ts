@@ -9,6 +9,7 @@ import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
 import { ExplorerDevice } from "./testing/explorer-device.ts";
 
 const MACHINE = "a0I000000000001EAA";
@@ -97,6 +98,31 @@ it.each([
     org.happen("everything begins anew");
   },
 );
+
+it("sends new machines, and one that was refused, though the office has hidden one of their fields since", async () => {
+  const [field, objectName] = ["ZAVAZ__Status__c", "ZAVAZ__Installed_Product__c"];
+  const write = (operation: "insert" | "update", Id: string, values: object) =>
+    SyncData.writeRecords([{ objectName, operation, values: { Id, ...values } }]);
+  await write("insert", "a0I_local_1_1", { Name: "New here" });
+  await write("update", "a0I_local_1_1", { [field]: "Ordered" }); // nothing else was typed into it
+  await write("update", MACHINE, { [field]: "Retired", Name: "Typed here" });
+  const refusal = { Id: MACHINE, ObjectName: objectName, Type: "error", Action: "CLIENT_OVERRIDE" };
+  device.run(
+    `INSERT INTO ClientSyncConflict (${Object.keys(refusal)}) VALUES ('${Object.values(refusal).join("', '")}')`,
+  );
+  const hiding = hide([field]);
+  org.switches.mishaps = [{ kind: "forbidden", on: field }];
+  await device.sync({ type: "incremental" });
+  hiding.mockRestore();
+  org.switches.mishaps = [];
+  expect(device.read("SELECT Message FROM ClientSyncConflict")).toEqual([]);
+  await device.sync({ type: "reset", IBs: [MACHINE] });
+  const atOrg = await (await signIn(org)).query(
+    `SELECT Name FROM ${objectName} WHERE Name LIKE '% here' ORDER BY Name`,
+  );
+  expect(atOrg.map(({ Name }) => Name)).toEqual(["New here", "Typed here"]);
+  org.happen("everything begins anew");
+});
 
 it.each([
   ["objects", () => HIDDEN],

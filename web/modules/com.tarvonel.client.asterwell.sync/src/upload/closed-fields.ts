@@ -17,14 +17,14 @@ export async function tellOfClosedFields(
   describe: (objectName: string) => Promise<{ before?: ObjectDescribe; now: ObjectDescribe }>,
 ): Promise<void> {
   const asked = new Set((await execQuery<{ Id: string }>({ query: "SELECT Id FROM ClientSyncConflict" })).map(idOf));
-  const waiting = (await readWaiting(sync, "update")).filter(({ Id }) => !asked.has(Id));
+  const waiting = await readWaiting(sync, "update");
   for (const objectName of new Set(waiting.map((change) => change.objectName))) {
     const { before, now } = await describe(objectName);
     if (!before || isHidden(before) || isHidden(now)) continue;
     const shown = new Set(now.fields.map(({ name }) => name));
     const closed = closedFields(before.fields, now).filter(({ name }) => shown.has(name));
     const refusals = waiting.flatMap((change) => {
-      if (change.objectName !== objectName) return [];
+      if (change.objectName !== objectName || asked.has(change.Id)) return [];
       const values = closed
         .filter(({ name }) => change.before && name in change.before)
         .map(({ name, label }) => `${label} "${change.record[name] ?? ""}"`);

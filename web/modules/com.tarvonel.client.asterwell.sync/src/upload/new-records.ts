@@ -7,6 +7,7 @@ import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { askDescribe } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
@@ -73,9 +74,11 @@ async function beginAttempt(
   }
   const beginning = await readBeginning(sync, objectName);
   const unseen = await unseenOwners(sync, unsent);
+  const { fields } = await askDescribe(sync.http, objectName);
+  const taken = new Set(fields.map(({ name }) => name));
   return SyncData.inTurn(async () => {
     const batch = (await readUnsent()).filter((change) => canGo(change, objectName)).slice(0, AT_ONCE);
-    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen)) };
+    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen, taken)) };
     await execQuery({ query: noting(attempt) }); // from here on nobody deletes them
     return attempt;
   });
@@ -106,11 +109,15 @@ async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Pr
   return owners;
 }
 
-/** Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. */
+/**
+ * Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. Only
+ * those of `taken` go, since the office may have removed or hidden others after the last configuration sync.
+ */
 function toSend(
   sync: SyncRun,
   { Id: localId, objectName, changedAt, record }: WaitingChange,
   unseen: ReadonlySet<string>,
+  taken: ReadonlySet<string>,
 ): SentRecord {
   const { fields, recordTypeInfos } = sync.describe(objectName);
   // the org refuses a type that the office has removed, but without one it chooses its own
@@ -118,7 +125,8 @@ function toSend(
     name === "RecordTypeId" && !recordTypeInfos.some(({ recordTypeId }) => recordTypeId === record[name]);
   const isUnseen = (name: string) => name === packageName("Company__c") && unseen.has(ownerOfPlaced(record));
   const filled = fields.filter(
-    ({ name, createable }) => createable && !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name),
+    ({ name, createable }) =>
+      createable && taken.has(name) && !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name),
   );
   const values = filled.map((field) => [field.name, valueForOrg(record, field)]);
   return { localId, changedAt, values: Object.fromEntries(values) };

@@ -56,7 +56,8 @@ export async function readWaiting(sync: SyncRun, operation: LoggedRecord["Operat
       const changed = Object.entries(Fields ? readFields(Fields) : {});
       const hidden = Object.fromEntries(changed.filter(([name]) => !seen.has(name)));
       const before = Fields ? Object.fromEntries(changed.filter(([name]) => seen.has(name))) : undefined;
-      if (Object.keys(hidden).length > 0 && Object.keys(before!).length === 0) return [];
+      const isAllHidden = Object.keys(hidden).length > 0 && Object.keys(before!).length === 0;
+      if (isAllHidden && operation === "update") return []; // a new record goes without them
       const localReferences = localIdsIn(record, references);
       return { Id: record.Id, objectName, changedAt, before, hidden, record, localReferences };
     });
