@@ -63,6 +63,8 @@ export async function askDevice<Reply>(parameters: Parameters<SQLRequest["execut
 /** What the CRM answers to a query in its own language. */
 export interface QueryReply<Row = Record<string, unknown>> {
   done: boolean;
+  /** How many records there are, also where they are only counted. */
+  totalSize: number;
   records: (Row & { attributes?: { type: string; url: string } })[];
 }
 

@@ -3,8 +3,10 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { IS_LOCAL } from "../purge/pending-work.ts";
+import { absentFrom } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
+import { takeAway } from "./forget-records.ts";
 
 declare module "../api.ts" {
   interface RunState {
@@ -29,13 +31,33 @@ export async function fetchMovedLines(step: SyncEvent): Promise<void> {
   const query = `SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
     WHERE NOT ${IS_LOCAL} AND owner IN (SELECT Id FROM ${sqlName(orders)} WHERE NOT ${IS_LOCAL}) ORDER BY owner`;
   const rows = await step._initSQLServiceRequest<{ Id: string; owner: string }>({ query });
-  const answers = batchesOf(rows, LINES_PER_QUERY).map(async (batch) => {
-    const ids = batch.map(({ Id }) => queryLiteral(Id));
-    const owners = new Set(batch.map(({ owner }) => queryLiteral(owner)));
-    const question = `SELECT Id FROM ${lines} WHERE Id IN (${ids}) AND ${orders} NOT IN (${[...owners]})`;
-    const answer = await queryServer<{ Id: string }>(question).catch(() => undefined);
-    return (answer?.records ?? []).map(({ Id }) => Id);
-  });
-  const values = (await Promise.all(answers)).flat();
-  await step._commonSyncObjectRecords([{ value: lines, values }], "update.incremental");
+  const answers = batchesOf(rows, LINES_PER_QUERY).map((batch) =>
+    findMoved(batch, orders, lines).catch(() => undefined),
+  );
+  const found = (await Promise.all(answers)).flatMap((answer) => answer ?? []);
+  const moved = found.flatMap((batch) => batch.moved);
+  await step._commonSyncObjectRecords([{ value: lines, values: moved }], "update.incremental");
+  for (const { hidden } of found) {
+    if (hidden.length === 0) continue;
+    const reply = await step._commonSyncObjectRecordBatch(lines, hidden);
+    await takeAway(step, lines, absentFrom(reply, lines));
+  }
+}
+
+/**
+ * Nearly always all lines are where they were: they are only counted. A line in an order that the technician may not see is hidden
+ * like that, and missing beside the others of its old one. Where none of these is seen, the whole order has gone to others.
+ */
+async function findMoved(batch: { Id: string; owner: string }[], orders: string, lines: string) {
+  const owners = new Set(batch.map(({ owner }) => owner));
+  const known = `FROM ${lines} WHERE Id IN (${batch.map(({ Id }) => queryLiteral(Id))})`;
+  const present = await queryServer(`SELECT COUNT() ${known} AND ${orders} IN (${Array.from(owners, queryLiteral)})`);
+  if (present.totalSize === batch.length) return { moved: [], hidden: [] };
+  const { records } = await queryServer<Record<string, string>>(`SELECT Id, ${orders} ${known}`);
+  const seen = new Map(records.map((line) => [line["Id"], line[orders]!]));
+  const seenOwners = new Set(seen.values());
+  return {
+    moved: [...seen].flatMap(([id, owner]) => (owners.has(owner) ? [] : id!)),
+    hidden: batch.flatMap(({ Id, owner }) => (seen.has(Id) || !seenOwners.has(owner) ? [] : Id)),
+  };
 }

@@ -475,18 +475,29 @@ it("takes away the lines of an order that somebody has deleted, except where som
   expect([lines(), conflicts()]).toMatchObject([[{ Id }], [{ Id, operation: "update", override_flag: "" }]]);
 });
 
-it("takes a line out of its order when the office has moved it to one that the device doesn't have", async () => {
-  const unknown = "a0W000000000092EAA";
-  const lines = `SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`;
-  const [moved, ...others] = device.read<{ Id: string }>(lines);
-  await (await Office.open(org)).change(LINE, { Id: moved!.Id, [ORDER]: unknown });
-  const contact = await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Contact__c: contact }); // goes in a second pass
-  const get = vi.spyOn(device.device.technician, "get");
-  await device.sync();
-  expect(device.read(lines)).toEqual(others);
-  expect(get.mock.calls.filter(([path]) => path.includes("NOT%20IN"))).toHaveLength(1);
-});
+it.each([false, true])(
+  "takes a line out of its order when the office has moved it to one that the device doesn't have (hidden: %s)",
+  async (isHidden) => {
+    const unknown = "a0W000000000092EAA";
+    const lines = `SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`;
+    const [moved, ...others] = device.read<{ Id: string }>(lines);
+    await (await Office.open(org)).change(LINE, { Id: moved!.Id, [ORDER]: unknown });
+    const views = vi.spyOn(Rights.prototype, "viewOf");
+    onTestFinished(() => views.mockRestore());
+    if (isHidden) views.mockReturnValue((record) => ![record.Id, record[ORDER]].includes(unknown));
+    const contact = await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Contact__c: contact }); // goes in a second pass
+    const get = vi.spyOn(device.device.technician, "get");
+    const questions = () => get.mock.calls.filter(([path]) => path.includes(`FROM%20${LINE}`));
+    await device.sync();
+    expect(questions()).toHaveLength(2);
+    if (isHidden) await device.sync(); // until its work has gone up, the order keeps its lines
+    expect(device.read(lines)).toEqual(others);
+    get.mockClear();
+    await device.sync();
+    expect(questions()).toHaveLength(1);
+  },
+);
 
 it("asks nothing about a line that the office has locked or changed, and only a formula has changed here", async () => {
   const [locked, typed, priced] = ["a0L000000000001EAA", "a0L000000000002EAA", "a0L000000000003EAA"] as const;
