@@ -1,8 +1,9 @@
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import { beforeEach, describe, expect, it } from "vitest";
+import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import "#lib/framework";
 import { KLOR } from "#lib/utils";
-import { SQLSchema, toServersTimeOfDay, toStoredValues } from "./sqlschema.ts";
+import { SQLSchema, toStoredValues } from "./sqlschema.ts";
 
 const ORDER = {
   name: "ACME__Service_Order__c",

@@ -17,6 +17,7 @@ describe("comparisons", () => {
     Kind: "Repair, urgent",
     Note: `He said "it's \\ open" $EQ(1,1)`,
     Closed: null,
+    Opens: "8:00",
     Planned: new Date(2026, 11, 22, 23, 30),
     Unreadable: "soon",
   };
@@ -36,6 +37,8 @@ describe("comparisons", () => {
     ["$LE($NUMBER(.5),$NUMBER(Hours))", true],
     ["$GT($DATE(Due),$DATE('2026-12-22 22:15:00'))", false],
     ["$DATELT($TIMEZONEDATE(Due),$DATETODAY())", new Date() > new Date("2026-12-23T00:00:00Z")],
+    ['$EQ(Opens,"08:00:00.000Z")', true],
+    ['$LT(Opens,"14:30")', true],
     ['$IN(Skills,"Water;Power")', true],
     ['$NOTIN(Skills,"Power")', true],
     ['$IN(Kind,"Repair")', false],

@@ -1,8 +1,9 @@
 /** What the technician has changed and the org hasn't got yet, with the records as they are now. */
+
+import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { packageName } from "#lib/utils";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { type LoggedRecord, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
-import { toServersTimeOfDay } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

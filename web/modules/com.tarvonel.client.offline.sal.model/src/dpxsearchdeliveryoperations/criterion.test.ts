@@ -29,6 +29,7 @@ const STORED: Record<string, readonly (string | number | null)[]> = {
   multipicklist: ["Heating", "Cooling;Heating", "Heating;Cooling;Remote access", "Cooling", "", null],
   date: ["2026-01-05", "2026-02-01", "", null],
   datetime: ["2026-01-04 23:30:00", "2026-01-05 08:00:00", "2026-02-01 00:00:00", "", null],
+  time: ["08:00", "14:30", "", null],
   boolean: ["true", "false", "", null],
   int: ["10", "9", "0", "-3", "", null],
   double: [10, 9, 0, 2.5, null],
@@ -43,6 +44,7 @@ const OPERANDS: Record<string, readonly string[]> = {
   multipicklist: ["Heating", "access"],
   date: ["2026-01-05", "2026-01-20"],
   datetime: ["2026-01-05 08:00:00", "2026-01-20"],
+  time: ["08:00"],
   boolean: ["true", "false"],
   reference: ["northfield dairy", "Dairy", "001A"],
 };
@@ -137,6 +139,7 @@ it.each([
   ["datetime", "eq", "klor.today", ["2026-01-04 23:30:00", "2026-01-05 08:00:00"]],
   ["datetime", "gt", "today", ["2026-02-01 00:00:00"]],
   ["datetime", "gt", "KLOR.NOW", ["2026-02-01 00:00:00"]],
+  ["time", "eq", "08:00:00.000Z", ["08:00"]],
   ["reference", "eq", "KLOR.CurrentUser", ["005000000000001AAA"]],
   ["reference", "eq", "klor.usertrunk", []],
   ["RecordTypeId", "eq", "Repair", ["012-repair"]],

@@ -1,4 +1,5 @@
 /** What a configured condition compares a field with. */
+import { toTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { getUserInfo } from "../utils/colleagues.ts";
 import { dayOf, isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
@@ -23,8 +24,9 @@ export function idMeantBy(
   return ids.get(configured.toLowerCase());
 }
 
-/** "today" and "klor.today" mean a day; any other text is what it says. */
+/** "today" and "klor.today" mean a day, and times of day may be written as the org does it; any other text is what it says. */
 export function valueMeantBy(configured: string, type: string): string {
+  if (type === "time") return String(toTimeOfDay(configured));
   const word = configured.toLowerCase().replace(/^klor\./, "");
   const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
   if (!isDateWord(dateWord)) return configured;

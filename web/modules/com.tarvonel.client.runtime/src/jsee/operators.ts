@@ -1,4 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { isTrue } from "#lib/utils";
 
 /** A day of the user's, written so that it compares like days do. */
@@ -77,7 +78,8 @@ function order(left: unknown, right: unknown): number {
   if (left instanceof Date || typeof left === "number" || typeof right === "number") {
     return Number(left) - Number(right);
   }
-  const [first, second] = [String(left), String(right)];
+  // "08:00" on the device is "08:00:00.000Z" where somebody has copied it from the org
+  const [first, second] = [left, right].map((value) => String(toServersTimeOfDay(value))) as [string, string];
   return first < second ? -1 : first > second ? 1 : 0;
 }
 

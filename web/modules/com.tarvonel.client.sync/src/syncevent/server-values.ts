@@ -1,5 +1,5 @@
+import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { NUMBER_TYPES } from "#lib/utils";
-import { toServersTimeOfDay } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 
 /** Fields that the server works out by itself. */
