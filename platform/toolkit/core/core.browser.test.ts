@@ -350,6 +350,36 @@ describe("floating components", () => {
   });
 
   it.each([
+    { second: "keep a double tap's second from the button", next: "New", away: 0, heard: ["Save"] },
+    { second: "leave a tap that aims at the button", next: "Actions", away: 11, heard: ["Save", "Actions"] },
+    { second: "count both taps where the same one is drawn anew", next: "Save", away: 0, heard: ["Save", "Save"] },
+  ])("$second that has taken the place of the first: $next", async ({ next, away, heard }) => {
+    await pause(300);
+    const tapped: string[] = [];
+    const bar = viewport().element.appendChild(document.createElement("div"));
+    for (const name of ["Save", next]) {
+      const style = "position: fixed; inset: 0; width: 100%";
+      const button = Object.assign(document.createElement("button"), { style, textContent: name });
+      button.addEventListener("click", () => {
+        tapped.push(name);
+        button.remove();
+      });
+      bar.prepend(button);
+    }
+    const start = Date.now();
+    for (const [time, x] of [
+      [start, 100],
+      [start + 180, 100 + away],
+    ] as const) {
+      await touch("touchStart", time, x, 100);
+      await touch("touchEnd", time + 40);
+    }
+    await pause(50);
+    expect(tapped).toEqual(heard);
+    bar.remove();
+  });
+
+  it.each([
     { finger: "trembles", after: 80, taps: ["button"] },
     { finger: "trembles over a slider", after: 80, taps: ["button"], type: "range" },
     { finger: "taps twice", after: 180, taps: ["button", "way back"] },

@@ -2,6 +2,8 @@ import { swallowClick } from "./gestures.ts";
 
 /** Of the second tap from the first, in milliseconds and pixels. */
 const FARTHEST = { time: 300, distance: 40 };
+/** Whoever aims at what has newly appeared in a title bar hits another spot than before, if only by these pixels. */
+const SAME_SPOT = 8;
 /** Nobody taps twice on purpose in less: a finger has trembled. */
 const TREMOR = 120;
 /** What comes and goes under a finger: dialogs, menus and screens. */
@@ -12,12 +14,13 @@ const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
  * nothing to what now lies under the finger, unless that is marked as "x-second-tap": it lies there for whoever taps twice.
  */
 export function missDoubleTaps(signal: AbortSignal): void {
-  let last: { touch: PointerEvent; layer: Element | null } | undefined;
+  let last: ({ touch: PointerEvent } & Place) | undefined;
   const onTouch = (touch: PointerEvent) => {
     if (!touch.isTrusted) return; // scripts have no habits
-    const layer = (touch.target as Element).closest(LAYERS);
-    const isMissed = last !== undefined && last.layer !== layer && isUnmeant(touch, last.touch);
-    last = { touch, layer: isMissed ? last!.layer : layer }; // a third one is no better
+    const target = touch.target as Element;
+    const here: Place = { layer: target.closest(LAYERS), button: target.closest("button") };
+    const isMissed = last !== undefined && isUnmeant(touch, last.touch, spread(last, here));
+    last = { ...(isMissed ? last! : here), touch }; // a third one is no better
     if (!isMissed) return;
     touch.stopImmediatePropagation();
     touch.preventDefault();
@@ -30,13 +33,28 @@ export function missDoubleTaps(signal: AbortSignal): void {
   window.addEventListener("keydown", onKey, { signal, capture: true });
 }
 
+interface Place {
+  layer: Element | null;
+  button: Element | null;
+}
+
+/**
+ * How far apart two taps may lie of which the second isn't meant. A title bar stays where it is, but its buttons change with the
+ * screen: "Save" gives way to "New". One that is only drawn anew is still the same for people: who goes back two screens taps twice.
+ */
+function spread(before: Place, now: Place): number {
+  if (before.layer !== now.layer) return FARTHEST.distance;
+  const nameOf = ({ button }: Place) => button?.ariaLabel || button?.textContent.trim();
+  return before.button?.checkVisibility() === false && nameOf(before) !== nameOf(now) ? SAME_SPOT : 0;
+}
+
 /** A slider goes to where it is touched, before there is a click. */
 function holdSlider(start: TouchEvent): void {
   if ((start.target as Element).matches("input[type=range]")) start.preventDefault();
 }
 
-function isUnmeant(second: PointerEvent, first: PointerEvent): boolean {
+function isUnmeant(second: PointerEvent, first: PointerEvent, farthest: number): boolean {
   const distance = Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY);
   const time = (second.target as Element).closest(".x-second-tap") ? TREMOR : FARTHEST.time;
-  return second.timeStamp - first.timeStamp < time && distance < FARTHEST.distance;
+  return second.timeStamp - first.timeStamp < time && distance < farthest;
 }
