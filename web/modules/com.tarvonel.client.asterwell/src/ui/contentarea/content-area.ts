@@ -6,7 +6,7 @@ import type { IBNode } from "../ibtree/node.ts";
 import { Record } from "../record/record.ts";
 import { RecordDetails } from "../recordDetails/record-details.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
-import type { ScreenOptions } from "../screen.ts";
+import { application, type ScreenOptions } from "../screen.ts";
 
 /** The tree, and beside it the record of what is chosen there. */
 export class ContentArea extends Container<ScreenOptions> {
@@ -28,9 +28,10 @@ export class ContentArea extends Container<ScreenOptions> {
     this.meta.bind("MODEL.UPDATE", () => this.#showDetails(this.tree.getSelectedNode()));
   }
 
-  /** Only machines have technical attributes, and only where the office wants them. */
+  /** Only machines have technical attributes, only where the office wants them, and only the application's sync brings them. */
   #showDetails(node?: IBNode): void {
-    const isWanted = node?.nodeType === "IB" && isTrue(this.meta.isTechnicalAttributesEnabled);
+    const isOffered = isTrue(this.meta.isTechnicalAttributesEnabled) && application().isAppEmbedded();
+    const isWanted = node?.nodeType === "IB" && isOffered;
     if (!isWanted) {
       this.#details?.destroy();
       this.#details = undefined;
