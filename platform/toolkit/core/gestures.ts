@@ -8,8 +8,8 @@ export interface Gestures {
   swipe?(direction: Direction, event: PointerEvent): void;
   /** Held still for a while. What follows is a drag, also where the finger would scroll otherwise. */
   longpress?(event: PointerEvent): void;
-  /** False refuses the drag. */
-  dragstart?(event: PointerEvent): unknown;
+  /** False refuses the drag. The move says in which direction it begins. */
+  dragstart?(event: PointerEvent, move: Move): unknown;
   drag?(move: Move, event: PointerEvent): void;
   /** Comes after every drag, also when the system took the finger away: "pointercancel" is the event's type then. */
   dragend?(move: Move, event: PointerEvent): void;
@@ -86,7 +86,7 @@ function follow(
     if (!isDragging && Math.hypot(move.x, move.y) > THRESHOLD) {
       clearTimeout(holding);
       isDragging = true;
-      isRefused = gestures.dragstart?.(start) === false;
+      isRefused = gestures.dragstart?.(start, move) === false;
       if (gestures.drag && !isRefused && element.isConnected) element.setPointerCapture(event.pointerId);
     }
     if (isDragging && !isRefused) gestures.drag?.(move, event);

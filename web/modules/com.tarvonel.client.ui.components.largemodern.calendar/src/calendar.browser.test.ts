@@ -168,7 +168,7 @@ describe("events", () => {
     expect(inside!.bottom).toBeLessThanOrEqual(around!.bottom);
   });
 
-  it("of a day are dragged by a mouse at once, and not opened by that", async () => {
+  it("of a day are dragged up and down by a mouse at once, and not opened by that", async () => {
     const visit = event("2026-06-16 09:00:00", "2026-06-16 10:00:00", "Visit");
     const calendar = await openOn(new Date(2026, 5, 16), [visit], { viewMode: "day" });
     const heard: unknown[] = [];
@@ -176,8 +176,12 @@ describe("events", () => {
     calendar.on("eventtap", () => heard.push("tap"));
     calendar.view.getScrollable()!.scrollTo(null, 700);
     const bar = () => calendar.view.element.querySelector<HTMLElement>("[eventID]")!;
-    const positions = { sourcePosition: { x: 40, y: 20 }, targetPosition: { x: 40, y: 81 } };
-    await userEvent.dragAndDrop(bar(), bar(), { ...positions, force: true });
+    for (const targetPosition of [
+      { x: 140, y: 30 }, // goes aside
+      { x: 40, y: 81 },
+    ]) {
+      await userEvent.dragAndDrop(bar(), bar(), { sourcePosition: { x: 40, y: 20 }, targetPosition, force: true });
+    }
     await vi.waitFor(() => expect(heard).toEqual([36]));
     await userEvent.click(bar());
     expect(heard).toEqual([36, "tap"]);

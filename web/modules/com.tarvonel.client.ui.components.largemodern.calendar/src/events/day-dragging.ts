@@ -15,8 +15,8 @@ const FASTEST = 12;
 const FRAMES_PER_STEP = 8;
 
 /**
- * Moves events within their day. A mouse takes one up at once, a finger by a long press. Fires "eventdragstart" (event,
- * draggable) on the view before it moves, and "eventdragend" (event, minutes, draggable) when it is dropped.
+ * Moves events within their day. A mouse takes one up as soon as it goes up or down, a finger by a long press. Fires
+ * "eventdragstart" (event, draggable) on the view before it moves, and "eventdragend" (event, minutes, draggable) when it is dropped.
  */
 export class DayDragging {
   #taken?: DraggableEvent;
@@ -45,7 +45,7 @@ export class DayDragging {
     wrapper.style.touchAction = "auto"; // other fingers scroll the day and swipe to the next one
     const gestures = {
       longpress: (event: PointerEvent) => this.#takeUp(event),
-      dragstart: (event: PointerEvent) => this.#begin(event),
+      dragstart: (event: PointerEvent, move: Move) => this.#begin(event, move),
       drag: (move: Move, event: PointerEvent) => this.#follow(move, event),
       dragend: (_move: Move, event: PointerEvent) => this.#drop(event.type === "pointercancel"),
     };
@@ -101,8 +101,9 @@ export class DayDragging {
     taken.getElement().classList.toggle("event-bar-dragged", this.#isMoving);
   }
 
-  #begin(event: PointerEvent): boolean {
-    if (event.pointerType === "mouse") this.#takeUp(event); // it has a wheel to scroll with
+  #begin(event: PointerEvent, move: Move): boolean {
+    // a mouse has a wheel to scroll with; sideways there is no other time
+    if (event.pointerType === "mouse" && Math.abs(move.y) > Math.abs(move.x)) this.#takeUp(event);
     const taken = this.#taken;
     if (!taken || this.#barAt(event) !== taken.getElement()) return false;
     this.view.fire("eventdragstart", taken.eventRecord, taken);
