@@ -1565,3 +1565,15 @@ it("saves an event that was moved on a page with a length in place of an end, wh
   const ends = "SELECT EndDateTime AS 'end' FROM Event WHERE StartDateTime = '2031-06-16 14:00:00'";
   expect(technician.device.read(ends)).toEqual([{ end: "2031-06-16 14:15:00" }]);
 });
+
+it.each([
+  { process: "EVT_001", start: "StartDateTime", end: "EndDateTime" },
+  { process: "KLOREVT_001", start: "ZAVAZ__StartDateTime__c", end: "ZAVAZ__EndDateTime__c" },
+])("lets no event end before it begins, also where the office has no rule for it: $process", async (example) => {
+  technician.device.run(`DELETE FROM SFBusinessRule WHERE Id = 'BR_${example.process}'`);
+  const page = await technician.open(example.process);
+  page.type(example.start, "2031-06-16 14:00:00");
+  page.type(example.end, "2031-06-16 04:00:00");
+  expect(await page.save(CONFIRMED)).toMatchObject({ messages: ["End time cannot be before start time."] });
+  page.cancel();
+});

@@ -21,11 +21,13 @@ import type {
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
+import { isTurnedRound } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/event-times";
 import { recordToCheck } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-records";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translate } from "../translate.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { decimalsIn } from "./questions.ts";
@@ -96,14 +98,19 @@ export class PageRules {
     const layout = this.page.getRawPageMetaData();
     const rules = ruleSets(layout.page, isBusinessRule);
     await noteNames(pageModel.getRawValues(), layout, fieldsIn(rules));
-    return new BusinessRuleValidator().evaluateBusinessRules({
+    const data = recordToCheck(pageModel, layout);
+    const verdicts = new BusinessRuleValidator().evaluateBusinessRules({
       rules,
-      data: recordToCheck(pageModel, layout),
+      data,
       fields: this.page.getFieldTypes(),
       pageModel,
       recordTypeMaps: this.page.getRecordTypeMaps(),
       isLocked: (line) => isLocked(line, this.page.objMetadataMap),
     });
+    if (verdicts.errors.length === 0 && isTurnedRound(data)) {
+      verdicts.errors.push({ message: translate("TODO", "End time cannot be before start time.") });
+    }
+    return verdicts;
   }
 }
 

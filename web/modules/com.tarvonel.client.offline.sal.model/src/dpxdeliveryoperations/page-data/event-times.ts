@@ -74,6 +74,17 @@ export function withWorkedOutEnd(
   return end ? { ...record, [fieldOf(type, "EndDateTime")]: end } : record;
 }
 
+/** Whether the technician has an event end before it begins. One that is like that already mustn't hold up what else they change. */
+export function isTurnedRound(record: TransactionRecord): boolean {
+  const type = record.attributes?.type ?? "";
+  if (!isEvent(type) || String(storedPart(record[fieldOf(type, "IsAllDayEvent")])) === "true") return false;
+  const known = knownRow(record as RecordData);
+  const fields = ENDS.map((field) => fieldOf(type, field));
+  const [start, end] = fields.map((field) => String(storedPart(record[field]) ?? "")) as [string, string];
+  const isMoved = [start, end].some((time, at) => time !== (known?.[fields[at]!] ?? ""));
+  return isMoved && end !== "" && end < start;
+}
+
 /** Where the technician gives a length in place of an end, or moves an event whose end the page doesn't let them change. */
 function endByLength(
   record: RecordData,
