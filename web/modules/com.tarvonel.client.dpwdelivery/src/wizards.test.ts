@@ -147,13 +147,23 @@ describe("a step of the org's own", () => {
     await refused.finally(() => org.switches.mishaps.pop());
   });
 
-  it("lets the org change the record, and fetches it anew", async () => {
+  it("lets the org change the record, and fetches it anew with the contract that covers it", async () => {
+    const service = "DemoService.CheckEntitlement";
+    const usual = org.webServices[service]!;
+    org.webServices[service] = async (id, crm) => {
+      await usual(id, crm);
+      const contract = { ZAVAZ__Service_Order__c: id, ZAVAZ__Service_Contract__c: "a4C000000000001EAA" };
+      crm.forPrograms.insert("ZAVAZ__Entitlement_History__c", contract);
+    };
     const isSynced = technician.device.hears("SYNC_COMPLETED");
     await tap(ORDER, "Check entitlement");
-    expect(org.webServiceCalls.at(-1)).toEqual({ service: "DemoService.CheckEntitlement", recordId: ORDER });
+    expect(org.webServiceCalls.at(-1)).toEqual({ service, recordId: ORDER });
     await isSynced;
-    const query = `SELECT ZAVAZ__Is_Entitlement_Performed__c AS done FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`;
-    expect(technician.device.read(query)).toEqual([{ done: "true" }]);
+    org.webServices[service] = usual;
+    const query = `SELECT ZAVAZ__Is_Entitlement_Performed__c AS done, ZAVAZ__Service_Contract__c AS contract
+      FROM ZAVAZ__Service_Order__c AS served JOIN ZAVAZ__Entitlement_History__c ON ZAVAZ__Service_Order__c = served.Id
+      WHERE served.Id = '${ORDER}'`;
+    expect(technician.device.read(query)).toEqual([{ done: "true", contract: "a4C000000000001EAA" }]);
   });
 
   it("has the changes of the org fetched after a sync that is running", async () => {

@@ -28,10 +28,13 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
   return answer;
 }
 
-/** A sync that is running may have asked for changes before the service made its own: another one follows it. */
+/**
+ * A sync that is running may have asked for changes before the service made its own: another one follows it. Prices come along:
+ * the service may have found the contract that covers the order.
+ */
 async function fetchChanges(): Promise<void> {
   await syncEnds();
-  getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
+  getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE", undefined, { BRINGS_PRICES: true });
 }
 
 async function send(call: HttpCall): Promise<unknown> {

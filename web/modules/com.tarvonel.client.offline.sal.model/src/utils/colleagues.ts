@@ -51,7 +51,7 @@ export interface Synchronizer {
   /** Sends what was saved at once, where the org wants that. */
   performAggressiveSync(): void;
   /** Syncs whatever the org wants, and watches the connection meanwhile. */
-  performSync(type: "AGGRESSIVE"): unknown;
+  performSync(type: "AGGRESSIVE", scheduleInfo?: undefined, state?: { BRINGS_PRICES: true }): unknown;
 }
 
 /** The signed-in technician. */

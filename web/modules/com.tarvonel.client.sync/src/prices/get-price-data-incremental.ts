@@ -2,6 +2,13 @@ import { KLOR } from "#lib/utils";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
+declare module "../api.ts" {
+  interface RunState {
+    /** Also where the org does without prices in the short syncs. */
+    BRINGS_PRICES?: true;
+  }
+}
+
 /** Brings up to date what prices are worked out from. */
 export class SyncGetPriceDataIncremental extends SyncGetPriceData {
   override readonly _objectDescribeTable = "SFObjectDescribe";
@@ -30,7 +37,8 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
 /** The same in the short syncs between, where an org may do without. */
 export class SyncGetPriceDataIncrementalAggressive extends SyncGetPriceDataIncremental {
   protected override async perform(): Promise<void> {
-    if (this.getSyncManager().isGetPriceEnabledDuringAggressiveSync()) await super.perform();
+    const isWanted = this._getState("BRINGS_PRICES") || this.getSyncManager().isGetPriceEnabledDuringAggressiveSync();
+    if (isWanted) await super.perform();
   }
 }
 
