@@ -64,5 +64,9 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByRole("button", { name: "Cancel" }).click();
   await page.getByText(/record\(s\) found/).waitFor();
   await expect(goOn.waitFor({ timeout: 2000 })).rejects.toThrow();
+  const get = page.getByRole("button", { name: "Get", exact: true });
+  expect(await get.isEnabled()).toBe(true); // the machines of the technician's work orders are ticked
+  await page.getByRole("checkbox", { name: "Select all" }).click();
+  expect(await get.isEnabled()).toBe(false);
   await filled.throwAway();
 });

@@ -55,8 +55,10 @@ export class FindAndGet extends Panel<ScreenOptions> {
     const get = Button.create({
       text: translate("GRLENS001_TAG038"),
       cls: "x-main-button",
-      handler: () => this.#get(),
+      disabled: true,
+      handler: () => void this.#start(),
     });
+    this.#grid.on("selectionchange", () => get.setDisabled(this.#grid.getSelectionCount() === 0));
     tools.add([this.#text, this.#createFindButton(), this.#count, get]);
     this.add([bar, tools, this.#grid]);
     leadKeyboard(this, this.#text, this.#grid);
@@ -138,10 +140,6 @@ export class FindAndGet extends Panel<ScreenOptions> {
     const isKnown = Object.keys(found.fieldsDescribe).length > 1;
     this.#grid.setColumns(isKnown ? found.columns : [{ ...found.columns[0], text: translate("GRLENS001_TAG040") }]);
     return found;
-  }
-
-  #get(): void {
-    if (this.#grid.getSelectionCount() > 0) void this.#start();
   }
 
   /** Whatever the screen was opened for, an empty device needs more than machines. */
