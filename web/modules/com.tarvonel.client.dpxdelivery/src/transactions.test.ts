@@ -1335,6 +1335,14 @@ it.each([
   expect(technician.device.read(stored)).toEqual([{ sum }]);
 });
 
+it("shows the sum that follows as soon as a button has changed prices", async () => {
+  const code = `put(parts.records[0].targetRecordAsKeyValue, "ZAVAZ__Actual_Price2__c", 100)`;
+  const page = await openWithSnippet("Start work", code, "a0W000000000014EAA");
+  await page.press("Start work");
+  expect(page.valueOf("ZAVAZ__Estimated_Total__c")).toBe(100);
+  page.cancel();
+});
+
 it("keeps corrections of what a snippet has done when the page opened, when the technician comes back from a line", async () => {
   const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site")`;
   const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");

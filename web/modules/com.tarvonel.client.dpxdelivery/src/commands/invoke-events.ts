@@ -35,9 +35,11 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     const page = isOpening ? undefined : deliveryEngine?.getTargetData();
     const before = page && !page.hasUnsavedInput() ? valuesIn(ask) : undefined;
     page?.noteChange(); // a sync must not replace what the events work on
+    const values = data.getRawValues();
     for (const event of events) {
       await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
     }
+    await deliveryEngine?.getPageMetaData()?.computeAgain(values); // else new prices stand beside the old tax
     if (before && before === valuesIn(ask)) page?.noteSaved();
     responderOf(responder).result(undefined);
   }

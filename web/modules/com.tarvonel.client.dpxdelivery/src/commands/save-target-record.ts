@@ -4,7 +4,6 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { Resolution } from "../engine/binding.ts";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
@@ -68,7 +67,8 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     this.complete(save);
     const before = data.getRawValues();
     await this.#runEvent("Before Save", save);
-    await this.#computeAgain(save, before);
+    // customers sign the sum before any sync comes
+    await save.deliveryEngine.getPageMetaData()?.computeAgain(before);
     save.draft = save.deliveryEngine.draft;
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
     if (!state.error) {
@@ -139,15 +139,6 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     }
     page.getDataModel().executeBinding(true);
     return true;
-  }
-
-  /** A code snippet may have changed prices in the last moment, and customers sign the sum before any sync comes. */
-  async #computeAgain({ deliveryEngine, data }: PageSave, before: TransactionRecord): Promise<void> {
-    const page = deliveryEngine.getPageMetaData();
-    if (!page || data.getRawValues() === before || !deliveryEngine.isFieldUpdatesEnabled()) return;
-    if (page.getProcessType() === "CHECKLIST") return; // its answers are one text already
-    await page.computeAgain(before);
-    page.getDataModel().executeBinding(true);
   }
 
   async #checkRules(save: PageSave, responder: Responds<SaveState>): Promise<boolean> {

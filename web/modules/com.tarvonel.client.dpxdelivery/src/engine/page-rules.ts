@@ -65,7 +65,9 @@ export class PageRules {
 
   /** Once a code snippet has run: what hangs on its changes follows them, except where it has filled the field itself. */
   async computeAgain(before: TransactionRecord): Promise<void> {
-    const data = this.page.getDataModel().getData()!;
+    const data = this.page.getDataModel().getData();
+    if (!data || data.getRawValues() === before || !this.page.getDeliveryEngine().isFieldUpdatesEnabled()) return;
+    if (this.page.getProcessType() === "CHECKLIST") return; // its answers are one text already
     const layout = this.page.getRawPageMetaData();
     const [earlier, later] = [recordsIn(before), recordsIn(data.getRawValues())];
     const deleted = data.getDeletedRecords().map(({ id }) => currentIdOf(id));
@@ -82,6 +84,7 @@ export class PageRules {
     const followed = Object.keys(found).filter((field) => !isKept(data.getRawValues(), field));
     formulas.compute(data, true, isKept);
     for (const field of followed) found[field] = formulas.values?.[field] ?? found[field];
+    if (formulas.values) this.page.getDataModel().executeBinding(true);
   }
 
   getComputedValues(): Pick<PageFormulas, "values" | "lines"> {
