@@ -11,12 +11,12 @@ import {
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
+import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../syncevent/attachment-files.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import { askAgainAfterFiles } from "../upload/awaited-files.ts";
-import { isNotice } from "../upload/notices.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";

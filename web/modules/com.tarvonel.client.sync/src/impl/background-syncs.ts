@@ -1,9 +1,9 @@
 import type { AbstractApplication } from "#lib/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { lacksValue } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import type { Conflict } from "../syncutils/conflicts.ts";
 import { translate } from "../syncutils/translate.ts";
-import { lacksValue } from "../upload/notices.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
 import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } from "./purge-prompt.ts";
 import type { ScheduledType, SyncSchedule } from "./schedule.ts";

@@ -3,12 +3,12 @@ import { KLOR } from "#lib/utils";
 import { Data, FieldSet, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import { showRecordErrors } from "../syncservice/record-errors.ts";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
-import { INCOMPLETE } from "../upload/notices.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
 
 interface Dialog {

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
+import { lacksValue } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncType } from "../api.ts";
 import { getSyncConflicts } from "../syncutils/conflicts.ts";
-import { lacksValue } from "../upload/notices.ts";
 import { untilHandsAreFree } from "./free-hands.ts";
 import type { SyncService } from "./sync-service.ts";
 

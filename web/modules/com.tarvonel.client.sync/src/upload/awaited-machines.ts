@@ -1,7 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
-import { INCOMPLETE } from "./notices.ts";
 
 /**
  * A new machine that lacks a value stays on the device, and the order on which it was put in stays with it. The explorer marks

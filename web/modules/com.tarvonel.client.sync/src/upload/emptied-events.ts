@@ -4,11 +4,11 @@ import {
   packageEvent,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { EMPTIED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
-import { EMPTIED } from "./notices.ts";
 
 /** New appointments as the technician has planned them, by their object, before they become what the server has made of them. */
 export async function readPlannedEvents(step: SyncEvent, inserted: readonly ObjectRequest[]) {

@@ -111,6 +111,17 @@ it("asks about others' changes that a sync finds while the technician still look
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
 });
 
+it("sends a change that the office has refused by itself once it is corrected", async () => {
+  org.switches.mishaps.push({ kind: "trigger fails", on: "Oslo" });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await device.sync();
+  expect(conflicts()).toMatchObject([{ error_type: "error", override_flag: "" }]);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+  await device.sync();
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Moss" }]);
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+});
+
 it.each(["known", "new"])(
   "gives up a photo with the %s appointment that is deleted before it has gone up",
   async (age) => {

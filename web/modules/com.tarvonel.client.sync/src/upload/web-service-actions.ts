@@ -3,9 +3,9 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { translate } from "../syncutils/translate.ts";
-import { GONE } from "./notices.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 type Action = Row<"DpxWebServiceActionsLog">;

@@ -11,6 +11,7 @@ import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
 import { asSeen, type LoggedRow, readRows } from "./logged-rows.ts";
+import { tellsOfLoss } from "./notices.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
 import { notingChangedSince } from "./page-input.ts";
 
@@ -166,11 +167,19 @@ function completed(changes: readonly Change[]): string[] {
   return changes.length > 0 ? [deleteFrom("ClientSyncLogTransient", { Id: allIdsOfAll(changes) })] : [];
 }
 
-/** Who goes on with a record has not meant to give it up: the technician is asked anew. */
+/**
+ * Who goes on with a record has not meant to give it up: the technician is asked anew. Where the server has refused a change, they
+ * have corrected it: it is sent again by itself.
+ */
 function openedDecisions(saved: readonly Change[]): string[] {
   if (saved.length === 0) return [];
-  const givenUp = { Id: allIdsOfAll(saved), override_flag: ["SERVER_OVERRIDE", "CLIENT_DELETE"] };
-  return [update("ClientSyncConflict", { override_flag: "" }, givenUp)];
+  const Id = allIdsOfAll(saved);
+  const refused = { Id, operation: "update", error_type: "error" } as const;
+  return [
+    `${update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, refused)}
+      AND coalesce(override_flag, '') = '' AND NOT ${tellsOfLoss()}`,
+    update("ClientSyncConflict", { override_flag: "" }, { Id, override_flag: ["SERVER_OVERRIDE", "CLIENT_DELETE"] }),
+  ];
 }
 
 function allIdsOfAll(changes: readonly Change[]): string[] {

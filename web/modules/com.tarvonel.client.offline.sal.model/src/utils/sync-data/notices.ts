@@ -1,6 +1,7 @@
-import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
-import { translate } from "../syncutils/translate.ts";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "../../tables.ts";
+import { translated } from "../colleagues.ts";
+import { CLOSED } from "./closed-fields.ts";
 
 export const EMPTIED = "The office doesn't take these fields of a new appointment from you, and has left them empty:";
 export const GONE =
@@ -10,10 +11,21 @@ export const INCOMPLETE =
 
 /** Whether it is the device that tells of something: once the record goes up, nobody can read any more what gets lost with that. */
 export function isNotice(message?: string | null): boolean {
-  return [CLOSED, EMPTIED, GONE].some((text) => message?.includes(translate("TODO", text)));
+  return notices().some((text) => message?.includes(text));
+}
+
+/** The same as a condition of a statement about conflicts. */
+export function tellsOfLoss(): string {
+  return `(${notices()
+    .map((text) => `instr(coalesce(error_message, ''), ${sqlLiteral(text)})`)
+    .join(" OR ")})`;
+}
+
+function notices(): string[] {
+  return [CLOSED, EMPTIED, GONE].map((text) => translated(text));
 }
 
 /** Whether a new record waits for a value. Perhaps nobody knows it for days: there is nothing to decide. */
 export function lacksValue({ error_message }: Pick<Row<"ClientSyncConflict">, "error_message">): boolean {
-  return error_message === translate("TODO", INCOMPLETE);
+  return error_message === translated(INCOMPLETE);
 }
