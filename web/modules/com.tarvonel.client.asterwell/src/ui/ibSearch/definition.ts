@@ -1,3 +1,4 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
@@ -24,6 +25,13 @@ const NARROWEST = 160;
 /** A day with its time takes one line. */
 const MOMENT = 208;
 
+/** Days and moments as the technician writes them; the search answers them as they are stored. */
+const RENDERERS: Record<string, Column["renderer"]> = {
+  boolean: yesOrNo,
+  date: (day) => day && DatetimeUtil.getFormattedDatetime(String(day), DatetimeUtil.getDefaultDateFormat()),
+  datetime: (time) => time && DatetimeUtil.getFormattedDatetime(String(time).replace(/\u00a0+/, " ")),
+};
+
 export async function readDefinition({ advanceSearch, advancedExpression }: Metamodel): Promise<Definition> {
   const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
   const [tables = [], names] = await Promise.all([
@@ -48,9 +56,8 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
     advancedExpression,
     columns: displayConfig.map((field, at) => {
       const key = keyOf(field, at);
-      const renderer = typeOf(field) === "boolean" ? yesOrNo : undefined;
       const minWidth = typeOf(field) === "datetime" ? MOMENT : NARROWEST;
-      return { text: labelOf(field) || key, dataIndex: key, minWidth, renderer };
+      return { text: labelOf(field) || key, dataIndex: key, minWidth, renderer: RENDERERS[typeOf(field)] };
     }),
   };
 }

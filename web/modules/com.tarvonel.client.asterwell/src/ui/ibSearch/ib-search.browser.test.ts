@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event, EventDispatcher } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
@@ -12,6 +13,10 @@ import { IBSearch } from "./ib-search.ts";
 
 const MACHINES = "ZAVAZ__Installed_Product__c";
 const NAME_KEY = `${MACHINES}_Name_1`;
+const TIMES = {
+  [`${MACHINES}_Installed_6`]: "2026-01-05",
+  [`${MACHINES}_Serviced_7`]: "2026-03-02\u00a0\u00a0\u00a014:05:00",
+};
 
 function shown(fieldName: string, sequence: string, relatedObjectName?: string): SearchField {
   const displayType = relatedObjectName ? "REFERENCE" : "STRING";
@@ -35,6 +40,7 @@ interface Asked {
 it("lets the technician type on while it searches, and shows what was asked for last", async () => {
   prepareToolkit();
   takeCaptionsAsText();
+  DatetimeUtil.setDateFormat("DD.MM.YYYY");
   await page.viewport(390, 844);
   const handleNavigateBack = vi.fn();
   const announce = vi.fn();
@@ -54,7 +60,8 @@ it("lets the technician type on while it searches, and shows what was asked for 
   });
   bus.bind("ASTERWELL.SEACH_INSTALLBASE", ({ data }: Event) => {
     const { request, responder } = data as { request: InstalledBaseQuestion; responder: Responder };
-    const answer = (names: string[]) => responder.result(names.map((name) => ({ Id: name, [NAME_KEY]: name })));
+    const answer = (names: string[]) =>
+      responder.result(names.map((name) => ({ Id: name, [NAME_KEY]: name, ...TIMES })));
     asked.push({ question: request, answer });
   });
   const meta = Object.assign(new EventDispatcher(), {
@@ -66,6 +73,8 @@ it("lets the technician type on while it searches, and shows what was asked for 
       shown("OwnerId", "5", "User"), // whom an explorer of its own knows by name
       { ...shown("Phone", "5"), lookupFieldAPIName: "Account__r", objectName2: "Account" }, // which it doesn't have
       OWN,
+      { ...shown("Installed", "6"), displayType: "DATE" },
+      { ...shown("Serviced", "7"), displayType: "DATETIME" },
       ...["Capacity", "Condition"].map((name) => shown(name, "4")),
     ],
   }) as unknown as Metamodel;
@@ -90,7 +99,8 @@ it("lets the technician type on while it searches, and shows what was asked for 
   await expect.element(page.getByText("Dosing Pump")).toBeVisible();
   asked[0]!.answer(["Dosing Pump", "Seal Kit"]);
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect([...document.querySelectorAll(".x-row")].map((row) => row.textContent?.trim())).toEqual(["Dosing Pump"]);
+  const cells = [...document.querySelectorAll(".x-row [role=gridcell]")].map((cell) => cell.textContent?.trim());
+  expect(cells.filter(Boolean)).toEqual(["Dosing Pump", "05.01.2026", "02.03.2026 14:05"]);
   const heads = [...document.querySelectorAll("[role=columnheader]")];
   expect(heads.map((head) => head.textContent)).toEqual([
     "The Name",
@@ -98,6 +108,8 @@ it("lets the technician type on while it searches, and shows what was asked for 
     "The Capacity",
     "The Condition",
     "The OwnerId",
+    "The Installed",
+    "The Serviced",
   ]);
   // also on a phone one can tell machines apart by their names
   expect(heads[0]!.getBoundingClientRect().width).toBeGreaterThan(150);
