@@ -22,8 +22,9 @@ export function notingChangedSince(changes: readonly Change[]): string[] {
   const concerned = `SELECT json_group_object(saved.key, json(saved.value))
     FROM json_each(${sqlLiteral(JSON.stringify(Object.fromEntries(saved)))}) AS saved WHERE instr(input.value, saved.key) > 0`;
   const earlier = "coalesce(json_extract(value, '$.changedSince'), '{}')";
+  // each save runs this: LIKE finds the few drafts by the keys' index, which GLOB can't use
   return [
     `UPDATE ClientCache AS input SET value = json_set(value, '$.changedSince', json_patch(${earlier}, (${concerned})))
-      WHERE key GLOB '${DRAFT}${PAGE_INPUT}*'`,
+      WHERE key LIKE '${DRAFT}${PAGE_INPUT}%'`,
   ];
 }
