@@ -1,5 +1,4 @@
 /** What the technician has changed and the org hasn't got yet, with the records as they are now. */
-
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { packageName } from "#lib/utils";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";

@@ -37,8 +37,7 @@ export async function fetchMovedLines(step: SyncEvent): Promise<void> {
   const found = (await Promise.all(answers)).flatMap((answer) => answer ?? []);
   const moved = found.flatMap((batch) => batch.moved);
   await step._commonSyncObjectRecords([{ value: lines, values: moved }], "update.incremental");
-  for (const { hidden } of found) {
-    if (hidden.length === 0) continue;
+  for (const hidden of batchesOf(found.flatMap((batch) => batch.hidden))) {
     const reply = await step._commonSyncObjectRecordBatch(lines, hidden);
     await takeAway(step, lines, absentFrom(reply, lines));
   }
