@@ -259,7 +259,7 @@ it.each(["their call", "a question about lines"])(
     const { get } = technician;
     const isAsked = new Promise<void>((tell) => {
       technician.get = (path) => {
-        if (path.includes("NOT%20IN")) tell();
+        if (path.includes("COUNT()")) tell();
         return get(path);
       };
     });
