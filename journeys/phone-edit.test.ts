@@ -329,6 +329,14 @@ it("leaves the files alone where an order is only shown, since another page edit
   await leave();
 });
 
+it("says what a new screen is, though a notice still stands over the title of the last one", async () => {
+  await page.evaluate(() => void KLOR.Msg.toast({ text: "Saved Succesfully", duration: 600_000 }));
+  await seen("Saved Succesfully").waitFor();
+  await edit(1);
+  await seen("Saved Succesfully").waitFor({ state: "hidden" });
+  await leave();
+});
+
 it("has room for every button of an office that has many", async () => {
   await reachManyButtons(device);
   await leave();

@@ -2,7 +2,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { captionText, type LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
 import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { type Button, define, type Item } from "#toolkit/toolkit";
+import { type Button, define, type Item, viewport } from "#toolkit/toolkit";
 import type { KLORContextMenuButton, KLORLabel, KLORMenuButton } from "#toolkit/touch/controls";
 import { MENU_BUTTON, NavigationMenu } from "./navigation-menu.ts";
 import { PhoneSyncFeedback } from "./sync-feedback.ts";
@@ -62,6 +62,13 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
 
   protected createFeedback(): PhoneSyncFeedback {
     return new PhoneSyncFeedback(this, this.#menu);
+  }
+
+  /** A notice covers the title, which tells of a new screen what it is: "Saved" would stand over what wasn't taken. */
+  override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
+    const isNew = change[3];
+    if (isNew) viewport().removeMenu("top", true);
+    super.handleStateChange(...change);
   }
 
   handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void {

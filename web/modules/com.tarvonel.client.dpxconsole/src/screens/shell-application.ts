@@ -110,13 +110,13 @@ export abstract class ShellApplication extends Application {
     if (this.#states.getState() !== state) return;
     const app = this.#findApp(state);
     forgetViews(state);
-    this.tellNotOpened();
     if (this.#states.getPriorState()) this.#states.back();
     else if (state.app !== this.__getFirstConsoleApp()) this.__openFirstConsoleApp();
     else {
       this.#logger.error("There is no view to go back to");
       this.#offerApps();
     }
+    this.tellNotOpened(); // a screen that opens now takes earlier notices away
     this.#end(app);
   }
 
