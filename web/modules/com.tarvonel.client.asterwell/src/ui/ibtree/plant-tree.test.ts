@@ -136,7 +136,10 @@ Main Building
   // two people have put the pump and its seals into each other
   set(3, { Parent: "a0I000000000002EAA" });
   set(2, { Parent: "a0I000000000003EAA" });
-  expect(await treeOf(DAIRY)).toContain("\nDosing Pump No. 2001 ...");
+  expect(await treeOf(DAIRY)).toContain("\n    Dosing Pump No. 2001 ...");
+  // the office has deleted what the pump was part of
+  set(2, { Parent: "deleted" });
+  expect(await treeOf(DAIRY)).toContain("\n    Dosing Pump No. 2001 ...");
   // what is part of a machine comes with that, though nobody has said which one is the topmost
   set(2, { Parent: "a0I000000000001EAA" });
   set(3, { Top_Level: "" });
@@ -147,7 +150,7 @@ Main Building
   set(2, clinic);
   for (const Top_Level of ["a0I000000000001EAA", "a0I000000000004EAA"]) {
     set(3, { Top_Level }); // what it was part of before may still stand there
-    expect(await treeOf(DAIRY)).toContain("\nSeal Kit");
+    expect(await treeOf(DAIRY)).toContain("\n    Seal Kit");
   }
 });
 

@@ -53,11 +53,11 @@ export function plantTree(
     ...grow("IB", ibs),
   ];
   for (const [record, node] of placed) {
-    const place = parentOf(record, node.nodeType)?.join(" ") ?? "nothing";
-    const known = nodes.get(place);
-    const isMisplaced = !known || standsIn(known, node);
-    if (isMisplaced) warn(`${node.nodeType} ${node.id} can't stand in ${place}`);
-    const parent = isMisplaced ? customers[0]?.[1] : known;
+    const places = placesOf(record, node.nodeType).map((place) => place.join(" "));
+    // a part whose machine the office has deleted still stands where that one stood
+    const place = places.find((name) => nodes.has(name) && !standsIn(nodes.get(name), node)) ?? "nowhere";
+    if (place !== places[0]) warn(`${node.nodeType} ${node.id} can't stand in ${places[0] ?? "nothing"}`);
+    const parent = nodes.get(place) ?? customers[0]?.[1];
     if (!parent) continue;
     parents.set(node, parent);
     parent.children.push(node);
@@ -72,9 +72,15 @@ function inAlphabet(places: StoredRecord[]): StoredRecord[] {
 
 /** Where a record says that it belongs. */
 export function parentOf(record: Values, nodeType: NodeType): [nodeType: NodeType, id: string] | undefined {
-  if (nodeType === "ACCOUNT") return undefined;
-  const found = PARENTS[nodeType].find(([field]) => record[packageName(field)]);
-  return found && [found[1], String(record[packageName(found[0])])];
+  return placesOf(record, nodeType)[0];
+}
+
+/** All that a record says of where it belongs, the closest first. */
+function placesOf(record: Values, nodeType: NodeType): [nodeType: NodeType, id: string][] {
+  if (nodeType === "ACCOUNT") return [];
+  return PARENTS[nodeType]
+    .map(([field, type]): [NodeType, string] => [type, String(record[packageName(field)] ?? "")])
+    .filter(([, id]) => id);
 }
 
 /** Whether a record may stand elsewhere when this field of it changes. */
