@@ -17,10 +17,13 @@ export async function checkRules({ objectName, meta, record, dataValidationRules
   const { recordTypeInfos } = await shareDescribe(objectName);
   // an explorer of its own knows them by their describe alone, until a record refers to them
   const recordTypes = recordTypeInfos.map((type) => ({ ...type, fixedName: type.fixedName ?? type.name }));
+  const types = Object.fromEntries(meta.map(({ name, type }) => [name, type ?? "string"]));
+  // the device keeps a column for fields that the office has hidden since: nobody here could fill them
+  const shown = Object.entries({ ...record, ...names }).filter(([name]) => Object.hasOwn(types, name));
   return new BusinessRuleValidator().evaluateBusinessRules({
     rules: { header: { rules: dataValidationRules.map(ruleEntry) } },
-    data: { ...record, ...names },
-    fields: { [objectName]: Object.fromEntries(meta.map(({ name, type }) => [name, type ?? "string"])) },
+    data: Object.fromEntries(shown),
+    fields: { [objectName]: types },
     recordTypeMaps: { [objectName]: recordTypes },
   });
 }

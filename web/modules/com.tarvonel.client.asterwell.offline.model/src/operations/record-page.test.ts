@@ -82,6 +82,14 @@ it("stores what is edited in a record that was wrong before, as long as it gets 
   expect(await save({ changes: { [SERIAL]: "" }, allowsKnown: true })).toMatchObject({ isSaved: false });
 });
 
+it("demands nothing in a field that the office has hidden since, though the device still has a column for it", async () => {
+  const header = { objectName: MACHINE, errorMessage: "Enter the refrigerant.", messageType: "Error" };
+  const isMissing = { operator: "isnull", value: "", parameterType: "Value", fieldType: "STRING" };
+  const changes = { Refrigerant__c: "", ZAVAZ__Status__c: "Ordered" };
+  const rules = [{ header, details: [{ field: "Refrigerant__c", ...isMissing }] }];
+  expect(await save({ changes, rules })).toEqual({ messages: [], isSaved: true });
+});
+
 it("speaks of references by name", async () => {
   const [site] = device.read<{ Name: string }>(
     `SELECT Name FROM ZAVAZ__Site__c WHERE Id = '${stored()["ZAVAZ__Site__c"]}'`,
