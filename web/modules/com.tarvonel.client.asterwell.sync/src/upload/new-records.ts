@@ -7,7 +7,7 @@ import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { askDescribe } from "../describes.ts";
+import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
@@ -74,11 +74,10 @@ async function beginAttempt(
   }
   const beginning = await readBeginning(sync, objectName);
   const unseen = await unseenOwners(sync, unsent);
-  const { fields } = await askDescribe(sync.http, objectName);
-  const taken = new Set(fields.map(({ name }) => name));
+  const hidden = await fieldsHiddenSince(sync, objectName);
   return SyncData.inTurn(async () => {
     const batch = (await readUnsent()).filter((change) => canGo(change, objectName)).slice(0, AT_ONCE);
-    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen, taken)) };
+    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen, hidden)) };
     await execQuery({ query: noting(attempt) }); // from here on nobody deletes them
     return attempt;
   });
@@ -109,15 +108,21 @@ async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Pr
   return owners;
 }
 
-/**
- * Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. Only
- * those of `taken` go, since the office may have removed or hidden others after the last configuration sync.
- */
+/** The org refuses records with fields that the office has hidden or removed after the last configuration sync. */
+async function fieldsHiddenSince(sync: SyncRun, objectName: string): Promise<Set<string>> {
+  const describe = await askDescribe(sync.http, objectName);
+  if (isHidden(describe)) return new Set(); // it refuses them anyway
+  const shown = new Set(describe.fields.map(({ name }) => name));
+  const known = sync.describe(objectName).fields.map(({ name }) => name);
+  return new Set(known.filter((name) => !shown.has(name)));
+}
+
+/** Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. */
 function toSend(
   sync: SyncRun,
   { Id: localId, objectName, changedAt, record }: WaitingChange,
   unseen: ReadonlySet<string>,
-  taken: ReadonlySet<string>,
+  hidden: ReadonlySet<string>,
 ): SentRecord {
   const { fields, recordTypeInfos } = sync.describe(objectName);
   // the org refuses a type that the office has removed, but without one it chooses its own
@@ -126,7 +131,7 @@ function toSend(
   const isUnseen = (name: string) => name === packageName("Company__c") && unseen.has(ownerOfPlaced(record));
   const filled = fields.filter(
     ({ name, createable }) =>
-      createable && taken.has(name) && !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name),
+      createable && !hidden.has(name) && !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name),
   );
   const values = filled.map((field) => [field.name, valueForOrg(record, field)]);
   return { localId, changedAt, values: Object.fromEntries(values) };
