@@ -10,11 +10,14 @@ import { headersOf, refreshWaitingHeaders } from "./completed-orders.ts";
 /** So many fit into the address of a query. */
 const IDS_PER_QUERY = 400;
 
+type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>;
+
 /**
  * The server objects to an edit only where others have changed the record since the last sync: it takes for granted that the
  * device has heard of everything before. But it tells nothing of a record that was fetched on demand, or has gone to a
  * colleague. And where the org's own code changes an order as its new lines arrive, the server takes the order's last change
- * for the technician's. What was missed comes before edits go up, so that the technician is asked where they would overwrite it.
+ * for the technician's. So it does where the power went before the device had fetched what it had sent. What was missed comes
+ * before edits go up, so that the technician is asked where they would overwrite it.
  */
 export class SyncFetchUntoldChanges extends SyncEvent {
   protected override async perform(): Promise<void> {
@@ -37,19 +40,20 @@ export class SyncFetchUntoldChanges extends SyncEvent {
 
   /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
   async #untoldAmong(objectName: string, ids: string[], headerIds: ReadonlySet<string>): Promise<string[]> {
-    const question = `SELECT Id, LastModifiedDate FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
-    const answer = await queryServer<{ Id: string; LastModifiedDate: string }>(question).catch(() => undefined);
+    const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
+    const answer = await queryServer<LastChange>(question).catch(() => undefined);
     if (!answer?.records) return ids;
     const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, "Id, LastModifiedDate");
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     const unasked = this._getState("OWN_CHANGES") ?? []; // the server won't object to these once more
     const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
-    return answer.records.flatMap(({ Id, LastModifiedDate }) => {
+    return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
       const time = String(toStoredTime(LastModifiedDate));
       const isKnown = time === known.get(Id);
       // one that came after the last sync may have come in one that was cut off before the technician was asked
-      const isUntold = hasNewFiles || headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && time < lastSync;
+      const isHidden = time < lastSync || LastModifiedById === this._getUserId();
+      const isUntold = hasNewFiles || headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && isHidden;
       return isUntold || unasked.includes(Id) ? Id : [];
     });
   }

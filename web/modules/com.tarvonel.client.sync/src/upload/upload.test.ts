@@ -626,6 +626,34 @@ it.each([
   },
 );
 
+it("keeps what others have written in an order when the power goes twice before a sync has fetched it", async () => {
+  const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+  const { technician } = device.device;
+  const { post } = technician;
+  const losePowerInSync = async () => {
+    await new Promise<void>((isFetching) => {
+      technician.post = async (path, body, headers) => {
+        if (String(body).includes('"TX_FETCH"')) device.device.requestsLeft = 0;
+        if (device.device.requestsLeft <= 0) isFetching();
+        return post<never>(path, body, headers);
+      };
+      void sync();
+    });
+    technician.post = post;
+    await device.restart();
+    await device.takeUp();
+  };
+  device.set("IPAD018_SET016", "false"); // whole records go up
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+  await losePowerInSync();
+  decide("CLIENT_OVERRIDE");
+  await losePowerInSync();
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
+  await sync();
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen", note: "Use the gate" }]);
+});
+
 it("sends a new order once that was made as a line of its customer and has lines of its own", async () => {
   const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Selent" }, CUSTOMER);
   await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
