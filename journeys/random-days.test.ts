@@ -86,8 +86,8 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   const devices: { page: OwnPage; work: Work; chance: Chance }[] = [];
   const undo: (() => void)[] = [];
   const officeOfDay = { ...around, chance: new Chance(-seed), undo };
-  openRandomOffice(officeOfDay);
-  await offerRandomPages(officeOfDay);
+  const news = openRandomOffice(officeOfDay);
+  news.push(...(await offerRandomPages(officeOfDay)));
   onTestFailed(() => console.log(book.diary.join("\n")));
   onTestFinished(async () => {
     for (const { page, work } of devices) await page.run(() => work.stop());
@@ -110,6 +110,7 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
 
   await onAll(async ({ page, work, chance }) => {
     for (let step = 0; step < STEPS && book.faults.length === 0; step++) {
+      if (chance.happens(0.01)) news.pop()?.();
       if (chance.happens(0.01)) {
         page.ahead = chance.one(WRONG_CLOCKS);
         Object.assign(work.answers["LOGININFO"] as object, chance.one(ZONES));
@@ -123,9 +124,11 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   org.switches.mishaps.length = 0;
   for (const name of Object.keys(org.webServices)) delete org.webServices[name]; // they fail no more, and write nothing
   await onAll(({ work }) => work.endWork());
-  for (let round = 0, isWaiting = true; round < (isWaiting ? ROUNDS.most : ROUNDS.least); round++) {
-    isWaiting = false;
-    for (const { page, work } of devices) if (await page.run(() => work.sendAll())) isWaiting = true;
+  for (let round = 1, last = ROUNDS.least; round <= last; round++) {
+    for (const { page, work } of devices) {
+      // it goes up in the next round, and comes to all others in the one after
+      if (await page.run(() => work.sendAll())) last = Math.min(Math.max(last, round + 2), ROUNDS.most);
+    }
   }
   const records = new Map<string, Texts>((await onAll(({ work }) => work.readOrg())).flatMap((own) => [...own]));
   for (const { page, work } of devices) page.run(() => work.check(records));

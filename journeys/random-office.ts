@@ -145,12 +145,19 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   "only the office adds machines": restricts("given", MACHINE),
 };
 
-/** Makes an ordinary office of the org. */
-export function openRandomOffice(office: OfficeOfDay): void {
-  const chosen = Object.keys(differences).filter(() => office.chance.happens(0.2));
-  office.book.diary.push(`An office where ${chosen.join(", ") || "everything is as usual"}`);
-  for (const difference of chosen) differences[difference]!(office);
-  office.org.ownCode.push((saving) => note(saving, office.book));
+/** Makes an ordinary office of the org. Answers what it comes to change while technicians are out. */
+export function openRandomOffice(office: OfficeOfDay): (() => void)[] {
+  const { book, chance, org } = office;
+  const chosen = Object.keys(differences).filter(() => chance.happens(0.2));
+  const later = chosen.filter(() => chance.happens(0.3));
+  const present = chosen.filter((difference) => !later.includes(difference));
+  book.diary.push(`An office where ${present.join(", ") || "everything is as usual"}`);
+  for (const difference of present) differences[difference]!(office);
+  org.ownCode.push((saving) => note(saving, book));
+  return later.map((difference) => () => {
+    book.diary.push(`From now on ${difference}`);
+    differences[difference]!(office);
+  });
 }
 
 /** Whoever looks for a fault wants to know who has written what at the org. */

@@ -13,8 +13,8 @@ const ORDER = "ZAVAZ__Service_Order__c";
 /** Pages, lines, rules ... by their names, or lists of what has none. */
 type Configuration = { [name: string]: Configuration | unknown[] | string };
 
-/** Lets the org's pages offer what those of an ordinary office may. */
-export async function offerRandomPages(office: OfficeOfDay): Promise<void> {
+/** Lets the org's pages offer what those of an ordinary office may. Answers what it takes away, and brings back. */
+export async function offerRandomPages(office: OfficeOfDay): Promise<(() => void)[]> {
   const { book, chance, undo } = office;
   const all = parseData<Record<string, Configuration>>(differences);
   const chosen = Object.keys(all).filter(() => chance.happens(0.3));
@@ -25,7 +25,21 @@ export async function offerRandomPages(office: OfficeOfDay): Promise<void> {
     ),
     updates: readData<unknown[]>("configuration/source-updates"),
   };
-  for (const difference of chosen) add(present, all[difference]!, undo);
+  const news = chosen.flatMap((difference) => {
+    const own: OfficeOfDay["undo"] = [];
+    const bring = () => add(present, all[difference]!, own);
+    const take = () => {
+      for (const each of own.splice(0)) each();
+    };
+    bring();
+    undo.push(take);
+    if (chance.happens(0.7)) return [];
+    const telling = (deed: string, change: () => void) => () => {
+      book.diary.push(`The office ${deed} the pages where ${difference}`);
+      change();
+    };
+    return [telling("brings back", bring), telling("takes away", take)];
+  });
   book.diary.push(`Pages where ${chosen.join(", ") || "everything is as usual"}`);
   for (const name of ["DemoService.OrderSaved", "Office.Prepare", "Office.Register", "Office.Look", "Office.Check"]) {
     const kind = chance.one(Object.keys(services));
@@ -38,6 +52,7 @@ export async function offerRandomPages(office: OfficeOfDay): Promise<void> {
   const text = `${HELP} ${code}; $RETURN(context);`;
   const OwnerId = fullId("005#1"); // what the dispatcher owns stays at the org
   await office.office.add("ZAVAZ__Code_Snippet__c", { Name: "Complete", OwnerId, ZAVAZ__Data__c: text });
+  return news;
 }
 
 function add(present: Configuration, more: Configuration, undo: OfficeOfDay["undo"]): void {
@@ -45,7 +60,9 @@ function add(present: Configuration, more: Configuration, undo: OfficeOfDay["und
     const there = present[name];
     if (Array.isArray(there) && Array.isArray(value)) {
       there.push(...value);
-      undo.push(() => there.splice(-value.length));
+      undo.push(() => {
+        for (const each of value) there.splice(there.indexOf(each), 1);
+      });
     } else if (typeof there === "object") add(there as Configuration, value as Configuration, undo);
     else {
       present[name] = value;

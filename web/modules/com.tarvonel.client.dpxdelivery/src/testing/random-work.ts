@@ -31,12 +31,15 @@ interface Process {
   object: string;
 }
 
+const ORDER = "ZAVAZ__Service_Order__c";
+const LINE = "ZAVAZ__Service_Order_Line__c";
+
 /** What others change, too. */
 const SHARED: [object: string, field: string][] = [
-  ["ZAVAZ__Service_Order__c", "ZAVAZ__City__c"],
-  ["ZAVAZ__Service_Order__c", "ZAVAZ__Problem_Description__c"],
-  ["ZAVAZ__Service_Order__c", "ZAVAZ__Zip__c"],
-  ["ZAVAZ__Service_Order_Line__c", "ZAVAZ__Work_Description__c"],
+  [ORDER, "ZAVAZ__City__c"],
+  [ORDER, "ZAVAZ__Problem_Description__c"],
+  [ORDER, "ZAVAZ__Zip__c"],
+  [LINE, "ZAVAZ__Work_Description__c"],
   ["Account", "Phone"],
   ["Contact", "Title"],
 ];
@@ -49,9 +52,6 @@ const CHECKLIST_SAVES: PageSave["additionalInfo"][] = [
   { eventType: "saveNoValidation", toModelOnly: true },
   { eventType: "submit" },
 ];
-
-/** Follow-up orders count it up, also after somebody has kept what it was. */
-const COUNTED = "ZAVAZ__Visit_Count__c";
 
 /** What is empty when nothing waits any more. */
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
@@ -72,11 +72,11 @@ export interface Person {
 /** A technician who works on everything that can be edited, while syncs run, others change the same, and the power fails. */
 export class RandomWork {
   readonly #input: RandomInput;
-  readonly #processes: Process[];
   readonly objects: string[];
   #pages: PageInHand[] = [];
   #opened = 0;
-  #process?: Process;
+  /** The process that was opened last. */
+  #last?: string;
   #sync?: Promise<unknown>;
   /** What the technician does besides work on pages. */
   besides?: () => Promise<unknown>;
@@ -87,14 +87,8 @@ export class RandomWork {
     private readonly chance: Chance,
   ) {
     this.#input = new RandomInput(chance);
-    this.#processes = technician.device.read<Process>(
-      `SELECT process_unique_id AS id, process_id AS sfProcessId, process_type AS type, object_name AS object
-       FROM SFProcess JOIN SFProcessComponent USING (process_id) WHERE component_type = CASE process_type
-       WHEN 'STANDALONE EDIT' THEN 'TARGET' WHEN 'STANDALONE CREATE' THEN 'TARGET' WHEN 'SOURCE TO TARGET CHILD' THEN 'TARGET'
-       WHEN 'SOURCE TO TARGET ALL' THEN 'SOURCE' WHEN 'CHECKLIST' THEN 'SOURCE' END`,
-    );
-    const objects = this.#processes.map(({ object }) => object);
-    this.objects = [...new Set([...objects, "ZAVAZ__Service_Order_Line__c", "ZAVAZ__Checklist__c"])];
+    const objects = this.#readProcesses().map(({ object }) => object);
+    this.objects = [...new Set([...objects, LINE, "ZAVAZ__Checklist__c"])];
   }
 
   static async start(around: Surroundings, { seed, username, device }: Person): Promise<RandomWork> {
@@ -109,6 +103,16 @@ export class RandomWork {
 
   stop(): Promise<void> {
     return this.technician.stop();
+  }
+
+  /** The office may take some away, or bring them back. */
+  #readProcesses(): Process[] {
+    return this.technician.device.read<Process>(
+      `SELECT process_unique_id AS id, process_id AS sfProcessId, process_type AS type, object_name AS object
+       FROM SFProcess JOIN SFProcessComponent USING (process_id) WHERE component_type = CASE process_type
+       WHEN 'STANDALONE EDIT' THEN 'TARGET' WHEN 'STANDALONE CREATE' THEN 'TARGET' WHEN 'SOURCE TO TARGET CHILD' THEN 'TARGET'
+       WHEN 'SOURCE TO TARGET ALL' THEN 'SOURCE' WHEN 'CHECKLIST' THEN 'SOURCE' END`,
+    );
   }
 
   /** Nothing that was begun without power has to come to a good end. */
@@ -177,7 +181,7 @@ export class RandomWork {
     this.#report([
       ...[...this.#read()].flatMap(([name, row]) => {
         const record = org.get(name);
-        const owners = [row.Id, row["ZAVAZ__Service_Order__c"], row["ZAVAZ__What_Id__c"], row["ZAVAZ__WhatId__c"]];
+        const owners = [row.Id, row[ORDER], row["ZAVAZ__What_Id__c"], row["ZAVAZ__WhatId__c"]];
         if (owners.some((id) => outOfSight.has(this.#textOf(id)))) return [];
         if (!record) return `${name} is on the device only`;
         return Object.keys(record)
@@ -219,7 +223,7 @@ export class RandomWork {
     for (const conflict of device.read<Row<"ClientSyncConflict">>("SELECT * FROM ClientSyncConflict")) {
       const { Id, operation, error_type, error_message } = conflict;
       const name = this.nameOf(Id);
-      const { [COUNTED]: _, ...values } = withAnswers({ Id, ...waiting.get(name)?.values });
+      const values = withAnswers({ Id, ...waiting.get(name)?.values });
       // what is gone can't be brought back, and what the org wants to keep can't be deleted
       const isLost = operation === "delete" || (operation === "update" && !stored.has(name));
       const isGivenUp = isLast || isLost || this.chance.happens(0.5);
@@ -250,7 +254,7 @@ export class RandomWork {
     this.around.book.made.delete(this.nameOf(id));
     this.#forgetFiles(id);
     for (const [name, row] of before) {
-      const parents = [row["ZAVAZ__Service_Order__c"], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
+      const parents = [row[ORDER], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
       if (parents.includes(id)) this.#giveUpNew(row.Id, before);
     }
   }
@@ -276,9 +280,10 @@ export class RandomWork {
 
   async #open(): Promise<void> {
     // a second customer calls while the order of the first is being written
-    const isAgain = this.#process && this.#pages.length > 0 && this.chance.happens(0.2);
-    const process = isAgain ? this.#process! : this.chance.one(this.#processes);
-    this.#process = process;
+    const processes = this.#readProcesses();
+    const last = this.#pages.length > 0 && this.chance.happens(0.2) && processes.find(({ id }) => id === this.#last);
+    const process = last || this.chance.one(processes);
+    this.#last = process.id;
     const [recordId, details] = this.#targetFor(process);
     const title = `${process.id} ${++this.#opened}`;
     this.note([title, "opens", recordId, details && JSON.stringify(details)].join(" "));
@@ -467,11 +472,15 @@ export class RandomWork {
     const isDrafted = page.getProcessType() !== "CHECKLIST" && engine.getNavigationStack().length === 0;
     if (!isDrafted || hand.header.input.size === 0) return;
     const [processId, recordId] = [engine.processId!, currentIdOf(engine.getSourceRecordId())];
+    const { Id = "" } = engine.getTargetData()!.getData()!.getRawValues();
+    const isStored = () => this.#read().has(this.nameOf(Id));
+    const wasStored = isStored();
     engine.saveToModel(false);
     engine.draft.writeAtOnce(unsavedInputOf(page));
     this.note(`${hand.process}: the power goes`);
     await this.#restart();
     if (this.chance.happens(0.3)) this.note(`A sync ${(await this.technician.sync()) ? "is completed" : "fails"}`);
+    if (wasStored && !isStored()) return; // appointments that lie far ahead leave the device
     const again = await this.technician.open(processId, currentIdOf(recordId));
     again.engine.draft.forget(); // whoever opens the page next time begins anew
     this.note(...this.technician.messages.splice(0).map(({ text }) => `${hand.process}: ${text}`));
@@ -523,19 +532,30 @@ export class RandomWork {
 
   async #workAtOffice(): Promise<void> {
     if (this.chance.happens(0.1)) return this.#deleteAtOffice();
+    if (this.chance.happens(0.1)) return this.#moveAtOffice();
     const [object, field] = this.chance.one(SHARED);
     const { Id } = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${object}`)) as { Id: string };
+    await this.#changeAtOffice(object, Id, field, this.#input.text(20));
+  }
+
+  /** An order is split: one of its lines goes to another. */
+  async #moveAtOffice(): Promise<void> {
+    const line = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${LINE}`));
+    const order = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${ORDER}`));
+    if (line && order) await this.#changeAtOffice(LINE, String(line["Id"]), ORDER, String(order["Id"]));
+  }
+
+  async #changeAtOffice(object: string, Id: string, field: string, text: string): Promise<void> {
     const [record] = await this.technician.askOrg(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`);
-    const text = this.#input.text(20);
     await this.around.office.change(object, { Id, [field]: text });
-    this.around.book.typed.replace(this.nameOf(Id), field, textOf(record![field]), text);
-    this.around.book.typed.note(this.nameOf(Id), field, text);
+    this.around.book.typed.replace(this.nameOf(Id), field, this.#textOf(record![field]), this.nameOf(text));
+    this.around.book.typed.note(this.nameOf(Id), field, this.nameOf(text));
     this.note(`The office changes ${Id} ${field} to "${text}"`);
   }
 
   /** Whatever somebody has typed there, it must not come back. */
   async #deleteAtOffice(): Promise<void> {
-    const object = this.chance.one(["ZAVAZ__Service_Order_Line__c", "ZAVAZ__KLOR_Event__c"]);
+    const object = this.chance.one([LINE, "ZAVAZ__KLOR_Event__c"]);
     const record = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${object}`));
     if (!record) return;
     const Id = String(record["Id"]);

@@ -23,9 +23,15 @@ export class LastTyped {
     this.#typed.push({ record, field, text });
   }
 
-  /** Somebody has seen both versions and keeps this one, whatever stands there by then. */
+  /**
+   * Somebody has seen both versions and keeps this one, whatever stands there by then. What nobody has typed, a formula may work
+   * out anew.
+   */
   keep(record: string, field: string, text: string): void {
-    this.note(record, field, text);
+    const isTyped = this.#typed.some((each) => {
+      return each.text !== undefined && each.field === field && this.nameOf(each.record) === this.nameOf(record);
+    });
+    if (isTyped) this.note(record, field, text);
     this.#kept.push([record, field, text]);
   }
 
