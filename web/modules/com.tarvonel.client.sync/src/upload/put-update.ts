@@ -35,6 +35,9 @@ import { forgetCallsFor } from "./web-service-actions.ts";
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
 type Answer = Record<string, string | string[]> & { CONFLICT?: unknown; ERROR?: unknown };
 
+/** In the cache: lines that the server has refused although only formulas had changed them. Most are locked. */
+const REFUSED_LINES = "PURGE_ON_CONFIG_SYNC.REFUSED_LINES";
+
 /**
  * Brings changes of known records to the server. Where both sides have changed a record, or the server has refused a
  * change, it waits for the technician's decision; this step carries it out.
@@ -186,19 +189,28 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
-    await this.#giveUpComputed([CONFLICT, ERROR].flatMap(disputedIn));
+    await this.#giveUpComputed(disputedIn(CONFLICT), disputedIn(ERROR));
     // the org may want the photos first: once they are there, it is asked again
     const early = disputedIn(ERROR).filter((id) => this.#awaitingFiles.has(id));
     if (early.length > 0) await askAgainAfterFiles(this, early);
   }
 
-  /** Nobody has anything to decide about lines that only formulas have changed here, and that the office has changed or locked. */
-  async #giveUpComputed(disputed: readonly string[]): Promise<void> {
-    const lines = await findComputedLines(this, disputed);
+  /**
+   * Nobody has anything to decide about lines that only formulas have changed here, and that the office has changed or locked. What
+   * is refused goes up once more: somebody may just have had the line in hand.
+   */
+  async #giveUpComputed(contested: readonly string[], refused: readonly string[]): Promise<void> {
+    const lines = await findComputedLines(this, [...contested, ...refused]);
     if (lines.length === 0) return;
-    const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id: lines });
+    const known = KLOR.toObject<string[]>((await this._getCache(REFUSED_LINES)) || "[]");
+    const waiting = lines.filter((id) => refused.includes(id) && !known.includes(id));
+    await this._setCache(REFUSED_LINES, JSON.stringify([...known, ...waiting]));
+    await this._deleteSyncConflict(waiting);
+    const Id = lines.filter((id) => !waiting.includes(id));
+    if (Id.length === 0) return;
+    const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id });
     await this._initSQLServiceRequest({ query });
-    await this._takeServerVersions(lines);
+    await this._takeServerVersions(Id);
   }
 
   /**

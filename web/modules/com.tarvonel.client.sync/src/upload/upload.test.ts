@@ -512,22 +512,26 @@ it.each([false, true])(
 
 it("asks nothing about a line that the office has locked or changed, and only a formula has changed here", async () => {
   const [locked, typed, priced] = ["a0L000000000001EAA", "a0L000000000002EAA", "a0L000000000003EAA"] as const;
-  const changed = "a0L000000000004EAA";
+  const [changed, inHand] = ["a0L000000000004EAA", "a0L000000000005EAA"] as const;
+  let refusals = 0;
   const [sum, note] = ["ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Work_Description__c"] as const;
   org.ownCode.push(({ object, record }) => {
+    if (record.Id === inHand && refusals++ > 0) return;
     if (record.Id !== changed && object === LINE) throw new Refusal(400, "The line has been invoiced");
   });
-  const lines = { [sum]: [locked, typed, changed] };
+  const lines = { [sum]: [locked, typed, changed, inHand] };
   await noteComputedFields({ recordId: KNOWN, processId: "WO_EDIT", values: {}, lines });
-  for (const Id of [locked, changed]) await device.save(LINE, { Id, [sum]: 99 }, KNOWN);
+  for (const Id of [locked, changed, inHand]) await device.save(LINE, { Id, [sum]: 99 }, KNOWN);
   await device.save(LINE, { Id: typed, [sum]: 99, [note]: "Oil" }, KNOWN);
   await device.save(LINE, { Id: priced, [sum]: 99 }, KNOWN); // in a section whose sums are typed
   await (await Office.open(org)).change(LINE, { Id: changed, [sum]: 400 });
-  await device.sync();
-  expect(conflicts()).toMatchObject([{ Id: typed, override_flag: "" }, { Id: priced }]);
+  for (let sync = 0; sync < 2; sync++) {
+    await device.sync();
+    expect(conflicts()).toMatchObject([{ Id: typed, override_flag: "" }, { Id: priced }]);
+  }
   expect(unsent()).toEqual([{ Id: typed }, { Id: priced }]);
-  const sums = `SELECT ${sum} AS sum FROM ${LINE} WHERE Id IN ('${locked}', '${changed}') ORDER BY Id`;
-  expect(device.read(sums)).toEqual([{ sum: 37.5 }, { sum: 400 }]);
+  const sums = `SELECT ${sum} AS sum FROM ${LINE} WHERE Id IN ('${locked}', '${changed}', '${inHand}') ORDER BY Id`;
+  expect(device.read(sums)).toEqual([{ sum: 37.5 }, { sum: 400 }, { sum: 99 }]);
 });
 
 it("says so when somebody has deleted what is open on the screen, and typed on there", async () => {
