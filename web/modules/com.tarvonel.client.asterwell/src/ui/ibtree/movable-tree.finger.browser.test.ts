@@ -29,12 +29,12 @@ beforeEach(async () => {
 });
 afterEach(() => viewport().removeAll());
 
-/** From the middle of row 1. */
+/** From the middle of a row. */
 async function carry(
   rows: number,
-  { hold = 900, beforeEnd = async (): Promise<unknown> => undefined } = {},
+  { from = 1, hold = 900, beforeEnd = async (): Promise<unknown> => undefined } = {},
 ): Promise<void> {
-  const [x, y] = [150, HEIGHT * 1.5];
+  const [x, y] = [150, HEIGHT * (from + 0.5)];
   const start = Date.now() + hold;
   await touch("touchStart", start - hold, x, y);
   await pause(hold);
@@ -57,6 +57,11 @@ it("scrolls under a finger that goes at once, and when a node is carried to an e
   await carry(6.4, { beforeEnd: () => pause(600) });
   expect(tree.viewElement.scrollTop).toBeGreaterThan(100);
   expect(Number(moves[0]?.split(" to ")[1] ?? 99)).toBeGreaterThan(8);
+});
+
+it("stays where it is while its last row is taken up", async () => {
+  await carry(-3, { from: 7 });
+  expect(moves).toEqual(["7 to 4"]);
 });
 
 it.each([

@@ -12,11 +12,15 @@ import {
 const EDGE = 48;
 const STEP = 8;
 const FASTEST = 48;
+/** A finger that holds still still moves by some pixels. */
+const SLIP = 8;
 
 /** A node on its way. */
 interface Carried {
   node: TreeNode;
   label: HTMLElement;
+  /** Where it was taken up, from above. */
+  from: number;
   /** Ends with the way. */
   way: AbortController;
 }
@@ -58,7 +62,7 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
       ...[...row.element.querySelectorAll(".x-tree-icon, .x-tree-text")].map((part) => part.cloneNode(true)),
     );
     const way = new AbortController();
-    this.#carried = { node, label, way };
+    this.#carried = { node, label, from: start.clientY, way };
     // the system can also take the finger away, and a sync the tree
     const putDown = () => this.#putDown();
     const { signal } = way;
@@ -94,8 +98,11 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     if (!this.#carried) return;
     const { top, bottom } = this.viewElement.getBoundingClientRect();
     const { y } = this.#pointer;
+    // the first and the last row are taken up at an edge, and may go the other way
+    const way = y - this.#carried.from;
     const before = this.viewElement.scrollTop;
-    this.viewElement.scrollTop += y < top + EDGE ? -step : y > bottom - EDGE ? step : 0;
+    if (y < top + EDGE && way < -SLIP) this.viewElement.scrollTop -= step;
+    if (y > bottom - EDGE && way > SLIP) this.viewElement.scrollTop += step;
     const hasScrolled = this.viewElement.scrollTop !== before;
     if (hasScrolled) this.#pointAt();
     requestAnimationFrame(() => this.#scrollAtEdges(hasScrolled ? Math.min(step * 1.01, FASTEST) : STEP));
