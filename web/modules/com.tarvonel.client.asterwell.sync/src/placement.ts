@@ -16,7 +16,7 @@ export async function placeRecords(sync: SyncRun): Promise<string[]> {
 function placementFor(sync: SyncRun): (objectName: string) => string[] | Promise<string[]> {
   if (sync.type === "config") return (objectName) => widen(sync, objectName);
   if (sync.type === "purge") return thinOut;
-  if (!sync.isInitial) return (objectName) => merge(objectName, sync.state.conflicted);
+  if (!sync.isInitial) return (objectName) => merge(sync, objectName);
   return async (objectName) => [...(sync.keepsUnsent ? await carryOver(objectName) : []), ...replace(objectName)];
 }
 
@@ -35,10 +35,24 @@ async function carryOver(objectName: string): Promise<string[]> {
   return [copying(objectName, copyOf(objectName), columns, `Id IN (${UNSENT_IDS})`)];
 }
 
-async function merge(objectName: string, conflicted: string[]): Promise<string[]> {
-  const isFree = `Id NOT IN (${UNSENT_IDS}) AND Id NOT IN (${sqlLiteral(conflicted)})`;
+async function merge(sync: SyncRun, objectName: string): Promise<string[]> {
+  const isFree = `Id NOT IN (${UNSENT_IDS}) AND Id NOT IN (${sqlLiteral(sync.state.conflicted)})`;
   const copy = copyOf(objectName);
-  return [copying(copy, objectName, await commonColumns(objectName), isFree), `DROP TABLE ${sqlName(copy)}`];
+  const columns = await commonColumns(objectName);
+  const shown = visibleFields(sync.describe(objectName));
+  const visible = columns.filter((column) => shown.has(column));
+  return [
+    copying(copy, objectName, columns, isFree),
+    ...(visible.length > 0 ? [copying(copy, objectName, visible, waitsForHidden(visible))] : []),
+    `DROP TABLE ${sqlName(copy)}`,
+  ];
+}
+
+/** What was typed in fields that the office hides now may wait for good. The rest of the record goes on meanwhile. */
+function waitsForHidden(visible: string[]): string {
+  return `Id IN (SELECT Id FROM ClientSyncLog WHERE Operation = 'update' AND Fields LIKE '{_%}' AND NOT EXISTS (
+      SELECT 1 FROM json_each(Fields) AS edit WHERE edit.key IN (${sqlLiteral(visible)})))
+    AND Id NOT IN (SELECT Id FROM ClientSyncLogTransient)`;
 }
 
 function thinOut(objectName: string): string[] {

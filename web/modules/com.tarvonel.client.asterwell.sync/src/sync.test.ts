@@ -8,6 +8,7 @@ import { newIdFor } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { ExplorerDevice } from "./testing/explorer-device.ts";
@@ -90,6 +91,10 @@ it.each([
     await type({ [field]: "Retired", Name: "Typed here" });
     const hiding = hide([field]);
     for (const type of types) await device.sync({ type });
+    const office = await Office.open(org);
+    await office.change(objectName, { Id: MACHINE, Name: "From the office" });
+    await device.sync({ type: "incremental" });
+    expect(machines()).toContain("From the office"); // the rest of the record goes on
     await type({ Name: "Typed later" });
     await device.sync({ type: "incremental" });
     hiding.mockRestore();
