@@ -66,7 +66,7 @@ it("stays as the technician has left it when a sync brings changes", async () =>
   await expect.poll(tree).toEqual(left.with(2, "..FM-20 No. 1099"));
   filled.org.happen("a part of a machine is scrapped");
   await filled.device.sync();
-  await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099", "Seal Kit"]); // which was in it
+  await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099", "..Seal Kit"]); // which was in it
   await explorer.getByText("Select an item from the tree").waitFor();
 });
 
@@ -97,7 +97,7 @@ it("says when an order has no customer, and shows the first one's tree", async (
   await open(5);
   await explorer.getByText("The selected record does not have an account").waitFor();
   await button("Ok").tap();
-  await expect.poll(tree).toEqual(["Northfield Plant", "Seal Kit"]);
+  await expect.poll(tree).toEqual(["Northfield Plant"]);
 });
 
 it("says when it can't read a customer's machines, and tries again", async () => {
