@@ -240,6 +240,24 @@ it("saves an order once every warning is confirmed, whoever has warned", async (
   expect(warnings).toEqual([["Parts: Work Detail has no lines."], [expect.stringContaining("which is over")]]);
 });
 
+it("asks about a confirmed warning no more after a linked action", async () => {
+  const editLine = async () => {
+    await page.locator("[role=row]").getByRole("button", { name: "Actions" }).filter({ visible: true }).first().tap();
+    await button("Edit line").tap();
+    await button("OK").tap();
+  };
+  await edit(6);
+  await plan(-1);
+  await editLine();
+  await confirmWarnings();
+  await editLine();
+  await button("Edit work order").waitFor();
+  await button("Save").tap();
+  await field("City").waitFor();
+  await button("Save").tap();
+  await isHome();
+});
+
 it("makes one new order out of an old one, however often Save is tapped, and adds parts to the old one", async () => {
   const count = (table: string, where: string) =>
     page.evaluate(

@@ -27,8 +27,9 @@ export class ConfirmedWarnings {
     this.#listed = source;
   }
 
-  clear(): void {
-    this.#bySource.clear();
+  /** The list goes with its page, which may come back without it. */
+  leave(ticked: string[]): void {
+    this.keep(ticked);
     this.#listed = undefined;
   }
 }

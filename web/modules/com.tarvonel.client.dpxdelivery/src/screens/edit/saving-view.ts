@@ -53,7 +53,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   __additionalInfo?: LaunchDetails & { launchRecordInViewMode?: boolean };
   __isCreate = false;
   protected readonly logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
-  readonly #confirmed = new ConfirmedWarnings();
+  /** On the page that is shown, after those that were left for a linked process. */
+  readonly #confirmedByPage: ConfirmedWarnings[] = [];
   /** Until it has an answer or is stopped, nobody saves a second time or leaves. */
   #isSaving = false;
   #next?: () => void;
@@ -61,6 +62,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Also while a save waits for its turn: it would go on under a question whether to discard. */
   get isSaving(): boolean {
     return this.#isSaving || this.#next !== undefined;
+  }
+
+  get #confirmed(): ConfirmedWarnings {
+    const { length: depth } = this.deliveryEngine.getNavigationStack();
+    this.#confirmedByPage[depth] ??= new ConfirmedWarnings();
+    return this.#confirmedByPage[depth];
   }
 
   /** What differs on other pages. */
@@ -303,7 +310,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #makeRoom(): void {
     this.#isSaving = false;
     this.#next = undefined;
-    this.#confirmed.clear();
+    this.#confirmed.leave(this.issueIndicator.getConfirmedWarnings());
+    this.#confirmedByPage.length = this.deliveryEngine.getNavigationStack().length + 1; // what opens next is a new page
     if (!this.isApplicationBlocked()) this.blockApplication();
     this.dataModel = undefined;
     this.removeAll(true);
