@@ -79,7 +79,8 @@ export class HomeView extends RecordHome {
     const isInConflict = conflicts.length > 0;
     const title = () => conflictTitle(this.getObjectLabel(), this.#name, () => void this.#resolveConflict());
     this.showInfo({ centerItem: isInConflict ? title() : undefined });
-    if (!isInConflict || !this.isShown) return;
+    // what was corrected or decided meanwhile goes with the next sync
+    if (conflicts.every(({ override_flag }) => override_flag) || !this.isShown) return;
     const text = "Changes to this item cannot be synchronized. Tap the sync error icon to resolve this issue.";
     KLOR.Msg.toast({ text: translate("TODO", text) });
   }
