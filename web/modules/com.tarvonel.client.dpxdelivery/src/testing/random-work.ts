@@ -132,8 +132,7 @@ export class RandomWork {
     await Promise.race([work, this.#wentDark(() => isDone)]);
     if (device.requestsLeft <= 0) return;
     // until the next sync people may still do something for what they have given up
-    const givenUp = "SELECT Id FROM ClientSyncConflict WHERE override_flag = 'CLIENT_DELETE'";
-    for (const { Id } of device.read<{ Id: string }>(givenUp)) this.#giveUpNew(Id);
+    this.#forgetGivenUp();
   }
 
   /** Who is waiting for the org when the power goes will never hear of it: nothing goes on there. */
@@ -236,8 +235,7 @@ export class RandomWork {
       );
       if (isGivenUp) {
         this.around.book.typed.forget(name, Object.keys(values));
-        if (operation === "insert") this.#giveUpNew(Id);
-        else if (this.around.book.outOfSight.has(Id)) this.#forgetFiles(Id); // the order leaves the device with them
+        if (this.around.book.outOfSight.has(Id)) this.#forgetFiles(Id); // the order leaves the device with them
       } else {
         for (const [field, value] of Object.entries(values)) {
           this.around.book.typed.keep(name, field, this.#textOf(value));
@@ -247,6 +245,14 @@ export class RandomWork {
       const decision = isGivenUp ? givingUp : "CLIENT_OVERRIDE";
       device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}' WHERE Id = '${Id}'`);
     }
+    this.#forgetGivenUp();
+  }
+
+  /** What somebody has deleted at the org takes new lines along, too, when the technician lets it go. */
+  #forgetGivenUp(): void {
+    const givenUp = `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'CLIENT_DELETE'
+      OR override_flag = 'SERVER_OVERRIDE' AND error_message LIKE 'Somebody has deleted this record.%'`;
+    for (const { Id } of this.technician.device.read<{ Id: string }>(givenUp)) this.#giveUpNew(Id);
   }
 
   /** A new record takes along what was done for it, which a sync may have taken away already. So does a report's signature. */
@@ -255,7 +261,7 @@ export class RandomWork {
     this.#forgetFiles(id);
     for (const [name, row] of before) {
       const parents = [row[ORDER], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
-      if (parents.includes(id)) this.#giveUpNew(row.Id, before);
+      if (isLocalId(row.Id) && parents.includes(id)) this.#giveUpNew(row.Id, before);
     }
   }
 
@@ -519,7 +525,7 @@ export class RandomWork {
     const kind = this.chance.one(["cut", "answer lost", "busy"] as const);
     const isHindered = this.chance.happens(0.3);
     if (isHindered) switches.mishaps.push({ kind, on: `clientudid:${this.technician.device.name}`, times: 1 });
-    const type = this.chance.happens(0.2) ? this.chance.one(["CONFIG", "PURGE"] as const) : "ONECALLSYNC";
+    const type = this.chance.happens(0.5) ? this.chance.one(["CONFIG", "PURGE"] as const) : "ONECALLSYNC";
     this.note(`A sync begins: ${type}${isHindered ? `, ${kind}` : ""}`);
     const sync = this.technician.sync(type).then((isCompleted) => {
       if (this.#sync !== sync) return;
