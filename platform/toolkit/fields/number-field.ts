@@ -107,7 +107,15 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
       taken.abort();
       if (document.activeElement === this.input) document.execCommand("insertText", false, ".");
     };
-    this.input.addEventListener("input", () => taken.abort(), { signal });
+    const look = (event: Event) => {
+      taken.abort();
+      if (!this.input.validity.badInput) return;
+      // other browsers keep a comma that they don't understand
+      event.stopImmediatePropagation();
+      document.execCommand("delete");
+      document.execCommand("insertText", false, ".");
+    };
+    this.input.addEventListener("input", look, { signal, capture: true });
     // on a busy device the next digit comes before any timer
     this.input.addEventListener("keydown", insert, { signal });
     setTimeout(insert);
