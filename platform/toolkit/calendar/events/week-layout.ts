@@ -9,6 +9,8 @@ import type { CalendarEventRecord } from "./event-record.ts";
 const MINUTES_PER_DAY = 24 * 60;
 /** As many pixels as a finger needs. */
 const LEAST_HEIGHT = 50;
+/** Pixels between a short bar and the next one, where it would reach into it. */
+const GAP = 2;
 /** On so many bars, the longest, the words stay in sight while these scroll by. More of them take the browser seconds to draw. */
 const MOST_STEADY = 100;
 /** Pixels beside the days: the hours before them, and a strip after them by which one can scroll. */
@@ -19,8 +21,12 @@ const BESIDE_DAYS = 60;
 export class WeekEventLayout extends EventLayoutBase {
   static override readonly options: EventLayoutOptions = { eventSortDirection: "ASC" };
 
+  /** By the ids of the events. */
+  readonly #extents = new Map<string, Extent>();
+
   override generateEventBars(): void {
     if (this.eventBarStore) return;
+    this.#extents.clear();
     const bars = this.#daysShown().flatMap((day) => this.#barsOfDay(day));
     if (bars.length > 0) this.keepBars(bars);
   }
@@ -36,6 +42,11 @@ export class WeekEventLayout extends EventLayoutBase {
       .filter((event) => isSameDay(day, this.startOf(event)))
       .map((event) => ({ event, extent: this.#extentOf(event) }))
       .toSorted((one, other) => one.extent.top - other.extent.top);
+    for (const { event, extent } of events) {
+      const next = events.find((other) => other.extent.top > this.#heightOf(this.#endOf(event)));
+      this.#giveWay(extent, next?.extent.top);
+      this.#extents.set(event.internalId, extent);
+    }
     const shares = shareWidth(events.map(({ extent }) => extent));
     return events.map(({ event }, index) => ({
       EventID: event.internalId,
@@ -50,12 +61,20 @@ export class WeekEventLayout extends EventLayoutBase {
   /** By the clock alone: where clocks are changed, a day still has 24 hours on the grid. */
   #extentOf(event: CalendarEventRecord): Extent {
     const start = event.minutesOf(this.startEventField);
-    const endsThatDay = isSameDay(this.startOf(event), this.endOf(event));
-    const end = endsThatDay ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY;
     const wanted = this.getPlugin().getEventHeight();
-    const height = wanted === "duration" ? this.#heightOf(end - start) : wanted;
+    const height = wanted === "duration" ? this.#heightOf(this.#endOf(event) - start) : wanted;
     const top = this.#heightOf(start);
     return { top, bottom: top + Math.max(height, LEAST_HEIGHT) };
+  }
+
+  #endOf(event: CalendarEventRecord): number {
+    const endsThatDay = isSameDay(this.startOf(event), this.endOf(event));
+    return endsThatDay ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY;
+  }
+
+  /** A short visit is higher than it lasts. Rather than share its width with the next one it keeps but half an hour. */
+  #giveWay(extent: Extent, next = Number.POSITIVE_INFINITY): void {
+    if (next - extent.top >= this.getCalendar().slotHeight) extent.bottom = Math.min(extent.bottom, next - GAP);
   }
 
   #heightOf(minutes: number): number {
@@ -77,7 +96,7 @@ export class WeekEventLayout extends EventLayoutBase {
 
   /** In shares of the width, so that the bars follow the screen when it turns. */
   protected place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
-    const { top, bottom } = this.#extentOf(bar.Record);
+    const { top, bottom } = this.#extents.get(bar.EventID)!;
     const shareOfDays = (share: number) => `(100% - ${BESIDE_DAYS}px) * ${share / days}`;
     element.style.top = `${top}px`;
     element.style.height = `${bottom - top}px`;

@@ -115,3 +115,18 @@ it("makes only the bars of a crowded hour narrow", async () => {
   const sharers = bars.map(({ title, box }) => [Number(title), Math.round(whole / box.width)]);
   expect(sharers).toEqual(hours.map((hour) => [hour, hour === 8 ? 8 : hour === 12 ? 2 : 1]));
 });
+
+it("leaves short visits their whole width where the next one begins half an hour later, not sooner", async () => {
+  const events = [480, 510, 540, 560].map((start) => ({
+    start: `2026-06-15 ${time(start)}`,
+    end: `2026-06-15 ${time(start + 15)}`,
+  }));
+  const bars = await look(new Date(2026, 5, 15), "day", events);
+  const whole = bars[0]!.box.width;
+  expect(bars.map(({ box }) => [Math.round(whole / box.width), box.height])).toEqual([
+    [1, 48],
+    [1, 48],
+    [2, 50],
+    [2, 50],
+  ]);
+});
