@@ -3,6 +3,7 @@ import type {
   DocumentKey,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
+import { keyOfReadText } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/signatures";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
@@ -11,16 +12,16 @@ export class SignedDraft {
   readonly #draft: Draft<{ text: string }>;
 
   constructor(readonly document: DocumentKey) {
-    this.#draft = new Draft(() => `REPORT.${currentIdOf(document.recordId)}.${document.processId}`);
+    this.#draft = new Draft(() => keyOfReadText({ ...document, recordId: currentIdOf(document.recordId) }));
   }
 
   /** What was signed below the same text. What was signed below another one goes. */
   async takeUp(text: string): Promise<CapturedSignature[]> {
     const isSame = (await this.#draft.read())?.text === text;
-    this.#draft.writeAtOnce({ text });
     const utils = new DocumentUtils();
     const signatures = isSame ? await utils.findSignatures(this.document).catch(() => []) : [];
     if (signatures.length === 0) await utils.clearOrphanSignatures();
+    this.#draft.writeAtOnce({ text });
     return signatures;
   }
 

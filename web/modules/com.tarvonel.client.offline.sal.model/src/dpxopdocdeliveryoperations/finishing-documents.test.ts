@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Deferred, KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { keyOfReadText } from "../dpxopdocdeliveryutils/signatures.ts";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { Facade } from "../nativeservice.ts";
 import { TestDevice } from "../testing/device.ts";
@@ -153,6 +154,18 @@ it("keeps a document with its order when the server gives that an id meanwhile",
   const tables = ["QuillsheetHTML", "QuillsheetSignature"].map((table) => `SELECT record_id FROM ${table}`);
   expect(device.read(tables.join(" UNION ALL "))).toEqual([{ record_id: recordId }, { record_id: recordId }]);
   expect(state().visits).toBe(4);
+});
+
+it("forgets the documents that were open when the device went off, once another one is opened", async () => {
+  const document = { processId, recordId };
+  const others = ["DRAFT.POST.a0W1.new", `DRAFT.${keyOfReadText(document)}`];
+  const closed = `DRAFT.${keyOfReadText({ processId, recordId: "a0W000000000002AAA" })}`;
+  device.fill(
+    "ClientCache",
+    [...others, closed].map((key) => ({ key, value: "{}" })),
+  );
+  await new DocumentUtils().clearOrphanSignatures(document);
+  expect(device.read("SELECT key FROM ClientCache ORDER BY key")).toEqual(others.map((key) => ({ key })));
 });
 
 it.each([

@@ -1,10 +1,11 @@
 /** Signatures that were drawn for a document which isn't finished yet: a picture in the upload folder and a row for each. */
 import { type Outcome, withFallback } from "#lib/utils";
-import { bindSqlValues } from "#lib/utils/sql-literal";
+import { bindSqlValues, sqlLiteral } from "#lib/utils/sql-literal";
 import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
 import { answer } from "../utils/answer.ts";
+import { DRAFT } from "../utils/draft.ts";
 import { addFile, timeForId } from "../utils/new-files.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
 import { insertInto } from "../utils/statements.ts";
@@ -16,6 +17,13 @@ type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
 
 /** By this a signature belongs to no finished document. */
 export const IS_UNBOUND = "ifnull(html_name, '') = ''";
+
+/** Begins the keys of drafts that hold what a document said when it was opened to be signed. */
+const READ_TEXT = "REPORT.";
+
+export function keyOfReadText({ processId, recordId }: DocumentKey): string {
+  return `${READ_TEXT}${recordId}.${processId}`;
+}
 
 /** Stores a drawn signature, and answers where the page finds its picture. The one before it goes only then. */
 export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
@@ -58,9 +66,12 @@ export async function findSignatures(document: DocumentKey): Promise<CapturedSig
   );
 }
 
-/** Removes the signatures of all documents that were given up. */
+/** Removes the signatures of all documents that were given up. Their texts would look like unsent work for ever. */
 export function removeOrphanSignatures(except?: DocumentKey): Outcome<void> {
-  return removeUnbound(except ? `NOT (${isIn(except)})` : "1 = 1");
+  const texts = `DELETE FROM ClientCache WHERE key LIKE '${DRAFT}${READ_TEXT}%'`;
+  if (!except) return removeUnbound("1 = 1", [texts]);
+  const own = allIdsOf(except.recordId).map((recordId) => DRAFT + keyOfReadText({ ...except, recordId }));
+  return removeUnbound(`NOT (${isIn(except)})`, [`${texts} AND key NOT IN (${sqlLiteral(own)})`]);
 }
 
 function isIn({ processId, recordId }: DocumentKey): string {
@@ -68,9 +79,9 @@ function isIn({ processId, recordId }: DocumentKey): string {
 }
 
 /** The rows go first: a document that is just being finished may have taken its signatures meanwhile. */
-function removeUnbound(condition: string): Outcome<void> {
+function removeUnbound(condition: string, alongside: readonly string[] = []): Outcome<void> {
   const statement = `DELETE FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${condition} RETURNING name`;
-  const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([statement]).then(async (rows) => {
+  const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([...alongside, statement]).then(async (rows) => {
     for (const { name } of rows) await new File(`{UploadDirectory}/${name}`).deleteFile();
   });
   return withFallback(answer(removing), (reason) => logger().error(`Signatures are left for later: ${reason}`));
