@@ -353,13 +353,21 @@ describe("floating components", () => {
     { second: "keep a double tap's second from the button", next: "New", away: 0, heard: ["Save"] },
     { second: "leave a tap that aims at the button", next: "Actions", away: 11, heard: ["Save", "Actions"] },
     { second: "count both taps where the same one is drawn anew", next: "Save", away: 0, heard: ["Save", "Save"] },
-  ])("$second that has taken the place of the first: $next", async ({ next, away, heard }) => {
+    {
+      second: "count both taps on the way back",
+      next: "Calendar",
+      away: 0,
+      icon: "icon-back",
+      heard: ["Save", "Calendar"],
+    },
+  ])("$second that has taken the place of the first: $next", async ({ next, away, icon = "", heard }) => {
     await pause(300);
     const tapped: string[] = [];
     const bar = viewport().element.appendChild(document.createElement("div"));
     for (const name of ["Save", next]) {
       const style = "position: fixed; inset: 0; width: 100%";
       const button = Object.assign(document.createElement("button"), { style, textContent: name });
+      button.appendChild(document.createElement("span")).className = icon;
       button.addEventListener("click", () => {
         tapped.push(name);
         button.remove();

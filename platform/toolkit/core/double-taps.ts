@@ -44,8 +44,12 @@ interface Place {
  */
 function spread(before: Place, now: Place): number {
   if (before.layer !== now.layer) return FARTHEST.distance;
-  const nameOf = ({ button }: Place) => button?.ariaLabel || button?.textContent.trim();
-  return before.button?.checkVisibility() === false && nameOf(before) !== nameOf(now) ? SAME_SPOT : 0;
+  return before.button?.checkVisibility() === false && signOf(before) !== signOf(now) ? SAME_SPOT : 0;
+}
+
+/** What people know a button by. The way back names another screen each time, and keeps its icon. */
+function signOf({ button }: Place): string | undefined {
+  return button?.querySelector("[class*='icon-']")?.className || button?.ariaLabel || button?.textContent.trim();
 }
 
 /** A slider goes to where it is touched, before there is a click. */
