@@ -1563,10 +1563,10 @@ it("keeps the beginning that a page shows when only the end is changed, where th
 });
 
 it("saves an event that was moved on a page with a length in place of an end, which the office's rules ask for", async () => {
-  const replace = (field: string, other: string) =>
-    technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, '"${field}"', '"${other}"')`);
-  replace("EndDateTime", "DurationInMinutes");
-  onTestFinished(() => replace("DurationInMinutes", "EndDateTime"));
+  technician.device.run(
+    `UPDATE SFPageLayout SET page_data = replace(page_data, '"EndDateTime"', '"DurationInMinutes"')`,
+  );
+  onTestFinished(() => configure([]));
   const page = await technician.open("EVT_004", "00U000000000004EAA");
   page.type("StartDateTime", "2031-06-16 14:00:00");
   await save(page);
@@ -1577,9 +1577,11 @@ it("saves an event that was moved on a page with a length in place of an end, wh
 it.each([
   { process: "EVT_001", start: "StartDateTime", end: "EndDateTime" },
   { process: "KLOREVT_001", start: "ZAVAZ__StartDateTime__c", end: "ZAVAZ__EndDateTime__c" },
+  // of whole days, until it gets times
+  { process: "EVT_004", id: "00U000000000006EAA", start: "StartDateTime", end: "EndDateTime" },
 ])("lets no event end before it begins, also where the office has no rule for it: $process", async (example) => {
   technician.device.run(`DELETE FROM SFBusinessRule WHERE Id = 'BR_${example.process}'`);
-  const page = await technician.open(example.process);
+  const page = await technician.open(example.process, example.id);
   page.type(example.start, "2031-06-16 14:00:00");
   page.type(example.end, "2031-06-16 04:00:00");
   expect(await page.save(CONFIRMED)).toMatchObject({ messages: ["End time cannot be before start time."] });

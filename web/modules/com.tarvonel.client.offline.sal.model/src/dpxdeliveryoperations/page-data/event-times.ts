@@ -53,7 +53,7 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
   if (!start || !end) return record;
   const isMoved = known ? start !== known[fields[0]!] || end !== known[fields[1]!] : end !== given;
   if (is === was && !isMoved) return record;
-  const takesDays = is && (!was || [start, end].every(isMidnight));
+  const takesDays = is && (!was || areDays(start, end));
   const times = takesDays ? wholeDaysOf(type, start, end) : timesOf(type, start, end);
   const fitting = Object.entries(times).filter(([field]) => !known || field in known);
   const values = { ...record, ...Object.fromEntries(fitting) };
@@ -77,12 +77,15 @@ export function withWorkedOutEnd(
 /** Whether the technician has an event end before it begins. One that is like that already mustn't hold up what else they change. */
 export function isTurnedRound(record: TransactionRecord): boolean {
   const type = record.attributes?.type ?? "";
-  if (!isEvent(type) || String(storedPart(record[fieldOf(type, "IsAllDayEvent")])) === "true") return false;
+  if (!isEvent(type)) return false;
   const known = knownRow(record as RecordData);
   const fields = ENDS.map((field) => fieldOf(type, field));
   const [start, end] = fields.map((field) => String(storedPart(record[field]) ?? "")) as [string, string];
   const isMoved = [start, end].some((time, at) => time !== (known?.[fields[at]!] ?? ""));
-  return isMoved && end !== "" && end < start;
+  if (!isMoved || end === "" || end >= start) return false;
+  const isWholeDay = fieldOf(type, "IsAllDayEvent");
+  const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
+  return !is || (was === true && !areDays(start, end)); // whole days have at least one
 }
 
 /** Where the technician gives a length in place of an end, or moves an event whose end the page doesn't let them change. */
@@ -119,6 +122,11 @@ export function takeTimes(data: DPXDeliveryData, page: TransactionRecord, stored
   Object.assign(page, times);
   if (isOtherwise) showWholeDays(page, type, { ...knownRow(page as RecordData), ...times } as FieldValues);
   data.triggerEvent(new Event("MODEL_UPDATED", data, {}));
+}
+
+/** An event of whole days has times from now on once somebody gives it one. */
+function areDays(...ends: string[]): boolean {
+  return ends.every(isMidnight);
 }
 
 /** By the user's clock. Where it goes forward at midnight, a day begins at one. */
