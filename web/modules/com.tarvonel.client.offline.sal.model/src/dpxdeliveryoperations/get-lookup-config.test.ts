@@ -262,6 +262,13 @@ it("finds objects without a search of their own by their names", async () => {
   expect(advFilters).toEqual([]);
 });
 
+it("finds records by their names where the office has deleted the search, or only begun to set it up", async () => {
+  device.run(insertInto("SFNamedSearch", { search_sfid: "SRCH_BEGUN", object_name: "Contact" }));
+  for (const LookupRecordId of ["SRCH_DELETED", "SRCH_BEGUN"]) {
+    expect(await namesFor({ LookupRecordId, KeyWord: "Anna" })).toEqual(["Anna Brandt"]);
+  }
+});
+
 it("finds nothing while it can't know what the filters keep away", async () => {
   device.refused = "SFNamedSearchCriteria";
   const { data, namesearchinfo } = await lookUp({ ObjectName: MACHINES, LookupRecordId: "SRCH_IP_ACCOUNT" });

@@ -34,7 +34,7 @@ export async function findNamedSearch(
   fields: readonly DescribedField[],
 ): Promise<NamedSearch | undefined> {
   const id = LookupRecordId || (await findDefaultSearch(ObjectName));
-  const search = id ? await readNamedSearch(id, fields) : searchByName(ObjectName, fields);
+  const search = id ? await readNamedSearch(id, ObjectName, fields) : searchByName(ObjectName, fields);
   if (!search) return undefined;
   // the chosen record is shown by one field, and fills others from the rest
   const needed = [...formFillFields, search.defaultColumn];
@@ -77,7 +77,11 @@ async function findDefaultSearch(objectName: string): Promise<string | undefined
   return search?.search_sfid;
 }
 
-async function readNamedSearch(id: string, fields: readonly DescribedField[]): Promise<ConfiguredSearch | undefined> {
+async function readNamedSearch(
+  id: string,
+  objectName: string,
+  fields: readonly DescribedField[],
+): Promise<ConfiguredSearch | undefined> {
   try {
     const [[search], components, filters] = await Promise.all([
       read("SFNamedSearch", { search_sfid: id }),
@@ -93,6 +97,8 @@ async function readNamedSearch(id: string, fields: readonly DescribedField[]): P
       };
     }
     logger().info("Could not fetch lookupdef, NamedSearch table might be empty");
+    // the office has deleted the search, or hasn't said yet what it looks for: the records are there all the same
+    return { ...searchByName(objectName, fields), filters };
   } catch {
     logger().info("No lookup data, NamedSearchComponent table might be empty");
   }
