@@ -10,7 +10,7 @@ import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.mo
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   literally,
-  matchesPattern,
+  matchesTyped,
   numberAsText,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 import type { SearchField } from "./configuration.ts";
@@ -67,7 +67,7 @@ function holdsText(question: InstalledBaseQuestion, context: SearchContext): str
   const { text, searchCondition = "contains", searchFilter } = question;
   if (!text) return "";
   const pattern = PATTERNS[searchCondition]!(literally(text));
-  const matches = (column: string) => matchesPattern(column, pattern);
+  const matches = (column: string) => matchesTyped(column, pattern);
   const holds = (field: SearchField) => (column: string) => {
     const describe = describeOf(field, context);
     const texts = isNumber(field) ? [numberAsText(column)] : [column, ...(describe ? labelIn(column, describe) : [])];

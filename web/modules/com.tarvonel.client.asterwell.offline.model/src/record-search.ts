@@ -3,7 +3,7 @@ import { searchInstalledBase } from "#modules/com.tarvonel.client.offline.sal.mo
 import { compareNames, inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
+import { literally, matchesTyped } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 import { explorer } from "./explorer.ts";
 import { readRows } from "./read-rows.ts";
 import type { FieldDescribes, Values } from "./requests.ts";
@@ -57,7 +57,7 @@ function statementFor(search: RecordSearch): string {
 function conditionOf(search: RecordSearch): string {
   const { text, id, searchFields } = search;
   if (!text) return id ? `p.Id IN (${sqlLiteral(changeLog().allIdsOf(id))})` : "1";
-  const holdsText = (column: string) => matchesPattern(column, `%${literally(text)}%`);
+  const holdsText = (column: string) => matchesTyped(column, `%${literally(text)}%`);
   const conditions = (searchFields?.length ? searchFields : ["Name"]).map((name) => {
     if (!isReference(name, search)) return holdsText(own(name, search));
     return `p.${sqlName(name)} IN (SELECT Id FROM SFRecordName WHERE ${holdsText("Name")})`;

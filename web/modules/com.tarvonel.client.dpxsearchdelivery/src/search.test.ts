@@ -178,7 +178,7 @@ it("finds what holds a keyword and nothing else", async () => {
     ["Contains", "A_B", ["a_b"]],
     ["Contains", "\\", ["back\\slash"]],
     ["Ends With", "]*?", ["[abc]*?"]],
-    ["Contains", "müll", ["Müller", "Mu\u0308ller", "MÜLLER & Söhne"]],
+    ["Contains", "müll", ["Müller", "Mu\u0308ller", "MÜLLER & Söhne", "Muller"]],
     ["Exact Match", "MU\u0308LLER", ["Müller", "Mu\u0308ller"]],
     ["Contains", "STRAß", ["Straße", "Schlossstrasse"]],
     ["Ends With", "schloßstrasse", ["Schlossstrasse"]],

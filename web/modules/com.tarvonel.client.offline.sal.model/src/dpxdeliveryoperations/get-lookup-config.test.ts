@@ -74,6 +74,8 @@ it.each<[string, Partial<LookupQuestion>, string[]]>([
   ["SQL", { KeyWord: "' OR '1'='1" }, ["' OR '1'='1"]],
   ["umlauts in capitals", { KeyWord: "MÜLLER" }, ["100% Müller", "1000 Müller"]],
   ["a whole text with an umlaut", { KeyWord: "o'neil & SÖHNE", SearchOperator: "eq" }, ["O'Neil & Söhne"]],
+  ["accents left out, and a tablet's apostrophe", { KeyWord: "o’neil & sohne" }, ["O'Neil & Söhne"]],
+  ["accents that the office leaves out", { KeyWord: "Éva" }, ["Eva Falk"]],
   ["a joker", { KeyWord: "100%M" }, ["100% Müller", "1000 Müller"]],
   ["a town", { ObjectName: "Account", KeyWord: "kiel" }, ["Harbour Clinic", "Northfield Dairy"]],
   ["contacts of the customer", OF_DAIRY, ["Anna Brandt", "Ben Carlsen", "Clara Dietz"]],

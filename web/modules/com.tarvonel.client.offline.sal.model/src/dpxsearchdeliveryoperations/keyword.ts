@@ -1,13 +1,13 @@
 import { numberFormat } from "#toolkit/fields/number-format";
 import { labelIn } from "../dpxsearchutils/choices.ts";
-import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
+import { isText, literally, matchesTyped, numberAsText } from "../utils/text-patterns.ts";
 import { type FieldPath, whereField } from "./field-path.ts";
 import type { MatchOperator } from "./requests.ts";
 
 const MATCHES: Record<MatchOperator, (column: string, keyword: string) => string> = {
-  Contains: (column, keyword) => matchesPattern(column, `%${literally(keyword)}%`),
-  "Starts With": (column, keyword) => matchesPattern(column, `${literally(keyword)}%`),
-  "Ends With": (column, keyword) => matchesPattern(column, `%${literally(keyword)}`),
+  Contains: (column, keyword) => matchesTyped(column, `%${literally(keyword)}%`),
+  "Starts With": (column, keyword) => matchesTyped(column, `${literally(keyword)}%`),
+  "Ends With": (column, keyword) => matchesTyped(column, `%${literally(keyword)}`),
   "Exact Match": isText,
 };
 

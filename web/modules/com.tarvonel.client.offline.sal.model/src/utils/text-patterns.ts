@@ -1,16 +1,61 @@
 /**
  * Comparisons of texts in any letter case. The database itself takes only "a" to "z" for the same as "A" to "Z"; a pattern
  * that holds other letters names both forms of each. Letters with marks are written in two ways that look the same: as one
- * character, or as a letter and its mark. Both are found. So is "Straße" by those who write "Strasse", and the other way round.
+ * character, or as a letter and its mark. Both are found. So are "Straße" and "Cœur" by those who write "Strasse" and "Coeur",
+ * and the other way round.
  */
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 
 /** "%" and "_" are jokers, unless a backslash protects them. */
 export function matchesPattern(column: string, pattern: string): string {
-  if (!/ss|ß/i.test(pattern)) return matches(column, pattern);
-  return matches(`replace(${column}, 'ß', 'ss')`, pattern.replaceAll("ß", "ss"));
+  return matches(...spelledOut(column, pattern));
 }
+
+/**
+ * For what technicians type. Many leave accents out, above all over capitals, where the office or their tablet sets them:
+ * "evian" finds "Évian", and "Société" finds "SOCIETE". Tablets also write "O’Brien" for "O'Brien". What the office has
+ * configured goes by the letter, as on the server.
+ */
+export function matchesTyped(column: string, pattern: string): string {
+  const [text, typed] = spelledOut(column, pattern.normalize("NFC"));
+  if (![...typed].some(formsOfLetter)) return matches(text, typed);
+  const roughly = translate(typed, (token, character) => {
+    return formsOfLetter(character) ? "_" : isAscii(token) ? token : "%";
+  });
+  const glob = translate(typed, (token, character) => {
+    const forms = formsOfLetter(character);
+    return JOKERS[token] ?? (forms ? `[${forms}]` : inAnyCase(character));
+  });
+  const loosely = `${text} LIKE ${sqlLiteral(roughly)} ESCAPE '\\' AND ${text} GLOB ${sqlLiteral(glob)}`;
+  return isAscii(typed) ? `(${loosely})` : `(${matches(text, typed)} OR ${loosely})`;
+}
+
+function spelledOut(column: string, pattern: string): [column: string, pattern: string] {
+  return JOINED_LETTERS.reduce<[string, string]>(
+    ([text, wanted], [joined, apart]) => {
+      if (!new RegExp(`${joined}|${apart}`, "i").test(wanted)) return [text, wanted];
+      return [`replace(${text}, '${joined}', '${apart}')`, wanted.replaceAll(joined, apart)];
+    },
+    [column, pattern],
+  );
+}
+
+const JOINED_LETTERS = [
+  ["ß", "ss"],
+  ["œ", "oe"],
+  ["Œ", "Oe"],
+] as const;
+
+/** All that people may write for a letter, and for an apostrophe. */
+function formsOfLetter(character: string): string | undefined {
+  return FORMS.find((forms) => forms.includes(character));
+}
+
+/** Only the marks of western languages: each further letter that has some makes searches slower. */
+const FORMS = ["aàáâãäå", "cç", "eèéêë", "iìíîï", "nñ", "oòóôõö", "uùúûü", "yýÿ"]
+  .map((forms) => forms + forms.toUpperCase())
+  .concat("'’‘`´");
 
 function matches(column: string, pattern: string): string {
   const forms = formsOf(pattern);

@@ -6,7 +6,7 @@ import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { readOrRetry } from "../../utils/query.ts";
 import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
-import { isText, matchesPattern } from "../../utils/text-patterns.ts";
+import { isText, matchesTyped } from "../../utils/text-patterns.ts";
 import { logger } from "../logger.ts";
 import type { LookupQuestion, SearchOperator } from "../lookup.ts";
 import { findColumn } from "./criteria/columns.ts";
@@ -18,9 +18,9 @@ import type { NamedSearch } from "./named-search.ts";
 
 /** "%" and "_" in a keyword are the technician's own jokers. */
 const MATCHES: Record<SearchOperator, (column: string, keyword: string) => string> = {
-  contains: (column, keyword) => matchesPattern(column, `%${patternOf(keyword)}%`),
-  sw: (column, keyword) => matchesPattern(column, `${patternOf(keyword)}%`),
-  ew: (column, keyword) => matchesPattern(column, `%${patternOf(keyword)}`),
+  contains: (column, keyword) => matchesTyped(column, `%${patternOf(keyword)}%`),
+  sw: (column, keyword) => matchesTyped(column, `${patternOf(keyword)}%`),
+  ew: (column, keyword) => matchesTyped(column, `%${patternOf(keyword)}`),
   eq: isText,
 };
 
