@@ -18,6 +18,8 @@ const AMOUNT = 108;
 const DAY = 120;
 /** Has room for "Maintenance" and "Staircase", which would break in the middle below a short heading. */
 const WORD = 112;
+/** Has room for "FM-20 No.", and the second line for "1001", which tells machines apart. */
+const NAME = 98;
 /** Has room for "Usage/Consumption", as most lines are. */
 const RECORD_TYPE = 168;
 
@@ -27,6 +29,7 @@ const LEAST: Record<string, number | undefined> = {
   datetime: DAY,
   picklist: WORD,
   string: WORD,
+  reference: NAME,
   recordtype: RECORD_TYPE,
 };
 
@@ -101,7 +104,7 @@ function headingOf({ fieldLabel, fieldName }: ShownField): Column {
 
 /** Long headings take two lines. */
 function widthOf(heading: string): number {
-  return Math.max(Math.min(heading.length, 15), 9) * CHARACTER + PADDING;
+  return Math.max(Math.min(heading.length, 14), 9) * CHARACTER + PADDING;
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.ui.largemodern.columndeffactory").Class(

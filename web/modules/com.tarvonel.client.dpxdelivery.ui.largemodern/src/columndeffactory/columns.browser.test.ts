@@ -36,6 +36,7 @@ it.each([
   ["an amount", "currency", 12345.67, "12,345.67"],
   ["a day", "date", "2026-12-31", "2026-12-31"],
   ["a word", "string", "Staircase", "Staircase"],
+  ["what stands before a machine's number", "reference", "FM-20 No.", "FM-20 No."],
 ])("shows %s in one line, however many columns there are", (_, datatype, value, shown) => {
   const fields = ["Net", "Tax", "Sum"].map((name) => ({ ...field(name, datatype), scale: 2 }));
   const columns = fields.map((each) => new ColumnDefFactory().createColumnDefinition(each));
