@@ -309,6 +309,13 @@ it("leads the technician to what they have to decide after each sync, but only o
     return showErrorUI.mock.calls.splice(0).length;
   };
   expect([await countOf("Refused"), await countOf(INCOMPLETE)]).toEqual([2, 1]);
+  // syncs that follow each save lead to a refusal once, also where the technician has saved the record again during one
+  device.run(update("ClientSyncConflict", { error_message: "Locked" }, { operation: "insert" }));
+  for (const override_flag of ["", "CLIENT_OVERRIDE", ""] as const) {
+    device.run(update("ClientSyncConflict", { override_flag }, { operation: "insert" }));
+    await showRecordErrors(device.manager, "AGGRESSIVE");
+  }
+  expect(showErrorUI).toHaveBeenCalledTimes(1);
   defining.mockRestore();
 });
 

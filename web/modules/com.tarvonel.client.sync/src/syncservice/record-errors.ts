@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { lacksValue } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncType } from "../api.ts";
-import { getSyncConflicts } from "../syncutils/conflicts.ts";
+import { type Conflict, getSyncConflicts } from "../syncutils/conflicts.ts";
 import { untilHandsAreFree } from "./free-hands.ts";
 import type { SyncService } from "./sync-service.ts";
 
@@ -32,13 +32,20 @@ export async function showRecordErrors(
 ): Promise<void> {
   await untilHandsAreFree();
   const conflicts = Object.values((await getSyncConflicts()) ?? {});
-  const undecided = conflicts.filter((each) => Boolean(each.parent_id) === (kind === "files") && !each.override_flag);
-  const open = undecided.map(({ Id, error_message }) => `${Id} ${error_message}`);
+  const ofKind = conflicts.filter((each) => Boolean(each.parent_id) === (kind === "files"));
+  const undecided = ofKind.filter(({ override_flag }) => !override_flag);
+  const open = undecided.map(errorOf);
   if (!manager.getSyncImpl()?.allowsPopUps) return;
   const isNew = open.some((error) => !shown[kind].has(error));
-  shown[kind] = new Set(open);
+  // what a save during the sync sends again may be refused for the same reason
+  const repeated = ofKind.map(errorOf).filter((error) => shown[kind].has(error));
+  shown[kind] = new Set([...open, ...repeated]);
   const isUrgent = type !== "AGGRESSIVE" && kind === "records" && !undecided.every(lacksValue);
   if (isNew || isUrgent) errorManagerFor(manager)?.showErrorUI();
+}
+
+function errorOf({ Id, error_message }: Conflict): string {
+  return `${Id} ${error_message}`;
 }
 
 function errorManagerFor(manager: SyncService): ErrorManager | undefined {
