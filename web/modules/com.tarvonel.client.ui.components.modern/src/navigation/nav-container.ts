@@ -16,8 +16,8 @@ export interface NavContainerOptions extends ContainerOptions {
 
 type Section = Item & { title?: string; spacer?: boolean; getTitle?(): string | undefined };
 
-/** Between two scrolls, in milliseconds. */
-const PAUSE = 300;
+/** Between two scrolls, in milliseconds. Busy devices begin to scroll late, and jerk. */
+const PAUSE = 1000;
 
 /** Long content in sections, with a link to each beside it. */
 export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
