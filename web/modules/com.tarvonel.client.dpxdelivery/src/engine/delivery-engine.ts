@@ -405,7 +405,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     page.getDataModel().setData(data, true);
     if (lost) {
       page.getDataModel().noteChange();
-      this.#tellOfOldInput(input);
+      this.#tellOfOldInput(this.draft.writtenAt);
       this.#tellOfLostLines(page, lost.sections);
       this.tellOfLostTexts(lost.texts);
       this.#tellOfLostNumbers(lost.numbers);
@@ -418,8 +418,8 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   /** Days later nobody remembers what they have begun here, and a new record must not look as if the office had filled it in. */
-  #tellOfOldInput({ writtenAt }: UnsavedInput): void {
-    const isOld = Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
+  #tellOfOldInput(writtenAt?: string): void {
+    const isOld = writtenAt && Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
     if (!isOld) return; // nor where an earlier version hasn't noted the time
     const text = translate(
       "TODO",

@@ -1,4 +1,3 @@
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { NUMBER_TYPES } from "#lib/utils";
 import { type DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
@@ -33,7 +32,6 @@ import { isSameValue } from "./values.ts";
 
 /** What was changed on a page since its last save, in a form that outlives the page. */
 export interface UnsavedInput {
-  writtenAt: string;
   /** The record that the page had made in an earlier save, its lines by section, and what they are made from. */
   savedId?: string;
   savedLines?: Record<string, string[]>;
@@ -74,7 +72,6 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
   });
   const { savedId, savedLines } = page.getDeliveryEngine().additionalInfo;
   return {
-    writtenAt: DatetimeUtil.getCurrentDatetimeGMT(),
     savedId,
     savedLines,
     origins: originsOf(data),

@@ -1,3 +1,4 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { type Outcome, withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Cache } from "./cache.ts";
@@ -23,8 +24,13 @@ export async function keysOfDrafts(begin: string): Promise<string[]> {
   return rows.map(({ key }) => key.slice(DRAFT.length));
 }
 
+/** As it is stored. By its time a purge finds what nobody has taken up again; earlier versions haven't noted it. */
+type Dated<Content> = Content & { writtenAt?: string };
+
 /** What was written and not saved so far. It is still there when the device goes off. */
 export class Draft<Content extends object> {
+  /** Of what was read last. */
+  writtenAt?: string;
   #waiting?: ReturnType<typeof setTimeout>;
   /** When the first of what isn't written down yet was typed. */
   #since?: number;
@@ -40,7 +46,12 @@ export class Draft<Content extends object> {
   }
 
   read(): Outcome<Content | null> {
-    return Cache.readObjectFromDBCache<Content>(this.#key);
+    return Cache.readObjectFromDBCache<Dated<Content>>(this.#key).then((stored) => {
+      if (!stored) return null;
+      const { writtenAt, ...content } = stored;
+      this.writtenAt = writtenAt;
+      return content as unknown as Content;
+    });
   }
 
   /** Takes the content when typing pauses; without one, what was written down stays. */
@@ -57,7 +68,8 @@ export class Draft<Content extends object> {
 
   writeAtOnce(content: Content): void {
     this.#stopWaiting();
-    void Cache.writeObjectToDBCache(this.#key, content);
+    const dated: Dated<Content> = { ...content, writtenAt: DatetimeUtil.getCurrentDatetimeGMT() };
+    void Cache.writeObjectToDBCache(this.#key, dated);
   }
 
   /** Goes with what is saved of it: the power may go right after. */

@@ -1,9 +1,10 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { DeclaredInterface, InterfaceDefinition } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { SetupTableInDBExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
@@ -108,10 +109,14 @@ describe("what is old and no longer wanted goes", () => {
     expect(accounts()).toEqual(stays);
   });
 
-  it("also what was typed on a page long ago and never saved", async () => {
+  it("also what was typed long ago and never saved", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    onTestFinished(() => void vi.useRealTimers());
     for (const writtenAt of [OLD, YOUNG]) {
-      device.run(insertInto("ClientCache", { key: `DRAFT.${writtenAt}`, value: JSON.stringify({ writtenAt }) }));
+      vi.setSystemTime(`${writtenAt}Z`);
+      new Draft(() => writtenAt).writeAtOnce({ description: "Order oil" });
     }
+    vi.useRealTimers();
     device.run(insertInto("ClientCache", { key: "DRAFT.POST", value: '{"text":"Pump is dry"}' }));
     await purge();
     const left = device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'");
