@@ -59,9 +59,15 @@ it("scrolls under a finger that goes at once, and when a node is carried to an e
   expect(Number(moves[0]?.split(" to ")[1] ?? 99)).toBeGreaterThan(8);
 });
 
-it("stays where it is while its last row is taken up", async () => {
+it("stays where it is while its last row is taken up, and scrolls once that comes back to the edge", async () => {
   await carry(-3, { from: 7 });
   expect(moves).toEqual(["7 to 4"]);
+  const comeBack = async () => {
+    await drag(Date.now(), [150, HEIGHT * 4.5], [0, 3 * HEIGHT]);
+    await pause(600);
+  };
+  await carry(-3, { from: 7, beforeEnd: comeBack });
+  expect(tree.viewElement.scrollTop).toBeGreaterThan(100);
 });
 
 it.each([

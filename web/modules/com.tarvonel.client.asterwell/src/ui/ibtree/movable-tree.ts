@@ -19,7 +19,7 @@ const SLIP = 8;
 interface Carried {
   node: TreeNode;
   label: HTMLElement;
-  /** Where it was taken up, from above. */
+  /** Where it was taken up, or was last away from the edges, from above. */
   from: number;
   /** Ends with the way. */
   way: AbortController;
@@ -98,7 +98,8 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     if (!this.#carried) return;
     const { top, bottom } = this.viewElement.getBoundingClientRect();
     const { y } = this.#pointer;
-    // the first and the last row are taken up at an edge, and may go the other way
+    // the first and the last row are taken up at an edge, and may go the other way; who comes back to it wants to go on there
+    if (y > top + EDGE && y < bottom - EDGE) this.#carried.from = y;
     const way = y - this.#carried.from;
     const before = this.viewElement.scrollTop;
     if (y < top + EDGE && way < -SLIP) this.viewElement.scrollTop -= step;
