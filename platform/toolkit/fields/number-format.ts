@@ -1,12 +1,14 @@
 /** How numbers read on every screen. Set from the device's formats. */
 export const numberFormat = { group: ",", decimal: "." };
 
-/** Takes over how the device writes numbers, if it has said so. */
+/** Takes over how the device writes numbers, if it has said so. A blank between thousands must not break an amount in two. */
 export function adoptNumberFormat({
   DecimalSeparator: decimal,
   ThousandSeparator: group,
 }: Record<string, unknown>): void {
-  if (decimal) Object.assign(numberFormat, { decimal: String(decimal), group: String(group ?? "") });
+  if (!decimal) return;
+  numberFormat.decimal = String(decimal);
+  numberFormat.group = String(group ?? "").replace(/\s/, "\u00a0");
 }
 
 /** Empty for what is no number. */

@@ -68,7 +68,7 @@ it("writes numbers as they are read where the technician lives", () => {
   });
   expect(written).toEqual([
     "1.234.567,89 -1.234,5 abc",
-    "1 234 567,89 -1 234,5 abc",
+    "1\u00a0234\u00a0567,89 -1\u00a0234,5 abc",
     "1'234'567.89 -1'234.5 abc",
     "1,234,567.89 -1,234.5 abc",
     "1,234,567.89 -1,234.5 abc",

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { adoptNumberFormat } from "#toolkit/fields/number-format";
 import { cellTexts } from "./cell-texts.ts";
 
 it.each([
@@ -24,4 +25,9 @@ it.each([
   DatetimeUtil.setTimeFormat("HH:mm");
   DatetimeUtil.setTimezone("Europe/Berlin");
   expect(cellTexts[type]!(value, decimals)).toBe(text);
+});
+
+it("keeps an amount in one line where blanks group its thousands", () => {
+  adoptNumberFormat({ DecimalSeparator: ",", ThousandSeparator: " " });
+  expect(cellTexts["currency"]!(1234.5, 2)).toBe("1\u00a0234,50");
 });
