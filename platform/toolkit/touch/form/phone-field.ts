@@ -10,6 +10,9 @@ declare module "#lib/utils" {
   }
 }
 
+/** What counts until the office has named another one. */
+const AMERICAN = "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}";
+
 /**
  * A telephone number in the country's notation, where it fits into that. Who edits it sees it as it was given, which is also
  * what `getValueHandler` answers and a screen saves and dials.
@@ -30,9 +33,10 @@ export class KLORPhoneField extends KLORLinkField {
 
   override __fixValue(value: unknown): unknown {
     const text = String(value ?? "");
-    const pattern = translate("IPAD006_TAG229", "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}");
+    const pattern = translate("IPAD006_TAG229", AMERICAN);
     const digits = inLatinDigits(text).replace(/\D/g, "");
-    const isFitting = digits.length <= (pattern.match(/{\d+}/g)?.length ?? 0);
+    const isElsewhere = pattern === AMERICAN && digits.startsWith("0"); // "04 50 12 34 56" is French
+    const isFitting = !isElsewhere && digits.length <= (pattern.match(/{\d+}/g)?.length ?? 0);
     if (text === "" || /[+#\p{L}]/u.test(text) || text === this.#given.shown || !isFitting) return value;
     const shown = pattern.replace(/{(\d+)}/g, (_, place: string) => digits[Number(place)] ?? "");
     this.#given = { text, shown };

@@ -182,7 +182,8 @@ describe("telephone numbers", () => {
     ["0171 12345678", "0171 12345678", "0171 12345678"],
     ["+49 171 1234", "+49 171 1234", "+49 171 1234"],
     ["555 1234 ext 12", "555 1234 ext 12", "555 1234 ext 12"],
-    ["٠٥٠١٢٣٤٥٦٧", "(050) 123-4567", "٠٥٠١٢٣٤٥٦٧"],
+    ["٢٥٠١٢٣٤٥٦٧", "(250) 123-4567", "٢٥٠١٢٣٤٥٦٧"],
+    ["04 50 12 34 56", "04 50 12 34 56", "04 50 12 34 56"],
   ])("%s are shown as %s, edited as they are and saved whole", async (value, shown, saved) => {
     const field = show("klor.field.phone", { value });
     expect([field.input.value, field.getValueHandler()]).toEqual([shown, saved]);
