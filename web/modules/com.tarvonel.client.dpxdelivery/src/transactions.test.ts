@@ -335,6 +335,27 @@ it.each([
   },
 );
 
+it.each([false, true])(
+  "adds up an order with the lines of the colleague who has got it meanwhile (changes given up: %s)",
+  async (isGivenUp) => {
+    const Id = isGivenUp ? "a0W000000000027EAA" : "a0W000000000029EAA";
+    const office = await Office.open(org);
+    const page = await technician.open("WO_EDIT", Id);
+    await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 100 });
+    if (isGivenUp) page.type("ZAVAZ__City__c", "Preetz");
+    await save(page);
+    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7 };
+    await office.add(LINE, { ...line, ZAVAZ__Service_Order__c: Id, ZAVAZ__Actual_Price2__c: 7 });
+    const OwnerId = "005000000000003AAA";
+    await office.change(ORDER, { Id, OwnerId, ZAVAZ__Estimated_Total__c: 72, ZAVAZ__City__c: "Laboe" });
+    expect(await technician.sync()).toBe(true);
+    technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+    expect(await technician.sync()).toBe(true);
+    const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${Id}'`;
+    expect(await technician.askOrg(q)).toEqual([{ ZAVAZ__City__c: "Laboe", ZAVAZ__Estimated_Total__c: 65 + 200 + 7 }]);
+  },
+);
+
 it("adds up a line again that comes back when the technician gives up its deletion", async () => {
   const office = await Office.open(org);
   const page = await technician.open("WO_EDIT", WORK_ORDER);
