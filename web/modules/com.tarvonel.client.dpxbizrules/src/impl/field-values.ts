@@ -1,6 +1,10 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty, isTrue, NUMBER_TYPES, withoutNoise } from "#lib/utils";
-import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+import {
+  isReference,
+  isTicked,
+  wantedBy,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
@@ -13,12 +17,9 @@ export function forFormulas(value: unknown, type: string | undefined): unknown {
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
 }
 
-/** Record ids have 15 or 18 characters, those of the device's own records more. */
-const RECORD_ID = /^([a-z\d]{15}|[a-z\d]{18}|.*_local_.*)$/i;
-
 /** Whether a field of this type has room for what a formula has found. */
 export function isStorable(value: unknown, type = ""): boolean {
-  return type === "reference" ? isEmpty(value) || RECORD_ID.test(String(value)) : !wantedBy(type, value);
+  return type === "reference" ? isReference(value) : !wantedBy(type, value);
 }
 
 /** What a formula has found, as formulas see it once it is stored: else a total would differ from the lines that it adds up. */

@@ -40,6 +40,7 @@ it("fills new records with fixed values first, then with copied ones and their n
   map("values", [
     { target_field_name: "OwnerId", mapping_value: "KLOR.CURRENTUSER" },
     { target_field_name: "ZAVAZ__Site__c", mapping_value: "001000000000001" },
+    { target_field_name: "ZAVAZ__Contact__c", mapping_value: "Anna Brandt" }, // the server would refuse the record
     { target_field_name: "ZAVAZ__Scheduled_Date_Time__c", mapping_value: "KLOR.TODAY" },
     { target_field_name: "ZAVAZ__Actual_Resolution__c", mapping_value: "24/12/2026" },
     { target_field_name: "ZAVAZ__Actual_Restoration__c", mapping_value: "2026-12-24" },
@@ -58,7 +59,7 @@ it("fills new records with fixed values first, then with copied ones and their n
   const record = target.sobjectinfo;
   expect(record["ZAVAZ__Company__c"]).toMatchObject({ fieldvalue: { key: "001000000000001AAA", value: "Acme" } });
   expect(record["ZAVAZ__Site__c"]).toMatchObject({ fieldvalue: { key: "001000000000001AAA", value: "Acme" } });
-  expect(unwrap(record["OwnerId"])).toBe("Ann");
+  expect([unwrap(record["OwnerId"]), record["ZAVAZ__Contact__c"]]).toEqual(["Ann", undefined]);
   expect(unwrap(record["ZAVAZ__Scheduled_Date_Time__c"])).toBe(`${TODAY} 00:00:00`);
   expect(record["ZAVAZ__Actual_Resolution__c"]).toBeUndefined();
   expect(unwrap(record["ZAVAZ__Actual_Restoration__c"])).toBe("2026-12-24 00:00:00");

@@ -4,6 +4,14 @@ import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 
 export const DATES: readonly string[] = ["date", "datetime"];
 
+/** Record ids have 15 or 18 characters, those of the device's own records more. */
+const RECORD_ID = /^([a-z\d]{15}|[a-z\d]{18}|.*_local_.*)$/i;
+
+/** Whether a reference takes it: nothing, or an id. The server refuses records that name others by their names. */
+export function isReference(value: unknown): boolean {
+  return isEmpty(value) || RECORD_ID.test(String(value));
+}
+
 /** Whether a check box gets a tick. Administrators also write "Yes" or "1", and lists offer such answers. */
 export function isTicked(value: unknown): boolean {
   return typeof value === "string" ? /^\s*(true|yes|ja|1)\s*$/i.test(value) : Boolean(value);
