@@ -74,6 +74,14 @@ it("tells the server's times, also in the hour that comes twice", () => {
   expect(show(wholeDay)[0]).toMatchObject({ orignalStartDate: "2026-06-30 22:00:00" });
 });
 
+it.each([
+  ["WO-00001", "WO-00001"],
+  ["", "New Record"], // made here, and not sent so far
+  [null, ""],
+])("tells cards and map whether an event is for an order: %j", (WO_Name, woName) => {
+  expect(show({ WO_Name })[0]!.woName).toBe(woName);
+});
+
 it("writes the subject that the org has set for events of its kind", () => {
   const settings = {
     sfEventSubjectSetting: "{Subject}: {WhatId} {WhoId}\\n{StartDateTime} { not a field}({Missing})",

@@ -1,6 +1,7 @@
 /** Makes what the calendar's cards show of the events that were read. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
@@ -41,10 +42,15 @@ function calendarEvent(row: EventRow, techSubject: string) {
     what_id: row.WhatId ?? undefined,
     isRecordInConflict: Boolean(row.isRecordInConflict),
     hasSLA: Boolean(row.WO_SLA),
-    woName: row.WO_Name || "",
+    woName: nameOfWork(row),
     duration: DatetimeUtil.getDurationBetween(start, end).asMinutes(),
     eventObject: row.EventType,
   } satisfies CalendarEvent;
+}
+
+/** An order that was made here gets its name from the server. Until then it is an order all the same. */
+function nameOfWork({ WO_Name: name }: EventRow): string {
+  return name === "" ? translate("IPAD022_TAG011", "New Record") : (name ?? "");
 }
 
 /** Whole days begin and end with the user's. */
