@@ -356,6 +356,26 @@ it.each([false, true])(
   },
 );
 
+it("adds up the technician's own orders also while the org doesn't tell the lines of a colleague's", async () => {
+  const ids = ["a0W000000000030EAA", "a0W000000000031EAA"] as const;
+  const office = await Office.open(org);
+  const OwnerId = "005000000000003AAA";
+  for (const Id of ids) {
+    const page = await technician.open("WO_EDIT", Id);
+    await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 100 });
+    await save(page);
+    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7 };
+    await office.add(LINE, { ...line, OwnerId, ZAVAZ__Service_Order__c: Id, ZAVAZ__Actual_Price2__c: 7 });
+  }
+  await office.change(ORDER, { Id: ids[1], OwnerId });
+  const q = `SELECT ZAVAZ__Estimated_Total__c AS total FROM ${ORDER} WHERE Id IN (${sqlLiteral(ids)}) ORDER BY Id`;
+  const before = technician.device.read<{ total: number }>(q).map(({ total }) => total);
+  const gained = () => technician.device.read<{ total: number }>(q).map(({ total }, at) => total - before[at]!);
+  org.switches.mishaps = [{ kind: "busy", on: `SELECT Id FROM ${LINE}`, times: 1 }];
+  expect([await technician.sync(), gained()]).toEqual([true, [7, 0]]);
+  expect([await technician.sync(), gained()]).toEqual([true, [7, 7]]);
+});
+
 it("adds up a line again that comes back when the technician gives up its deletion", async () => {
   const office = await Office.open(org);
   const page = await technician.open("WO_EDIT", WORK_ORDER);

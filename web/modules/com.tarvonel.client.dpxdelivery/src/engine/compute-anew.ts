@@ -23,10 +23,14 @@ import { isSameValue } from "./values.ts";
  */
 export class ComputeAnewExtension extends AbstractExtension {
   override async perform(manager: unknown): Promise<void> {
-    const saved = await readComputedFields();
-    if (saved.length === 0) return;
-    await forgetSentFields();
     const syncs = manager as SyncManager;
+    const lacking = syncs.getState("ORDERS_LACKING_LINES") ?? [];
+    const found = await readComputedFields();
+    const [saved, later] = [false, true].map((isLacking) => {
+      return found.filter(({ recordId }) => lacking.includes(currentIdOf(recordId)) === isLacking);
+    }) as [ComputedFields[], ComputedFields[]];
+    if (saved.length === 0) return;
+    await forgetSentFields(later.map(({ recordId }) => recordId));
     if (syncs.getState("HAS_COMPUTED_ANEW")) return; // what the office makes of a result may give another one each time
     const bus = new EventDispatcher();
     await connectRequests(bus);

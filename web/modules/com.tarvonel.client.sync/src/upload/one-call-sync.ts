@@ -81,8 +81,10 @@ export class OneCallSync extends SyncDataEvent {
       if (!this.__stopped) await this.#fetchAnew(served);
     }
     if (!this.__stopped) await fetchMovedLines(this); // sums are made anew without them
-    if (!this.__stopped) await this.#makeSumsAnew();
+    if (!this.__stopped) await fetchOthersLines(this).catch(() => undefined);
     if (this.__stopped) return; // the run of now is another one
+    const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
+    await withFallback(extensions, () => undefined);
     // what was held back can only go when another record has got its id, except for headers
     const canGo = hasNewIds || Boolean(this._getState("WAITING_HEADERS")?.length);
     this._setState("HAS_NO_NEW_IDS", !hasNewIds);
@@ -90,17 +92,6 @@ export class OneCallSync extends SyncDataEvent {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);
-  }
-
-  /** Where lines are missing that belong to them, they wait for the next data sync. */
-  async #makeSumsAnew(): Promise<void> {
-    const isWhole = await fetchOthersLines(this).then(
-      () => true,
-      () => false,
-    );
-    if (!isWhole || this.__stopped) return;
-    const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
-    await withFallback(extensions, () => undefined);
   }
 
   /** Web services may have changed these records and all of their lines since they came back. */

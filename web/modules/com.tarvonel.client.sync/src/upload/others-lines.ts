@@ -13,6 +13,7 @@ import { queryServer } from "../syncserviceplugin/requests.ts";
  * before, its sum would be made anew without what the colleague has put on it.
  */
 export async function fetchOthersLines(step: SyncEvent): Promise<void> {
+  if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are made anew in one pass only
   const computed = (await readComputedFields()).map(({ recordId }) => currentIdOf(recordId));
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   if (computed.length === 0 || !(await step._getColumns(orders))?.["OwnerId"]) return;
@@ -21,7 +22,10 @@ export async function fetchOthersLines(step: SyncEvent): Promise<void> {
     WHERE Id IN (${sqlLiteral(computed)}) AND NOT ${IS_LOCAL} AND OwnerId <> ${sqlLiteral(step._getUserId())}`;
   const given = await step._initSQLServiceRequest<{ Id: string }>({ query });
   if (given.length === 0) return;
-  const owners = given.map(({ Id }) => queryLiteral(Id));
-  const { records } = await queryServer<{ Id: string }>(`SELECT Id FROM ${lines} WHERE ${orders} IN (${owners})`);
+  const ids = given.map(({ Id }) => Id);
+  step._setState("ORDERS_LACKING_LINES", ids);
+  const question = `SELECT Id FROM ${lines} WHERE ${orders} IN (${ids.map(queryLiteral)})`;
+  const { records } = await queryServer<{ Id: string }>(question);
   await step._commonSyncObjectRecords([{ value: lines, values: records.map(({ Id }) => Id) }], "update.incremental");
+  step._setState("ORDERS_LACKING_LINES", undefined);
 }

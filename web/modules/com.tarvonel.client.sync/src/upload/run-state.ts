@@ -47,6 +47,8 @@ declare module "../api.ts" {
     /** Of the last pass. */
     HAS_NO_NEW_IDS?: boolean;
     PUT_INSERT_TIME?: string;
+    /** Lines may be missing here that belong to these orders: their sums wait for the next data sync. */
+    ORDERS_LACKING_LINES?: string[];
     /** Formulas have found something else in what others have done, and the upload runs once more. */
     HAS_COMPUTED_ANEW?: true;
     /** Whether the server has refused records only for values that nobody has typed: the rest of them has yet to go up. */

@@ -2,6 +2,7 @@
  * What formulas have found when a record was saved. They see only what the device has: the data sync looks here whether
  * there is anything to decide where others have found something else, and what to compute anew once others' lines have come.
  */
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
 
@@ -32,7 +33,7 @@ export async function readComputedFields(): Promise<ComputedFields[]> {
  * Only while something of the record or its lines waits for the server, or for a decision, more may come of it. Nothing tells
  * any more whose line a deleted one was, but it may come back.
  */
-export async function forgetSentFields(): Promise<void> {
+export async function forgetSentFields(except: readonly string[]): Promise<void> {
   const logs = ["ClientSyncLog", "ClientSuccSyncLog"];
   const waiting = logs
     .flatMap((log) => ["Id", "parent_id"].map((column) => `SELECT coalesce(${column}, '') FROM ${log}`))
@@ -41,6 +42,7 @@ export async function forgetSentFields(): Promise<void> {
   const recordId = `substr(key, ${KEY.length + 1})`;
   await execQuery({
     query: `DELETE FROM ClientCache
-      WHERE key LIKE '${KEY}%' AND ${recordId} NOT IN (${waiting}) AND NOT EXISTS (${deleted})`,
+      WHERE key LIKE '${KEY}%' AND ${recordId} NOT IN (${waiting}) AND ${recordId} NOT IN (${sqlLiteral(except)})
+        AND NOT EXISTS (${deleted})`,
   });
 }
