@@ -28,7 +28,9 @@ export function matchesTyped(column: string, pattern: string): string {
     return JOKERS[token] ?? (forms ? `[${forms}]` : inAnyCase(character));
   });
   const loosely = `${text} LIKE ${sqlLiteral(roughly)} ESCAPE '\\' AND ${text} GLOB ${sqlLiteral(glob)}`;
-  return isAscii(typed) ? `(${loosely})` : `(${matches(text, typed)} OR ${loosely})`;
+  // most texts have no marks at all, and needn't be looked at slowly for a word without any
+  const hasMarks = isAscii(typed) ? `length(CAST(${column} AS BLOB)) > length(${column}) AND ` : "";
+  return `(${matches(text, typed)} OR ${hasMarks}${loosely})`;
 }
 
 function spelledOut(column: string, pattern: string): [column: string, pattern: string] {
@@ -55,7 +57,7 @@ function formsOfLetter(character: string): string | undefined {
 /** Only the marks of western languages: each further letter that has some makes searches slower. */
 const FORMS = ["aàáâãäå", "cç", "eèéêë", "iìíîï", "nñ", "oòóôõö", "uùúûü", "yýÿ"]
   .map((forms) => forms + forms.toUpperCase())
-  .concat("'’‘`´");
+  .concat("'’‘´");
 
 function matches(column: string, pattern: string): string {
   const forms = formsOf(pattern);
