@@ -27,10 +27,12 @@ export function matchesTyped(column: string, pattern: string): string {
     const forms = formsOfLetter(character);
     return JOKERS[token] ?? (forms ? `[${forms}]` : inAnyCase(character));
   });
-  const loosely = `${text} LIKE ${sqlLiteral(roughly)} ESCAPE '\\' AND ${text} GLOB ${sqlLiteral(glob)}`;
-  // most texts have no marks at all, and needn't be looked at slowly for a word without any
-  const hasMarks = isAscii(typed) ? `length(CAST(${column} AS BLOB)) > length(${column}) AND ` : "";
-  return `(${matches(text, typed)} OR ${hasMarks}${loosely})`;
+  const like = `${text} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
+  const isForm = `${text} GLOB ${sqlLiteral(glob)}`;
+  if (!isAscii(typed)) return `(${matches(text, typed)} OR ${like} AND ${isForm})`;
+  // most texts have no marks at all, and needn't be looked at slowly
+  const hasMarks = `length(CAST(${column} AS BLOB)) > length(${column})`;
+  return `(${like} AND (${matches(text, typed)} OR ${hasMarks} AND ${isForm}))`;
 }
 
 function spelledOut(column: string, pattern: string): [column: string, pattern: string] {
