@@ -223,3 +223,15 @@ it("lets the technician only read tasks where the office alone gives them", asyn
   await task("Call Anna Brandt").waitFor();
   expect(await button("+ Add").count()).toBe(0);
 });
+
+it("says plainly that the office shows this technician no tasks", async () => {
+  await page.evaluate(() => {
+    const queryArray = ["DROP TABLE Task", "DELETE FROM SFObjectDescribe WHERE object_name = 'Task'"];
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray });
+  });
+  await page.reload();
+  await filled.device.isOpen();
+  await button("Tasks").tap();
+  await page.getByText("Only the office can see tasks.").waitFor();
+  expect(await page.getByText(/could not be read|Failed/).count()).toBe(0);
+});

@@ -10,6 +10,7 @@ import type {
   DescribedField,
   ObjectDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.tasks/src/engine";
 import { define, type Model } from "#toolkit/toolkit";
@@ -48,7 +49,7 @@ export class TasksView extends View {
   override async ready(): Promise<void> {
     const describe = await withFallback(MetaData.describeObject({ objectName: "Task" }), () => undefined);
     if (this.isDestroyed) return;
-    if (!describe) return this.#tellWithoutDescribe();
+    if (!describe) return isTableInDatabase("Task") ? this.#tellWithoutDescribe() : this.#showHidden();
     this.#describe = describe;
     this.#fields = new Map(describe.fields.map((field) => [field.name, field]));
     const mayAdd = describe["createable"] !== false;
@@ -64,6 +65,13 @@ export class TasksView extends View {
     this.#list.setItemTpl(taskTemplate(new Set(this.#fields.keys())));
   }
 
+  /** Subcontractors, say, have no tasks. That is no error. */
+  #showHidden(): void {
+    this.setViewInfo({ windowTitle: translate("TODO", "Tasks"), subTitle: "", hideContextMenu: true });
+    this.#store.setData([]);
+    this.#list ??= this.#createList(translate("TODO", "Only the office can see tasks."));
+  }
+
   async #tellWithoutDescribe(): Promise<void> {
     if (this.#isTold) return;
     this.#isTold = true;
@@ -77,12 +85,12 @@ export class TasksView extends View {
     });
   }
 
-  #createList(): TasksList {
+  #createList(emptyText = translate("TODO", "No tasks found. Try adding new task.")): TasksList {
     const list = this.add<TasksList>({
       xtype: "tasks.list",
       itemId: "list",
       ariaLabel: translate("TODO", "Tasks"),
-      emptyText: translate("TODO", "No tasks found. Try adding new task."),
+      emptyText,
       store: this.#store,
     });
     list.on("itemtap", (_list, _index, _row, record: Model) => this.#openEditor({ type: "edit", record }));

@@ -4,6 +4,7 @@ import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/im
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { TasksMetaModel } from "./tasks-meta-model.ts";
 
 /** Reads the technician's tasks, and tells the screen each time that they are there anew. */
@@ -22,7 +23,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   }
 
   onGetTasksListCompleted(data: Task[] | false): void {
-    if (!data) this.#tellFailure();
+    if (!data && isTableInDatabase("Task")) this.#tellFailure(); // else the screen says that the office hides them
     this.#metaModel = new TasksMetaModel(this, data);
     super.run(this.options);
   }
