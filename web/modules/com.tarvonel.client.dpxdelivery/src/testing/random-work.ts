@@ -251,7 +251,7 @@ export class RandomWork {
   /** What somebody has deleted at the org takes new lines along, too, when the technician lets it go. */
   #forgetGivenUp(): void {
     const givenUp = `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'CLIENT_DELETE'
-      OR override_flag = 'SERVER_OVERRIDE' AND error_message LIKE 'Somebody has deleted this record.%'`;
+      OR override_flag = 'SERVER_OVERRIDE' AND error_message LIKE 'Somebody has deleted this record%'`;
     for (const { Id } of this.technician.device.read<{ Id: string }>(givenUp)) this.#giveUpNew(Id);
   }
 

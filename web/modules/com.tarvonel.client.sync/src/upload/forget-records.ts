@@ -27,7 +27,9 @@ const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
   UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
 
-const DELETED = "Somebody has deleted this record. Your changes can only be kept once the office has restored it.";
+/** After weeks without a sync nobody knows which it was. */
+const DELETED =
+  "Somebody has deleted this record or given it to others. Your changes can only be kept once the office brings it back.";
 
 /**
  * Deletes what somebody has deleted at the server. A record for which the technician has done something unsent stays, until
