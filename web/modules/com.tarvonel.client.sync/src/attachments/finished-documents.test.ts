@@ -331,6 +331,36 @@ it.each([
   },
 );
 
+it("completes orders after their files are up once the office has taken one away with its completion", async () => {
+  const status = "ZAVAZ__Order_Status__c";
+  const { viewOf } = Rights.prototype;
+  const viewing = vi.spyOn(Rights.prototype, "viewOf").mockImplementation(function (this: Rights, object) {
+    const sees = viewOf.call(this, object);
+    return (record) => record[status] !== "Closed" && sees(record);
+  });
+  const [lost, next] = ["a0W000000000006EAA", "a0W000000000007EAA"];
+  for (const Id of [lost, next]) {
+    device.files.picked = { name: `${Id}.jpg`, content: "x" };
+    await ask(AttachFile, { recordId: Id });
+    const order = await Data.getRecord({ Id });
+    order.setValue("Order_Status", "Closed");
+    const { change } = await order.writeRecord();
+    await Data.writeSyncRecords([], [change!]);
+    await sync();
+    await expect.poll(() => device.read(`SELECT Id FROM ClientSyncLog WHERE Id = '${Id}'`)).toEqual([]);
+    await expect.poll(() => device.manager.getIsRunning()).toBe(false);
+    await device.comeToRest();
+  }
+  viewing.mockRestore();
+  const done = `SELECT Id FROM ZAVAZ__Service_Order__c WHERE ${status} = 'Closed' AND Id IN ('${lost}', '${next}')`;
+  expect(await query(done)).toHaveLength(2);
+  expect(await query(`SELECT Name FROM Attachment WHERE Name LIKE 'a0W%.jpg'`)).toMatchObject([
+    { Name: `${next}.jpg` },
+  ]);
+  await sync(); // where the office shares the first one anew, its photo follows
+  expect(await query(`SELECT Name FROM Attachment WHERE Name LIKE 'a0W%.jpg'`)).toHaveLength(2);
+});
+
 it("goes on telling what the office no longer takes when a photo of the same order goes up", async () => {
   const closed = { a0W: [{ name: "ZAVAZ__City__c", label: "City", type: "string" }] };
   device.run(

@@ -16,7 +16,7 @@ import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../syncevent/attachment-files.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
-import { askAgainAfterFiles } from "../upload/awaited-files.ts";
+import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
@@ -87,6 +87,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         return;
       } catch (error) {
         if (error instanceof Refusal) {
+          await learnFromRefusedFile(this, String(file.parent_id));
           if (!(await this.#isAskedAbout(file))) await this.#report(file, refused(), waits());
           return;
         }

@@ -1,7 +1,12 @@
 /** The office may let nobody complete an order before its photos or its signed report are there, and these go up after it. */
+import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncEvent } from "../syncevent.ts";
+
+/** In the cache: the office refuses files of orders as soon as it has got their new status. */
+const IS_LATE_FOR_FILES = "ORDERS_CLOSED_FOR_FILES";
 
 /** Of a report the org has yet to make the PDF. Its id changes on the way. */
 const AWAITED = `SELECT parent_id AS record, Id AS file FROM ClientSyncLog
@@ -14,7 +19,7 @@ interface Awaited {
 
 declare module "../api.ts" {
   interface RunState {
-    /** Records whose changes the server has refused before files of theirs have come. */
+    /** Records whose changes the server has refused, or would take too early, before files of theirs have come. */
     REFUSED_BEFORE_FILES?: string[];
     /** Files that have had their turn and are still here: nothing waits for them any more. */
     FILES_LEFT_BEHIND?: string[];
@@ -36,6 +41,23 @@ export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise
   // the technician may have decided in this moment
   await step._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
   step._setState("REFUSED_BEFORE_FILES", [...(step._getState("REFUSED_BEFORE_FILES") ?? []), ...Id]);
+}
+
+/**
+ * Some offices show subcontractors an order only until it is completed: its photos and its signed report came too late. The
+ * device learns it from the first that are refused, and others needn't wait for a status until all files are up.
+ */
+export async function learnFromRefusedFile(step: SyncEvent, recordId: string): Promise<void> {
+  const taken = step._getState("TAKEN_UPDATES")?.[recordId] ?? {};
+  if (KLOR.getCustomObjectName("Order_Status") in taken) await step._setCache(IS_LATE_FOR_FILES, "true");
+}
+
+/** Orders whose new status has to wait for their files. */
+export async function ordersClosedForFiles(step: SyncEvent, { records }: SyncRecords): Promise<string[]> {
+  if (!(await step._getCache(IS_LATE_FOR_FILES))) return [];
+  const awaiting = await recordsAwaitingFiles(step);
+  const field = KLOR.getCustomObjectName("Order_Status");
+  return Object.keys(records).filter((id) => field in records[id]! && awaiting.has(id));
 }
 
 export async function awaitedFiles(): Promise<string[]> {

@@ -23,7 +23,7 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
 import { beginEditAt, disputedIn } from "../syncevent/server-changes.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { askAgainAfterFiles, recordsAwaitingFiles } from "./awaited-files.ts";
+import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { headersOf, headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
@@ -66,7 +66,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._leaveOutIncomplete(found);
     if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
-    const early = this._getState("REFUSED_BEFORE_FILES") ?? []; // in an earlier pass: their files are still to come
+    const tooEarly = await ordersClosedForFiles(this, found);
+    const early = [...(this._getState("REFUSED_BEFORE_FILES") ?? []), ...tooEarly]; // their files are still to come
+    if (tooEarly.length > 0) this._setState("REFUSED_BEFORE_FILES", early);
     const undecided = new Set([...rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)), ...early]);
     const settled = (this._getState("OWN_CHANGES") ?? []).filter((id) => found.records[id] && !undecided.has(id));
     this._setState("OWN_CHANGES", undefined);
