@@ -1,10 +1,6 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty, isTrue, NUMBER_TYPES, withoutNoise } from "#lib/utils";
-import {
-  isReference,
-  isTicked,
-  wantedBy,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
@@ -19,7 +15,7 @@ export function forFormulas(value: unknown, type: string | undefined): unknown {
 
 /** Whether a field of this type has room for what a formula has found. */
 export function isStorable(value: unknown, type = ""): boolean {
-  return type === "reference" ? isReference(value) : !wantedBy(type, value);
+  return !wantedBy(type, value);
 }
 
 /** What a formula has found, as formulas see it once it is stored: else a total would differ from the lines that it adds up. */

@@ -14,7 +14,8 @@ const ROWS = [
   { Target: "Caller", Source: "Hidden", Other: "Agent" },
   { Target: "Product", Source: "Id" },
   { Target: "Status", Fixed: "Open" },
-  { Target: "Site", Fixed: "a0S1", referredName: "Van 1" },
+  { Target: "Site", Fixed: "a0S000000000001", referredName: "Van 1" },
+  { Target: "Helper", Fixed: "Anna Brandt" },
   { Target: "Day", Fixed: "Today" },
   { Target: "Due", Source: "Closed" },
   { Target: "Start", Fixed: "Today" },
@@ -59,6 +60,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Contact: "reference",
     Caller: "reference",
     Site: "reference",
+    Helper: "reference",
     Product: "reference",
     Kind: "picklist",
     Day: "date",
@@ -70,8 +72,8 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Billable: "boolean",
   };
   const chosen = {
-    Id: "01t1",
-    Id__key: { key: "01t1", value: "Pump P-1" },
+    Id: "01t000000000001",
+    Id__key: { key: "01t000000000001", value: "Pump P-1" },
     Closed: "2026-12-23 21:30:00",
     Delivered: "2026-12-24",
     BillingCity: "",
@@ -83,7 +85,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Owner: "",
     Owner__key: { key: "", value: "" },
     Agent: "Bo",
-    Agent__key: { key: "003", value: "Bo" },
+    Agent__key: { key: "003000000000001", value: "Bo" },
   };
   const bindings = { City: binding("City", 2), Contact: binding("Contact", 1) };
   mappings.fill({ bindings, types, store: ({ name, pair }) => void stored.set(name, pair) }, "M1", chosen);
@@ -91,17 +93,18 @@ it("fills fields from a chosen record, as editors and records take them", () => 
   const day = DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
   const same = (value: unknown) => ({ key: value, value });
   const leadersFirst = [
-    ["Contact", { key: "003", value: "Bo" }],
+    ["Contact", { key: "003000000000001", value: "Bo" }],
     ["City", "Oslo"],
   ];
   expect([...shown]).toEqual(leadersFirst);
   expect(Object.fromEntries(stored)).toEqual({
     Kind: same("Pump"),
     Price: same(0),
-    Caller: { key: "003", value: "Bo" },
-    Product: { key: "01t1", value: "Pump P-1" },
+    Caller: { key: "003000000000001", value: "Bo" },
+    Product: { key: "01t000000000001", value: "Pump P-1" },
     Status: same("Open"),
-    Site: { key: "a0S1", value: "Van 1" },
+    Site: { key: "a0S000000000001", value: "Van 1" },
+    Helper: same(""), // the server would refuse the record
     Day: same(day),
     Due: same("2026-12-24"),
     Start: same(DatetimeUtil.manipulateDatetime(`${day} 00:00:00`, "hours", -5)),

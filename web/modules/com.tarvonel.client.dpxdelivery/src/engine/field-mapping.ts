@@ -61,9 +61,8 @@ export class DPXFieldMappingModel extends BaseObject {
     for (const [name, source] of leadersFirst) {
       const type = types[name];
       const isReference = type === "reference";
-      const pair = isReference
-        ? referenceFrom(chosen, source)
-        : pairOf(storable(name, valueFrom(chosen, source, type), type));
+      const found = isReference ? referenceFrom(chosen, source) : pairOf(valueFrom(chosen, source, type));
+      const pair = isStorable(name, found, type) ? found : pairOf("");
       const value = isReference ? pair : pair.value;
       const binding = bindings[name];
       if (binding) binding.setValue(value);
@@ -108,12 +107,12 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
 }
 
 /** No page could be saved with a text in a number, and what an earlier choice has brought counts no more. */
-function storable(name: string, value: unknown, type?: string): unknown {
-  const wanted = wantedBy(type, value);
-  if (!wanted) return value;
-  const message = `Field Mapping: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`;
+function isStorable(name: string, { key }: Pair, type?: string): boolean {
+  const wanted = wantedBy(type, key, name);
+  if (!wanted) return true;
+  const message = `Field Mapping: ${name} takes ${wanted}, not "${key}". Please correct the mapping!`;
   KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL").error(message);
-  return "";
+  return false;
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXFieldMappingModel", DPXFieldMappingModel);

@@ -18,7 +18,7 @@ const LINE_TYPES = {
   Note: "string",
   Name: "string",
 };
-const ACME = { key: "001", value: "Acme" };
+const ACME = { key: "001000000000001", value: "Acme" };
 
 /** Adds a line to an order for Acme, whose name and contact somebody is just changing. Answers what a save finds of it. */
 async function add(line: TransactionRecord, mapped: Partial<MappedInfo>): Promise<TransactionRecord> {
@@ -48,7 +48,7 @@ const pair = (key: string, value = key) => ({ key, value });
 const wrapped = (key: string, value = key) => ({ fieldvalue: pair(key, value) });
 
 it("gives new lines what the open page knows", async () => {
-  const UserTrunkDetail = { Id: "a1S", Name: "Van 1" };
+  const UserTrunkDetail = { Id: "a1S000000000001", Name: "Van 1" };
   AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
     getUserInfo: () => ({ UserTrunkDetail }),
     setApplicationStateHandler() {},
@@ -61,7 +61,7 @@ it("gives new lines what the open page knows", async () => {
     {
       __new: true,
       RecordTypeId: wrapped("", "Usage"),
-      ZAVAZ__Product__c: "01t",
+      ZAVAZ__Product__c: "01t000000000001",
       Billable: wrapped("false"),
       Due: wrapped("2026-12-30 19:00:00"),
     } as never,
@@ -87,7 +87,7 @@ it("gives new lines what the open page knows", async () => {
   const pairs = Object.entries(line).flatMap(([name, value]) => (name === "__new" ? [] : [[name, pairOf(value)]]));
   expect(Object.fromEntries(pairs)).toEqual({
     RecordTypeId: pair("012", "Verbrauch"),
-    ZAVAZ__Product__c: pair("01t", "Pump"),
+    ZAVAZ__Product__c: pair("01t000000000001", "Pump"),
     Billable: pair("true"),
     Due: pair("2026-12-30 19:00:00"),
     Start: pair(start),
@@ -95,7 +95,7 @@ it("gives new lines what the open page knows", async () => {
     Account: ACME,
     Note: pair("Acme"),
     Name: pair("Bo"),
-    From: pair("a1S", "Van 1"),
+    From: pair("a1S000000000001", "Van 1"),
     ZAVAZ__Service_Order__c: pair("a0W", "WO-1"),
   });
 });

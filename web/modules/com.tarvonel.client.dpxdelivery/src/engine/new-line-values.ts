@@ -86,7 +86,7 @@ class NewLine {
     const type = this.#typeOf(fieldapiname);
     const shown = copiedTo(type, value ?? "");
     const stored = type === "reference" ? key : shown;
-    if (wantedBy(type, stored)) return;
+    if (wantedBy(type, stored, fieldapiname)) return;
     this.line[fieldapiname] = { fieldapiname, fieldvalue: { key: stored ?? "", value: shown } };
   }
 

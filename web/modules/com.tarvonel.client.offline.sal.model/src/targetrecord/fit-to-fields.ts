@@ -24,7 +24,7 @@ export async function fitToFields(request: SaveRequest, answer: SaveRequest): Pr
         const type = types.get(pair.key);
         if (type === "date") pair.value = storedDay(pair.value);
         if (type === "boolean" && isTicked(pair.value) && pair.value !== true) pair.value = pair.value1 = "true";
-        const wanted = wantedBy(type, storedPair(pair).value);
+        const wanted = wantedBy(type, storedPair(pair).value, pair.key);
         if (!wanted) return pair;
         $EXPR.Logger.error(`JS Snippet Error: ${pair.key} takes ${wanted}, not "${pair.value}"`);
         return before?.targetRecordAsKeyValue.find(({ key }) => key === pair.key) ?? [];

@@ -12,7 +12,7 @@ import { storedPart } from "./column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
 import { getRecord } from "./read-record.ts";
-import { isReference, wantedBy } from "./typed-values.ts";
+import { wantedBy } from "./typed-values.ts";
 
 type Mapping = Row<"SFObjectMappingComponent">;
 type Values = Record<string, unknown>;
@@ -96,10 +96,7 @@ class Mapper {
     const value = mapping.mapping_value
       ? this.#fixedValue(name, type, mapping.mapping_value, target)
       : this.#copiedValue(name, type, mapping, source);
-    const stored = storedPart(value);
-    // record types go by their names
-    const isNameOnly = type === "reference" && name !== "RecordTypeId" && !isReference(stored);
-    const wanted = isNameOnly ? "the id of a record" : wantedBy(type, stored);
+    const wanted = wantedBy(type, storedPart(value), name);
     if (wanted) {
       // no page could be saved with it, and the field need not be on the page
       return mappingLogger().error(

@@ -148,7 +148,7 @@ export function changeField(
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const result = isSum ? withoutNoise(current + Number(value || 0) * (action === "Increase" ? 1 : -1)) : value;
-  const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result); // no sum is a date
+  const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result, name); // no sum is a date
   if (wanted) {
     return void logger().error(`Source Update: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`);
   }

@@ -7,20 +7,19 @@ export const DATES: readonly string[] = ["date", "datetime"];
 /** Record ids have 15 or 18 characters, those of the device's own records more. */
 const RECORD_ID = /^([a-z\d]{15}|[a-z\d]{18}|.*_local_.*)$/i;
 
-/** Whether a reference takes it: nothing, or an id. The server refuses records that name others by their names. */
-export function isReference(value: unknown): boolean {
-  return isEmpty(value) || RECORD_ID.test(String(value));
-}
-
 /** Whether a check box gets a tick. Administrators also write "Yes" or "1", and lists offer such answers. */
 export function isTicked(value: unknown): boolean {
   return typeof value === "string" ? /^\s*(true|yes|ja|1)\s*$/i.test(value) : Boolean(value);
 }
 
-/** What a field of this type takes in place of such a value, with which the record couldn't be saved or sent. */
-export function wantedBy(type: string | null | undefined, value: unknown): string | undefined {
+/**
+ * What a field of this type takes in place of such a value, with which the record couldn't be saved or sent. The server refuses
+ * records that name others by their names, but for their record types, which the configuration names so.
+ */
+export function wantedBy(type: string | null | undefined, value: unknown, field?: string): string | undefined {
   if (isEmpty(value)) return undefined;
   const text = String(value).trim();
+  if (type === "reference") return field === "RecordTypeId" || RECORD_ID.test(text) ? undefined : "the id of a record";
   if (NUMBER_TYPES.includes(type!)) return text && Number.isFinite(Number(value)) ? undefined : "a number";
   return DATES.includes(type!) && !beginsWithDay(text) ? "a date" : undefined;
 }
