@@ -267,6 +267,9 @@ it("adds up what two have put on one order without seeing each other's work, and
   await office.change(LINE, { Id: others, ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 7 });
   await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Estimated_Total__c: 77 });
   await save(page);
+  const withoutFormulas = await technician.open("WO_PRICE", WORK_ORDER);
+  withoutFormulas.type("ZAVAZ__Is_Entitlement_Performed__c", "true");
+  await save(withoutFormulas);
   expect(await technician.sync()).toBe(true);
   expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
   const prices = `SELECT ZAVAZ__Actual_Quantity2__c * ZAVAZ__Actual_Price2__c AS price FROM ${LINE}

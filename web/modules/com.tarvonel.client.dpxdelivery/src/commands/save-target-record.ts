@@ -78,7 +78,8 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
       const isCopying = save.metadata.response.dpxProcessType.startsWith("SOURCE TO TARGET");
       const { values, lines } = (!isCopying && save.deliveryEngine.getPageMetaData()?.getComputedValues()) || {};
       // the sync that needs it comes after it in any case
-      void noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values, lines });
+      const computed = { recordId: state.data.Id, processId: save.additionalInfo.processId, values, lines };
+      void noteComputedFields(computed, state.syncUpdateRecords);
       await this.#runEvent("After Save", save);
     }
     responder.result(state);

@@ -5,6 +5,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
+import type { Change } from "./change.ts";
 
 export interface ComputedFields {
   recordId: string;
@@ -18,10 +19,18 @@ export interface ComputedFields {
 
 const KEY = "COMPUTED_FIELDS.";
 
-/** After each save. A page without formulas may have saved something else in their fields. */
-export async function noteComputedFields({ recordId, ...found }: Partial<ComputedFields>): Promise<void> {
-  if (found.values) await writeObjectToDBCache(KEY + recordId, { recordId, ...found });
-  else await deleteFromDBCache(KEY + recordId);
+/** After each save. A page without formulas may have `changed` their fields: then these have been typed. */
+export async function noteComputedFields(
+  { recordId, ...found }: Partial<ComputedFields>,
+  changed?: readonly Change[],
+): Promise<void> {
+  if (found.values) return void (await writeObjectToDBCache(KEY + recordId, { recordId, ...found }));
+  const known = changed && (await readComputedFields()).find((computed) => computed.recordId === recordId);
+  const isTyped = ({ Id, newValues }: Change) => {
+    const computed = (Id === recordId ? known?.values : known?.lines) ?? {};
+    return !newValues || Object.keys(newValues).some((field) => field !== "Id" && field in computed);
+  };
+  if (!known || changed.some(isTyped)) await deleteFromDBCache(KEY + recordId);
 }
 
 export async function readComputedFields(): Promise<ComputedFields[]> {
