@@ -1631,3 +1631,20 @@ it.each([
   expect(await page.save(CONFIRMED)).toMatchObject({ messages: ["End time cannot be before start time."] });
   page.cancel();
 });
+
+it("gives a new event another end than its mapping says where it begins later, and its page shows no end", async () => {
+  const end = { object_mapping_id: "PLANNED", target_field_name: "EndDateTime", mapping_value: "2031-06-17 09:00:00" };
+  technician.device.run(insertInto("SFObjectMappingComponent", end));
+  technician.device.run("UPDATE SFProcessComponent SET value_mapping_id = 'PLANNED' WHERE Id = 'C_EVT_001'");
+  technician.device.run(
+    `UPDATE SFPageLayout SET page_data = replace(page_data, '"EndDateTime"', '"DurationInMinutes"')`,
+  );
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  onTestFinished(() => configure([]));
+  const page = await technician.open("EVT_001");
+  page.type("Subject", "Inspection");
+  page.type("StartDateTime", "2031-06-17 14:00:00");
+  await save(page);
+  const ends = "SELECT EndDateTime AS 'end' FROM Event WHERE StartDateTime = '2031-06-17 14:00:00'";
+  expect(technician.device.read(ends)).toEqual([{ end: "2031-06-17 15:00:00" }]);
+});

@@ -99,8 +99,10 @@ function endByLength(
   const [startField, endField] = ENDS.map((field) => fieldOf(type, field)) as [string, string];
   const lengthField = fieldOf(type, "DurationInMinutes");
   const [start, end, length] = [startField, endField, lengthField].map((field) => storedPart(record[field]) ?? "");
-  if (String(end) !== String(known?.[endField] ?? "")) return undefined;
   const lasting = (minutes: number) => DatetimeUtil.manipulateDatetime(String(start), "minutes", minutes);
+  // a mapping has planned the new one, and the technician only sees its beginning
+  if (!known && end && String(end) < String(start) && !isOpen(endField)) return lasting(Number(length) || USUAL_LENGTH);
+  if (String(end) !== String(known?.[endField] ?? "")) return undefined;
   if (Number(length) > 0 && Number(length) !== Number(known?.[lengthField])) {
     return lasting(Number(length) - (countsDays ? FIRST_DAY : 0));
   }
