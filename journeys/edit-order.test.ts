@@ -333,6 +333,21 @@ it("has room for every button of an office that has many", async () => {
   await leave();
 });
 
+it("counts as unsaved work only what was typed, and not what formulas find anew", async () => {
+  await page.evaluate(async () => {
+    const query = "UPDATE ZAVAZ__Service_Order_Line__c SET ZAVAZ__Estimated_Line_Total__c = 1";
+    await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await edit(1);
+  await button("Quick Save").waitFor();
+  await page.locator(".dpx-lines [role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
+  await field("Actual Quantity").waitFor();
+  await button("Done").tap();
+  await page.waitForTimeout(1000); // drafts are written in pauses
+  expect(await device.readDrafts()).toBe("[]");
+  await leave();
+});
+
 it("gives back what was typed when the tablet goes off in the middle of an edit, until it is saved", async () => {
   const writeLong = async (label: string, text: string) => {
     await page.locator(".klor-textarea-extended-editable-indicator", { hasText: label }).tap();

@@ -15,6 +15,7 @@ import {
   type DPXPageDetail,
   type DPXPageMetaModel,
   type DPXPageModel,
+  stillNewIn,
   type UnsavedInput,
   unsavedInputOf,
 } from "../../engine.ts";
@@ -135,7 +136,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   #takeInput(): UnsavedInput | undefined {
     if (this.isDestroyed || this.isSaving || !this.dataModel) return undefined;
     this.deliveryEngine.saveToModel(false);
-    return unsavedInputOf(this.pageModel, this.#elsewhere);
+    const input = unsavedInputOf(this.pageModel, this.#elsewhere);
+    if (stillNewIn(input)) return input;
+    this.deliveryEngine.draft.forget(); // only formulas have found something else: nothing of the technician's gets lost
+    return undefined;
   }
 
   protected override forgetInput(): void {
