@@ -1700,4 +1700,17 @@ describe("while a sync runs", () => {
     expect(fresh.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}' ORDER BY Id`)).toEqual(before);
     fresh.stop();
   });
+
+  it("a new record that is deleted on its way, and saved on a page that was open, arrives as it was saved", async () => {
+    const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    await duringSync(async () => {
+      await device.delete(Id);
+      await device.save(ORDER, { Id, ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Narvik" });
+      await device.save(ORDER, { Id, ZAVAZ__Visit_Note__c: "Ring first" });
+    });
+    await device.sync();
+    const saved = [{ city: "Narvik", note: "Ring first" }];
+    expect(await ordersAtOrg("ZAVAZ__City__c IN ('Hamar', 'Narvik')")).toMatchObject(saved);
+    expect(ordersHere("ZAVAZ__City__c IN ('Hamar', 'Narvik')")).toMatchObject(saved);
+  });
 });

@@ -23,6 +23,8 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   operation: Intent["operation"];
   /** The columns that are written; none when the record goes. */
   values?: Record<string, SqlValue>;
+  /** Whether the record was here before. */
+  isBack?: boolean;
   /** What the changed columns held in a record that is inserted once more: the server knows it, so its note is an update's. */
   known?: FieldValues;
   /** Those of a checklist that have changed. */
@@ -155,7 +157,7 @@ function outcomeOf(writes: readonly PlannedWrite[]): string {
       `WHEN ${sqlLiteral(table)} THEN (SELECT ${jsonOf([...names])} || '' FROM ${sqlName(table)} AS MAIN WHERE MAIN.Id = intent.Id)`,
   );
   // the logs can't hold anything of records that are being made here
-  const known = writes.filter(({ Id, operation }) => operation !== "insert" || !isLocalId(Id));
+  const known = writes.filter(({ Id, operation, isBack }) => operation !== "insert" || isBack || !isLocalId(Id));
   const deleted = writes.filter(({ operation }) => operation === "delete");
   const [ids, headerIds] = [known, deleted].map((list) => list.flatMap(({ Id }) => allIdsOf(Id)));
   const latest = "(SELECT max(local_id) FROM ClientWriteIntent)";

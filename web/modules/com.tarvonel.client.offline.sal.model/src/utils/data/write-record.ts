@@ -7,7 +7,7 @@ import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts
 import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
 import { answersField, changedAnswers } from "./answers.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
-import { compareRows, type StoredRow } from "./compare-rows.ts";
+import { comparable, compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { noteDispute } from "./disputes.ts";
 import { newIdFor } from "./local-ids.ts";
@@ -60,7 +60,10 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   updateDependentRecords(describe.fields, type, data);
   addOpenLine(data.Id, change.parentId);
   // a sync has removed it while it was open here: the server hears what was changed, and the technician its answer
-  const gone = isLocalId(data.Id) ? undefined : knownRow(data);
+  const known = knownRow(data);
+  const gone = isLocalId(data.Id) ? undefined : known;
+  // the technician has deleted it while it was open here, and the server may be getting it as it was before
+  const again = known && !gone ? filledValues(known, values, describe) : undefined;
   const changed =
     gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
   // the data know nothing of what is put in for new records
@@ -68,14 +71,21 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const takeBack = rememberSaved(data, { ...values, ...given }, true);
   if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
-    write: { ...change, operation: "insert", values, known: changed?.oldValues },
+    write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues },
     takeBack,
     finish({ intents, logged }) {
-      if (!changed) return { isInsert: true, change: { ...change, intents, logged } };
+      if (!changed) return { isInsert: true, change: { ...change, newValues: again, intents, logged } };
       const { oldValues, newValues } = changed;
       return { isInsert: false, change: { ...change, oldValues, newValues, intents, logged } };
     },
   };
+}
+
+/** What a record holds, and what it has held. */
+function filledValues(known: FieldValues, values: FieldValues, { fields }: Readonly<ObjectDescribe>): FieldValues {
+  const isFilled = ({ name }: { name: string }) => Boolean(comparable(known[name]) || comparable(values[name]));
+  const filled = fields.filter((field) => field["updateable"] && isFilled(field));
+  return Object.fromEntries([["Id", values["Id"]], ...filled.map(({ name }) => [name, values[name] ?? ""])]);
 }
 
 /** Whether there is nothing to write of a record. */
