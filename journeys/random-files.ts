@@ -23,8 +23,9 @@ export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): 
   let count = 0;
   const isStored = (name: string) => device.read(`SELECT Id FROM SFAttachments WHERE name = '${name}'`).length > 0;
   const sign = async (recordId: string) => {
-    // nobody signs twice within a second, and by that reports get their names
-    if ([...book.files].some((name) => name.startsWith(`WO_REPORT_${recordId}_`))) return;
+    // nobody signs twice within a second, on whatever device, and by that reports get their names
+    if (book.signed.has(work.nameOf(recordId))) return;
+    book.signed.add(work.nameOf(recordId));
     const names = () => device.read<{ name: string }>("SELECT name FROM QuillsheetHTML").map(({ name }) => name);
     const before = names();
     await new DocumentUtils().clearOrphanSignatures(); // as the page does when it opens
@@ -33,7 +34,7 @@ export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): 
     if (name) {
       book.files.add(name.replace(/html$/, "pdf"));
       book.typed.forget(work.nameOf(recordId), ["ZAVAZ__Order_Status__c"]);
-    }
+    } else book.signed.delete(work.nameOf(recordId));
     work.note(`The customer signs for ${recordId}: ${name ?? status} ${reason ?? ""}`);
   };
   return async () => {

@@ -152,7 +152,11 @@ export async function change({ editors, input }: Form, put: () => unknown, field
   const before = held();
   await put();
   const changed = [...held()].filter(([name, value]) => value !== before.get(name));
-  for (const [name, value] of changed) input.note(name, before.get(name), value);
+  for (const [name, value] of changed) {
+    // nobody types there: what a formula has worked out it may work out anew
+    if (editors.get(name)!.compositionMetamodel.readOnly) input.set(name, SOMETHING);
+    else input.note(name, before.get(name), value);
+  }
   if (field instanceof DPXPageReferenceField) {
     for (const name of mappedFields(field)) if (!editors.has(name)) input.set(name, SOMETHING);
   }

@@ -12,6 +12,8 @@ export class DayBook {
   readonly #everMade = new Set<string>();
   /** Photos and signed reports, by their names, which no other file has. */
   readonly files = new Set<string>();
+  /** Orders that have a signed report, or are just getting one. */
+  readonly signed = new Set<string>();
   /** What the office has deleted, by the ids of the org. */
   readonly deleted = new Set<string>();
   /** What technicians don't see at the org any more. Devices keep it until the next purge. */
