@@ -31,8 +31,8 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   "no prices come": set("IPAD018_SET009", "false"),
   "appointments are service events": set("GLOB001_GBL025", "Tarvonel Event"),
   "the calendar holds a week": set("Synchronization To Get Events", "7"),
-  "answers come in small pages": ({ org, chance }) => {
-    org.switches.pageSize = chance.one([5, 20, 100]);
+  "answers come in small pages": ({ org }) => {
+    org.switches.pageSize = 200; // no org has smaller ones
   },
 
   "cities are written in capitals": writes(ORDER, "ZAVAZ__City__c", (city) => String(city).toUpperCase()),

@@ -483,6 +483,7 @@ export class RandomWork {
     const wasStored = isStored();
     engine.saveToModel(false);
     engine.draft.writeAtOnce(unsavedInputOf(page));
+    if (this.technician.device.requestsLeft <= 0) return this.#restart(); // it went before
     this.note(`${hand.process}: the power goes`);
     await this.#restart();
     if (this.chance.happens(0.3)) this.note(`A sync ${(await this.technician.sync()) ? "is completed" : "fails"}`);
