@@ -182,9 +182,9 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await seen("Parts: At most 100 pieces a line.").tap(); // opens the line that breaks the rule
   await field("Actual Quantity").fill("4");
   await button("Done").tap();
+  await expect.poll(() => field("Estimated Total").inputValue()).toBe("620.00");
   await button("Quick Save").tap();
   await seen("Saved Succesfully").waitFor();
-  await expect.poll(() => field("Estimated Total").inputValue()).toBe("620.00");
   const changes = [
     ["a0L000000000001EAA", "update detail", "ZAVAZ__Actual_Quantity2__c", "ZAVAZ__Estimated_Line_Total__c"],
     ["a0L new", "insert detail"],

@@ -1387,6 +1387,18 @@ it("shows the sum that follows as soon as a button has changed prices", async ()
   page.cancel();
 });
 
+it("shows the sum without a line as soon as that is removed", async () => {
+  const page = await technician.open("WO_EDIT", "a0W000000000014EAA");
+  const parts = page.grid("Parts");
+  const total = () => Number(page.valueOf("ZAVAZ__Estimated_Total__c"));
+  const before = total();
+  const { ZAVAZ__Estimated_Line_Total__c: price } = parts.lines[0]! as Record<string, unknown>;
+  await removeLine(page.engine, parts.section.layoutId, parts.lines[0]!);
+  expect(total()).toBeCloseTo(before - Number(price));
+  expect(Number(price)).toBeGreaterThan(0);
+  page.cancel();
+});
+
 it("keeps corrections of what a snippet has done when the page opened, when the technician comes back from a line", async () => {
   const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site")`;
   const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");

@@ -209,8 +209,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.computeFields(isConfirmed);
   }
 
-  /** Once a code snippet has run on the page, which was like this before. */
-  computeAgain(before: TransactionRecord): Promise<void> {
+  /** Once a line has changed, or a code snippet has run on the page, which was like this before. */
+  computeAgain(before?: TransactionRecord): Promise<void> {
     return this.#rules.computeAgain(before);
   }
 

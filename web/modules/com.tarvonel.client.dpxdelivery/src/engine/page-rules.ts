@@ -63,13 +63,17 @@ export class PageRules {
     return this.#formulas.compute(this.page.getDataModel().getData()!, isConfirmed);
   }
 
-  /** Once a code snippet has run: what hangs on its changes follows them, except where it has filled the field itself. */
-  async computeAgain(before: TransactionRecord): Promise<void> {
+  /**
+   * Once a line has changed, or a code snippet has run on the page, which was like this `before`: what hangs on the changes
+   * follows them, except where the snippet has filled the field itself.
+   */
+  async computeAgain(before?: TransactionRecord): Promise<void> {
     const data = this.page.getDataModel().getData();
     if (!data || data.getRawValues() === before || !this.page.getDeliveryEngine().isFieldUpdatesEnabled()) return;
     if (this.page.getProcessType() === "CHECKLIST") return; // its answers are one text already
     const layout = this.page.getRawPageMetaData();
-    const [earlier, later] = [recordsIn(before), recordsIn(data.getRawValues())];
+    const later = recordsIn(data.getRawValues());
+    const earlier = before ? recordsIn(before) : later;
     const deleted = data.getDeletedRecords().map(({ id }) => currentIdOf(id));
     // a line that the snippet has merely left out is still there, and belongs to the sum
     if ([...earlier.keys()].some((key) => !later.has(key) && !deleted.includes(String(key)))) return;

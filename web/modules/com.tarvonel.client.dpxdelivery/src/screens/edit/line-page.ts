@@ -12,6 +12,7 @@ import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 export abstract class LinePage extends TransactionView {
   /** A question is open, or the line is on its way out. */
   #isLeaving = false;
+  #isConfirmed = false;
 
   protected get line(): LineOptions {
     return this.getOptions() as unknown as LineOptions;
@@ -76,8 +77,10 @@ export abstract class LinePage extends TransactionView {
       return [{ isValid: false, message }];
     }
     const errors = this.sectionModel.validateFields();
-    if (errors.length === 0) this.sectionModel.extendedEditPersistBindings();
-    return errors;
+    if (errors.length > 0) return errors;
+    this.sectionModel.extendedEditPersistBindings();
+    this.#isConfirmed = true;
+    return [];
   }
 
   async deleteRecordAndUpdate(): Promise<void> {
@@ -112,7 +115,15 @@ export abstract class LinePage extends TransactionView {
   /** The view may stay for a while after it is left: the page must not go on asking its editors. */
   override done(...data: [data?: unknown]): void {
     this.#release();
+    if (this.#isConfirmed) this.#computeAgain();
     super.done(...data);
+  }
+
+  /** Technicians show customers what the line costs now, before they save. */
+  #computeAgain(): void {
+    const page = this.deliveryEngine.getPageMetaData();
+    page?.getDataModel().getBindingHash()[`details.${this.line.detailId}`]?.persistBinding(); // the list holds the change
+    void page?.computeAgain();
   }
 
   override destroy(): void {
