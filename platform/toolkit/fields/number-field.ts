@@ -86,7 +86,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     }
     const sign = inLatinDigits(written);
     const isPoint = sign === "." || sign === ",";
-    if (isPoint && this.#joinThousands(sign)) {
+    // some browsers take a letter, and then the whole input for no number
+    if (/^[^\d.,+\-e]$/i.test(sign) || (isPoint && this.#joinThousands(sign))) {
       event.preventDefault();
       return;
     }

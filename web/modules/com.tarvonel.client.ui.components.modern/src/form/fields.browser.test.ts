@@ -114,6 +114,12 @@ describe("numbers", () => {
     expect([typed, pasted, dictated].map((field) => field.getValue())).toEqual([expected, expected, expected]);
   });
 
+  it("take no letters and blanks, also in browsers that would", () => {
+    const { input } = show("klor.field.number", {});
+    const isTaken = (data: string) => input.dispatchEvent(new InputEvent("beforeinput", { data, cancelable: true }));
+    expect([..."1x -"].map(isTaken)).toEqual([true, false, false, true]);
+  });
+
   it("keep their decimals when one is changed on an Arabic device", async () => {
     const usual = { ...numberFormat };
     Object.assign(numberFormat, arabic);
