@@ -432,7 +432,7 @@ export class RandomWork {
     }
     for (const { Id } of stored.removed.flatMap((name) => before.get(name) ?? [])) {
       if (isLocalId(Id)) this.#giveUpNew(Id, before);
-      else this.around.book.made.delete(this.nameOf(Id));
+      else this.around.book.remove(this.nameOf(Id));
     }
     this.#remember(stored.kept, before);
     hand.forgetInput();

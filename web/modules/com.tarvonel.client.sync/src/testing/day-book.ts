@@ -18,12 +18,16 @@ export class DayBook {
   readonly deleted = new Set<string>();
   /** What technicians don't see at the org any more. Devices keep it until the next purge. */
   readonly outOfSight = new Set<string>();
+  readonly #removed = new Set<string>();
   /** The ids that new records had before, by those of the org. */
   readonly #localIds = new Map<string, string>();
 
   /** Devices forget the ids that the org has given when they are started anew. */
   learn(ids: Readonly<Record<string, string>>): void {
-    for (const [localId, given] of Object.entries(ids)) this.#localIds.set(given, localId);
+    for (const [localId, given] of Object.entries(ids)) {
+      if (!this.#localIds.has(given) && this.#removed.has(given)) this.made.delete(localId);
+      this.#localIds.set(given, localId);
+    }
   }
 
   /** The same whenever somebody asks: new records keep the id that they had first. */
@@ -40,6 +44,12 @@ export class DayBook {
   report(faults: readonly string[]): void {
     this.faults.push(...faults);
     this.diary.push(...faults);
+  }
+
+  /** Somebody may remove what another device has made before that one has heard of its id. */
+  remove(name: string): void {
+    this.made.delete(name);
+    this.#removed.add(name);
   }
 
   /** Everything has reached the org, and nothing else is there. */
