@@ -88,7 +88,7 @@ it("goes back to the screen before also by the browser's own button, not out of 
   await button("Calendar").click();
   await page.getByRole("button", { name: "WO-00001" }).filter({ visible: true }).first().click();
   await page.getByRole("link", { name: "Anna Brandt" }).filter({ visible: true }).first().click();
-  await page.getByText("Contact", { exact: true }).filter({ visible: true }).first().waitFor();
+  await page.getByText("Birthdate", { exact: true }).filter({ visible: true }).waitFor();
   await page.goBack();
   await button("Actions").waitFor();
   await page.getByText("WO-00001", { exact: true }).filter({ visible: true }).first().waitFor();
