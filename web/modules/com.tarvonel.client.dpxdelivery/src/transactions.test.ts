@@ -282,6 +282,21 @@ it("adds up what two have put on one order without seeing each other's work, and
   forgetLayouts();
 });
 
+it("adds up nothing anew in an order that another page has completed since, unless others have changed the sum", async () => {
+  const Id = "a0W000000000004EAA";
+  const page = await technician.open("WO_EDIT", Id);
+  page.type("ZAVAZ__City__c", "Eutin");
+  await save(page);
+  const completing = await technician.open("WO_PRICE", Id);
+  completing.type("ZAVAZ__Is_Entitlement_Performed__c", "true");
+  await save(completing);
+  technician.device.run(`UPDATE ${LINE} SET ZAVAZ__Actual_Price2__c = 999 WHERE ZAVAZ__Service_Order__c = '${Id}'`);
+  const sum = () => technician.device.read(`SELECT ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${Id}'`);
+  const before = sum();
+  expect(await technician.sync()).toBe(true);
+  expect([sum(), logged()]).toEqual([before, []]);
+});
+
 it.each([false, true])(
   "counts a visit on top of those that others have counted, also up to the same number, and asks nobody about it (field merge: %s)",
   async (isMerging) => {

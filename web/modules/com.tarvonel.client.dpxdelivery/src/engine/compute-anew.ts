@@ -35,7 +35,10 @@ export class ComputeAnewExtension extends AbstractExtension {
     const bus = new EventDispatcher();
     await connectRequests(bus);
     let hasMore = syncs.getState("HAS_SETTLED_RECORDS") ?? false;
-    for (const fields of saved) if (await computeAnew(bus, fields)) hasMore = true;
+    const disputed = syncs.getState("COMPUTED_ELSEWHERE") ?? [];
+    // the office may have locked what was completed since, and would refuse a result that nobody has waited for
+    const due = saved.filter(({ recordId, isEarlier }) => !isEarlier || disputed.includes(currentIdOf(recordId)!));
+    for (const fields of due) if (await computeAnew(bus, fields)) hasMore = true;
     // where whole records go up, the server would object to all that others have changed since the sync before
     if (!hasMore || !syncs.getState("IsFieldMergeEnabled")) return;
     syncs.setState("HAS_COMPUTED_ANEW", true);

@@ -92,6 +92,9 @@ export class StepServerChanges extends StepRecordDownloads {
       !computed.some(({ recordId, values }) => recordId === Id && field in values);
     const contested = changed.filter(({ Id, news }) => Object.keys(news).some((field) => isTyped(Id, field)));
     const disputed = new Set(contested.map(({ Id }) => Id));
+    const others = edits.filter(({ Id }) => !disputed.has(Id));
+    const settled = changed.filter((edit) => others.includes(edit)).map(({ Id }) => Id);
+    this._setState("COMPUTED_ELSEWHERE", [...(this._getState("COMPUTED_ELSEWHERE") ?? []), ...settled]);
     if (disputed.size > 0) {
       await this._insertUpdateSyncConflict({
         Id: [...disputed],
@@ -102,7 +105,6 @@ export class StepServerChanges extends StepRecordDownloads {
       // they decide about what has arrived: an answer that got lost before counts no more
       await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id: [...disputed] }) });
     }
-    const others = edits.filter(({ Id }) => !disputed.has(Id));
     // who insists on one answer doesn't know the others that have come since
     const checklists = records.filter((record) => answersField() in record);
     await this.#takeAnswers([...others, ...(await this.#editsOf(checklists, { areDisputed: true }))]);

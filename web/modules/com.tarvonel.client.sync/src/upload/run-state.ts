@@ -53,6 +53,8 @@ declare module "../api.ts" {
     HAS_COMPUTED_ANEW?: true;
     /** Whether the server has refused records only for values that nobody has typed: the rest of them has yet to go up. */
     HAS_SETTLED_RECORDS?: true;
+    /** Ids of records in which others have changed what formulas fill here. */
+    COMPUTED_ELSEWHERE?: string[];
     /** By object: what the server has taken, to be downloaded again. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
     /** By id: the changed values that the server has taken, or may have taken when its answer got lost. */

@@ -15,6 +15,8 @@ export interface ComputedFields {
   values: Record<string, unknown>;
   /** By field: the ids of the lines that a formula has filled there, whatever had been typed. */
   lines?: Record<string, string[]>;
+  /** Another page has saved something else of the record since, and perhaps completed it. */
+  isEarlier?: boolean;
 }
 
 const KEY = "COMPUTED_FIELDS.";
@@ -31,6 +33,7 @@ export async function noteComputedFields(
     return !newValues || Object.keys(newValues).some((field) => field !== "Id" && field in computed);
   };
   if (!known || changed.some(isTyped)) await deleteFromDBCache(KEY + recordId);
+  else await writeObjectToDBCache(KEY + recordId, { ...known, isEarlier: true });
 }
 
 export async function readComputedFields(): Promise<ComputedFields[]> {
