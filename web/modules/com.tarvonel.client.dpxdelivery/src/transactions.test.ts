@@ -285,7 +285,7 @@ it("adds up what two have put on one order without seeing each other's work, and
 it("adds up nothing anew in an order that another page has completed since, unless others have changed the sum", async () => {
   const Id = "a0W000000000004EAA";
   const page = await technician.open("WO_EDIT", Id);
-  page.type("ZAVAZ__City__c", "Eutin");
+  page.type("ZAVAZ__City__c", "Malente");
   await save(page);
   const completing = await technician.open("WO_PRICE", Id);
   completing.type("ZAVAZ__Is_Entitlement_Performed__c", "true");
