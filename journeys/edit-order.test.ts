@@ -345,6 +345,10 @@ it("counts as unsaved work only what was typed, and not what formulas find anew"
   await button("Done").tap();
   await page.waitForTimeout(1000); // drafts are written in pauses
   expect(await device.readDrafts()).toBe("[]");
+  await page.locator(".dpx-lines [role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
+  await field("Actual Quantity").fill("37");
+  await button("Done").tap(); // sooner than typing pauses
+  await expect.poll(() => device.readDrafts()).toContain("37");
   await leave();
 });
 

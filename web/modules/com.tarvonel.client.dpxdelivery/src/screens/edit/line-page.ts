@@ -122,7 +122,7 @@ export abstract class LinePage extends TransactionView {
   /** Technicians show customers what the line costs now, before they save. */
   #computeAgain(): void {
     const page = this.deliveryEngine.getPageMetaData();
-    page?.getDataModel().getBindingHash()[`details.${this.line.detailId}`]?.persistBinding(); // the list holds the change
+    page?.getDataModel().readBindings(); // the list holds the change
     void page?.computeAgain();
   }
 
