@@ -338,27 +338,45 @@ it("completes orders after their files are up once the office has taken one away
     const sees = viewOf.call(this, object);
     return (record) => record[status] !== "Closed" && sees(record);
   });
-  const [lost, next] = ["a0W000000000006EAA", "a0W000000000007EAA"];
-  for (const Id of [lost, next]) {
+  const [lost, next, begun] = ["a0W000000000006EAA", "a0W000000000007EAA", "a0W000000000008EAA"];
+  const came: unknown[] = [];
+  org.ownCode.push(({ object, record }) => {
+    if (object === "Attachment" || object === "ZAVAZ__Service_Order__c") came.push(record[status] ?? record["Name"]);
+    return undefined;
+  });
+  KLOR.getClient().addApplicationParameter("klor-mobile", "false");
+  line.meanwhile = async (content) => void (content ?? came.push("a file of the server"));
+  for (const [Id, value] of [
+    [lost, "Closed"],
+    [next, "Closed"],
+    [begun, "On Site"],
+  ] as const) {
+    const file = { ParentId: ORDER, Name: "plan.jpg", Body: btoa("x") };
+    if (Id === next) await device.technician.post("/services/data/v20.0/sobjects/Attachment", file);
+    came.length = 0;
     device.files.picked = { name: `${Id}.jpg`, content: "x" };
     await ask(AttachFile, { recordId: Id });
     const order = await Data.getRecord({ Id });
-    order.setValue("Order_Status", "Closed");
+    order.setValue("Order_Status", value);
     const { change } = await order.writeRecord();
     await Data.writeSyncRecords([], [change!]);
     await sync();
     await expect.poll(() => device.read(`SELECT Id FROM ClientSyncLog WHERE Id = '${Id}'`)).toEqual([]);
     await expect.poll(() => device.manager.getIsRunning()).toBe(false);
     await device.comeToRest();
+    if (Id === next) await expect.poll(() => came).toEqual([`${Id}.jpg`, "Closed", "a file of the server"]);
+    if (Id === begun) expect(came).toEqual(["On Site", `${Id}.jpg`]); // the office needn't wait for photos to hear of it
   }
+  org.ownCode.length = 0;
+  line.meanwhile = undefined;
+  KLOR.getClient().addApplicationParameter("klor-mobile", "true");
   viewing.mockRestore();
   const done = `SELECT Id FROM ZAVAZ__Service_Order__c WHERE ${status} = 'Closed' AND Id IN ('${lost}', '${next}')`;
   expect(await query(done)).toHaveLength(2);
-  expect(await query(`SELECT Name FROM Attachment WHERE Name LIKE 'a0W%.jpg'`)).toMatchObject([
-    { Name: `${next}.jpg` },
-  ]);
+  const photos = async () => (await query<CrmRecord>("SELECT Name FROM Attachment WHERE Name LIKE 'a0W%.jpg'")).length;
+  expect(await photos()).toBe(2);
   await sync(); // where the office shares the first one anew, its photo follows
-  expect(await query(`SELECT Name FROM Attachment WHERE Name LIKE 'a0W%.jpg'`)).toHaveLength(2);
+  expect(await photos()).toBe(3);
 });
 
 it("goes on telling what the office no longer takes when a photo of the same order goes up", async () => {

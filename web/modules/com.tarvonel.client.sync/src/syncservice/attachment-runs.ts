@@ -55,6 +55,7 @@ export class AttachmentRuns {
     const startedAt = Date.now();
     const { FAILED, HTTP_FAILURES, ...rest } = this.manager.getState(); // how the records have fared says nothing of files
     const state: RunState = { ...rest, UPLOADS: this.#uploads };
+    if (this.#isAwaited) state.MAKES_WAY = true; // who completes an order doesn't wait until all of the server's are here
     const side = new SideRun({
       group: [step],
       state,

@@ -3,10 +3,11 @@ import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecords } from "../syncevent/change-log.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
-/** In the cache: the office refuses files of orders as soon as it has got their new status. */
-const IS_LATE_FOR_FILES = "ORDERS_CLOSED_FOR_FILES";
+/** In the cache: each status with which the office has refused files of an order. */
+const TOO_LATE_FOR_FILES = "STATUS_TOO_LATE_FOR_FILES";
 
 /** Of a report the org has yet to make the PDF. Its id changes on the way. */
 const AWAITED = `SELECT parent_id AS record, Id AS file FROM ClientSyncLog
@@ -41,23 +42,33 @@ export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise
   // the technician may have decided in this moment
   await step._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
   step._setState("REFUSED_BEFORE_FILES", [...(step._getState("REFUSED_BEFORE_FILES") ?? []), ...Id]);
+  step._setState("MAKES_WAY", true); // also where the photo that was missing has just gone up
 }
 
 /**
  * Some offices show subcontractors an order only until it is completed: its photos and its signed report came too late. The
- * device learns it from the first that are refused, and others needn't wait for a status until all files are up.
+ * device learns it from the first that are refused. Only this status waits for files: what else the office hears of an order,
+ * such as that somebody has arrived, can't wait for photos, and one of these may have been refused for its size.
  */
 export async function learnFromRefusedFile(step: SyncEvent, recordId: string): Promise<void> {
-  const taken = step._getState("TAKEN_UPDATES")?.[recordId] ?? {};
-  if (KLOR.getCustomObjectName("Order_Status") in taken) await step._setCache(IS_LATE_FOR_FILES, "true");
+  const status = step._getState("TAKEN_UPDATES")?.[recordId]?.[KLOR.getCustomObjectName("Order_Status")];
+  const known = await readTooLate(step);
+  if (status && !known.includes(status)) await step._setCache(TOO_LATE_FOR_FILES, JSON.stringify([...known, status]));
 }
 
 /** Orders whose new status has to wait for their files. */
-export async function ordersClosedForFiles(step: SyncEvent, { records }: SyncRecords): Promise<string[]> {
-  if (!(await step._getCache(IS_LATE_FOR_FILES))) return [];
-  const awaiting = await recordsAwaitingFiles(step);
+export async function ordersClosedForFiles(step: SyncEvent, { syncLogRecords }: SyncRecords): Promise<string[]> {
+  const tooLate = await readTooLate(step);
+  if (tooLate.length === 0) return [];
   const field = KLOR.getCustomObjectName("Order_Status");
-  return Object.keys(records).filter((id) => field in records[id]! && awaiting.has(id));
+  const awaiting = await recordsAwaitingFiles(step);
+  const isTooLate = (id: string) =>
+    tooLate.includes(KLOR.toObject<SyncRecord>(syncLogRecords[id]!.new_values || "{}")[field]);
+  return Object.keys(syncLogRecords).filter((id) => awaiting.has(id) && isTooLate(id));
+}
+
+async function readTooLate(step: SyncEvent): Promise<unknown[]> {
+  return KLOR.toObject<unknown[]>((await step._getCache(TOO_LATE_FOR_FILES)) || "[]");
 }
 
 export async function awaitedFiles(): Promise<string[]> {
