@@ -17,9 +17,12 @@ export async function compare(
   await device.sync();
   await execute(device, "UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
   await device.sync();
-  // an order without a customer waits until the technician completes it, and so does a machine without a name
+  // an order without a customer waits until the technician completes it, and so does a machine without a name, with its parts
   const incomplete = `SELECT Id FROM ClientSyncConflict WHERE error_type = 'error'
-    UNION SELECT Id FROM ClientSyncLogTransient`;
+    UNION SELECT Id FROM ClientSyncLogTransient UNION SELECT Id FROM ClientSyncLog WHERE Id IN (
+      WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
+        UNION SELECT part.Id FROM family JOIN ZAVAZ__Installed_Product__c AS part ON part.ZAVAZ__Parent__c = family.Id)
+      SELECT Id FROM family)`;
   const refused = (await execute(device, incomplete)).map(({ Id }) => String(Id));
   const waiting = await Promise.all([...LOGS, "ClientSyncConflict"].map((table) => read(device, table)));
 
