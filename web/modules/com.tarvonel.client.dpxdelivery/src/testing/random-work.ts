@@ -417,7 +417,10 @@ export class RandomWork {
     before.rename();
     if (hasSnippet) {
       isAlone = false; // it may change anything
-      wanted.removed.push(...after.since(before).gone.filter(isLocalId));
+      // what the org has got meanwhile may only have left the device, as far appointments do
+      const isRemoved = (name: string) =>
+        isLocalId(currentIdOf(name)) || (isLocalId(name) && after.waiting.get(name)?.operation === "delete");
+      wanted.removed.push(...after.since(before).gone.filter(isRemoved));
     }
     const isNew = (name: string) => isLocalId(name) && !this.around.book.made.has(name);
     const lost = lostOf(wanted, after, isNew);
