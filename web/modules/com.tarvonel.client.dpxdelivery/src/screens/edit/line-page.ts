@@ -78,6 +78,8 @@ export abstract class LinePage extends TransactionView {
     }
     const errors = this.sectionModel.validateFields();
     if (errors.length > 0) return errors;
+    // the list takes the change over before it is written down, and a sync must not read the page anew
+    if (record.isChanged || this.isNew) this.sectionModel.root.getDataModel().noteChange();
     this.sectionModel.extendedEditPersistBindings();
     this.#isConfirmed = true;
     return [];
@@ -122,7 +124,7 @@ export abstract class LinePage extends TransactionView {
   /** Technicians show customers what the line costs now, before they save. */
   #computeAgain(): void {
     const page = this.deliveryEngine.getPageMetaData();
-    page?.getDataModel().readBindings(); // the list holds the change
+    page?.getDataModel().getBindingHash()[`details.${this.line.detailId}`]?.persistBinding(); // the list holds the change
     void page?.computeAgain();
   }
 
