@@ -242,6 +242,12 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel>
     this.model.setDetailValueToPath(this.path, value as FlatLines);
   }
 
+  /** What is typed into an open line would go to a row that the grid no longer has. */
+  override get isOpenToRecord(): boolean {
+    const section = this.model.getModelRoot().getDetailMetaModel()?.getDetail(this.path);
+    return !(this.isEdited && section?.record.isOpen) && super.isOpenToRecord;
+  }
+
   /** A grid that edits its lines knows what has changed: there may be hundreds, which take long to write down. */
   protected override textOf(value: unknown): string {
     return this.isEdited ? "" : super.textOf(value);

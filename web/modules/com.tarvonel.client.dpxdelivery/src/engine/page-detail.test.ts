@@ -113,6 +113,17 @@ it("fills a line from a chosen record when the technician confirms it, also wher
   expect(grid.store.getAt(0)!.data).toMatchObject({ ZAVAZ__Product__c: "Pump", ZAVAZ__Actual_Price2__c: 80 });
 });
 
+it("keeps what is typed into a line when the page is shown anew meanwhile, as by a code snippet that took its time", async () => {
+  const { section, grid, model, stored } = await openParts({ Id: "a0L1", ZAVAZ__Actual_Quantity2__c: 3 });
+  edit(section);
+  section.setExtendedEditRowBindingContext(grid.getStore().getAt(0));
+  section.executeBindings();
+  model.executeBinding(true);
+  section.getBindingHash()["ZAVAZ__Actual_Quantity2__c"]!.setValue(8);
+  section.extendedEditPersistBindings();
+  expect(stored()).toMatchObject([{ Id: "a0L1", ZAVAZ__Actual_Quantity2__c: wrapped(8) }]);
+});
+
 it.each([
   ["ZAVAZ__Product__c", "Product2"],
   ["ZAVAZ__Hidden__c", undefined], // from this technician: lines come one by one

@@ -117,15 +117,17 @@ export abstract class LinePage extends TransactionView {
   /** The view may stay for a while after it is left: the page must not go on asking its editors. */
   override done(...data: [data?: unknown]): void {
     this.#release();
-    if (this.#isConfirmed) this.#computeAgain();
+    this.#showList();
     super.done(...data);
   }
 
-  /** Technicians show customers what the line costs now, before they save. */
-  #computeAgain(): void {
+  /** With what has come while the line was open. Technicians show customers what it costs now, before they save. */
+  #showList(): void {
     const page = this.deliveryEngine.getPageMetaData();
-    page?.getDataModel().getBindingHash()[`details.${this.line.detailId}`]?.persistBinding(); // the list holds the change
-    void page?.computeAgain();
+    const list = page?.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
+    if (this.#isConfirmed) list?.persistBinding(); // it holds the change
+    if (list?.isOpenToRecord) list.executeBinding();
+    if (this.#isConfirmed) void page?.computeAgain();
   }
 
   override destroy(): void {
