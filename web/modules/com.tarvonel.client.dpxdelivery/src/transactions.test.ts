@@ -455,11 +455,12 @@ it("asks nobody about a sum that a sync has brought just before the save", async
   expect(await isSynced).toBe(true);
 });
 
+function setFormula(formula: string, rule = "FU_TOTAL"): void {
+  technician.device.run(`UPDATE SFExpressionComponent SET formula = '${formula}' WHERE expression_id = '${rule}'`);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+}
+
 it("comes to an end with a sync, and to the same number, where a formula counts the saves of an order", async () => {
-  const setFormula = (formula: string) => {
-    technician.device.run(`UPDATE SFExpressionComponent SET formula = '${formula}' WHERE expression_id = 'FU_TOTAL'`);
-    technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
-  };
   setFormula("$ADD($D.WO.ZAVAZ__Estimated_Total__c,1)");
   await save(await technician.open("WO_EDIT", WORK_ORDER));
   const counted = technician.device.read(total);
@@ -473,6 +474,28 @@ function writeDraft({ engine }: OpenPage): void {
   engine.saveToModel(false);
   engine.draft.writeAtOnce(unsavedInputOf(engine.getPageMetaData()!));
 }
+
+it("gives back what was typed into fields that formulas only round when the power goes, and nothing that one has counted", async () => {
+  const [sum, price] = ["ZAVAZ__Estimated_Total__c", "ZAVAZ__Estimated_Line_Total__c"];
+  const order = "a0W000000000012EAA";
+  const open = async () => {
+    const page = await technician.open("WO_EDIT", order);
+    return { page, values: () => [page.valueOf(sum), page.grid("Parts").lines[0]![price]].map(Number) };
+  };
+  setFormula(`$ADD($D.WO_PARTS.${price},0)`, "FU_LINE");
+  setFormula(`$ADD($D.WO.${sum},1)`);
+  const { page, values } = await open();
+  const [counted] = values();
+  page.grid("Parts").edit(0, { [price]: 77 });
+  writeDraft(page);
+  await technician.restart();
+  const again = await open();
+  expect(again.values()).toEqual([counted, 77]);
+  again.page.engine.draft.forget();
+  again.page.cancel();
+  setFormula('$SUMOF($D.WO_PARTS,"ZAVAZ__Estimated_Line_Total__c")');
+  setFormula("$MULTIPLY($D.WO_PARTS.ZAVAZ__Actual_Quantity2__c,$D.WO_PARTS.ZAVAZ__Actual_Price2__c)", "FU_LINE");
+});
 
 it("gives back what was changed when the power goes, in an order and in one that was being made, and saves it once", async () => {
   const office = await Office.open(org);

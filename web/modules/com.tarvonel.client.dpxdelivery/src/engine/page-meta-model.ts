@@ -218,6 +218,11 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.computedFields;
   }
 
+  /** Whether somebody has typed something since into a field whose formula merely rounds or completes it. */
+  isTypedSince(record: TransactionRecord, field: string): boolean {
+    return this.#rules.isTypedSince(record, field);
+  }
+
   /** What formulas have found last; no values where the page has none. */
   getComputedValues(): ReturnType<PageRules["getComputedValues"]> {
     return this.#rules.getComputedValues();

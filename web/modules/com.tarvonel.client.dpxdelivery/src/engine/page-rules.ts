@@ -100,6 +100,10 @@ export class PageRules {
     return this.#formulas.fields;
   }
 
+  isTypedSince(record: TransactionRecord, field: string): boolean {
+    return this.#formulas.isTypedSince(record, field);
+  }
+
   async checkBusinessRules(): Promise<Verdicts> {
     const pageModel = this.page.getDataModel().getData()!;
     const layout = this.page.getRawPageMetaData();
@@ -128,6 +132,8 @@ export class PageFormulas {
   /** By field: the ids of the lines that they fill there, whatever has been typed. */
   lines: Record<string, string[]> = {};
   readonly #validator = new FieldUpdateRuleValidator();
+  /** By record: what those have left there that merely round or complete what was typed. */
+  readonly #completed = new Map<unknown, TransactionRecord>();
 
   constructor(
     private readonly page: PageDescription,
@@ -136,6 +142,12 @@ export class PageFormulas {
 
   get fields(): UpdatableFields {
     return this.#validator.getUpdatableFields();
+  }
+
+  /** Whether somebody has typed something since into a field whose formula keeps it. */
+  isTypedSince(record: TransactionRecord, field: string): boolean {
+    const found = this.#completed.get(keyOf(record));
+    return found !== undefined && field in found && !isSameValue(found[field], storedValue(record[field]));
   }
 
   noteNames(pageModel: DPXDeliveryData, layout: PageLayoutDocument): Promise<void> {
@@ -172,12 +184,20 @@ export class PageFormulas {
       for (const [index, line] of data.details![key]!.lines.entries())
         this.#update(line, lines[index]!, ofLines.get(line)!, types);
     }
+    const typed = this.#typed;
+    for (const [key, record] of recordsIn(data)) {
+      this.#completed.set(key, Object.fromEntries(typed.map((field) => [field, storedValue(record[field])])));
+    }
   }
 
-  /** What a formula merely rounds or completes has been typed. */
-  #overwritten(ofLines: ReadonlyMap<TransactionRecord, object>): Record<string, string[]> {
+  /** The fields in which formulas merely round or complete what was typed. */
+  get #typed(): string[] {
     const formulas = (this.page.businessRules ?? []).flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails);
-    const typed = formulas.filter(readsItself).map((formula) => packageField(formula, "Field_Name__c"));
+    return formulas.filter(readsItself).map((formula) => String(packageField(formula, "Field_Name__c")));
+  }
+
+  #overwritten(ofLines: ReadonlyMap<TransactionRecord, object>): Record<string, string[]> {
+    const typed = this.#typed;
     const lines: Record<string, string[]> = {};
     for (const [{ Id }, fields] of ofLines) {
       if (!Id) continue;

@@ -66,7 +66,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
   const lines = Object.entries(details).map(([alias, section]) => {
     const changed = section.lines.map((line) => {
       const typed = open?.isLine(line, alias) ? { ...line, ...open.input, ...elsewhere } : line;
-      return changesOf(typed, computedIn.get(line));
+      return changesOf(page, typed, computedIn.get(line));
     });
     return [alias, changed.filter(hasInput)] as const;
   });
@@ -75,7 +75,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
     savedId,
     savedLines,
     origins: originsOf(data),
-    header: changesOf(open ? header : { ...header, ...elsewhere }, computed),
+    header: changesOf(page, open ? header : { ...header, ...elsewhere }, computed),
     lines: Object.fromEntries(lines),
     parentFields: Object.fromEntries(
       page.getRawPageMetaData().response.stringMap.flatMap(({ key, value }) => (key in details ? [[key, value]] : [])),
@@ -85,11 +85,12 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
   };
 }
 
-function changesOf(record: TransactionRecord, computed: object = {}): ChangedRecord {
+function changesOf(page: DPXPageMetaModel, record: TransactionRecord, computed: object = {}): ChangedRecord {
   const known = knownRow(record as RecordData);
   if (!known) return { values: withEmptied(record) };
   const isChanged = (name: string) => String(storedPart(record[name]) ?? "") !== String(known[name] ?? "");
-  const names = Object.keys(known).filter((name) => name !== "Id" && !(name in computed) && isChanged(name));
+  const isTyped = (name: string) => !(name in computed) || page.isTypedSince(record, name);
+  const names = Object.keys(known).filter((name) => name !== "Id" && isChanged(name) && isTyped(name));
   return {
     values: { Id: currentIdOf(record.Id), ...pick(record, names) },
     before: pick(known, ["LastModifiedDate", ...names]),
