@@ -127,7 +127,7 @@ export abstract class LinePage extends TransactionView {
     const list = page?.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
     if (this.#isConfirmed) list?.persistBinding(); // it holds the change
     if (list?.isOpenToRecord) list.executeBinding();
-    if (this.#isConfirmed) void page?.computeAgain();
+    if (this.#isConfirmed) page?.computeAgain().catch(() => undefined); // a save does it in any case
   }
 
   override destroy(): void {

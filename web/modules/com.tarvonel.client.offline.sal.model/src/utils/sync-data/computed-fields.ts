@@ -27,12 +27,13 @@ export async function noteComputedFields(
   changed?: readonly Change[],
 ): Promise<void> {
   if (found.values) return void (await writeObjectToDBCache(KEY + recordId, { recordId, ...found }));
-  const known = changed && (await readComputedFields()).find((computed) => computed.recordId === recordId);
+  const stored = changed ? await readComputedFields().catch(() => []) : []; // nobody waits for this
+  const known = stored.find((computed) => computed.recordId === recordId);
   const isTyped = ({ Id, newValues }: Change) => {
     const computed = (Id === recordId ? known?.values : known?.lines) ?? {};
     return !newValues || Object.keys(newValues).some((field) => field !== "Id" && field in computed);
   };
-  if (!known || changed.some(isTyped)) await deleteFromDBCache(KEY + recordId);
+  if (!known || changed?.some(isTyped)) await deleteFromDBCache(KEY + recordId);
   else await writeObjectToDBCache(KEY + recordId, { ...known, isEarlier: true });
 }
 
