@@ -124,10 +124,11 @@ export abstract class LinePage extends TransactionView {
   /** With what has come while the line was open. Technicians show customers what it costs now, before they save. */
   #showList(): void {
     const page = this.deliveryEngine.getPageMetaData();
-    const list = page?.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
+    if (!page?.getDataModel().isOpen) return; // the page is being read anew, or has gone
+    const list = page.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
     if (this.#isConfirmed) list?.persistBinding(); // it holds the change
     if (list?.isOpenToRecord) list.executeBinding();
-    if (this.#isConfirmed) page?.computeAgain().catch(() => undefined); // a save does it in any case
+    if (this.#isConfirmed) page.computeAgain().catch(() => undefined); // a save does it in any case
   }
 
   override destroy(): void {
