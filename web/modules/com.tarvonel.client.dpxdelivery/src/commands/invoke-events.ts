@@ -39,7 +39,9 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     for (const event of events) {
       await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
     }
-    await deliveryEngine?.getPageMetaData()?.computeAgain(values); // else new prices stand beside the old tax
+    const rules = deliveryEngine?.getPageMetaData();
+    // else new prices stand beside the old tax; if it fails, a save does it, and the page mustn't stay blocked
+    await rules?.computeAgain(values).catch(() => undefined);
     if (before && before === valuesIn(ask)) page?.noteSaved();
     responderOf(responder).result(undefined);
   }

@@ -80,6 +80,7 @@ export class PageRules {
 
     const formulas = new PageFormulas(withRepeatable(layout.page), this.page.objMetadataMap);
     await formulas.noteNames(data, layout);
+    if (this.page.getDataModel().getData() !== data) return; // the technician has left the page meanwhile
     const isKept = (record: TransactionRecord, field: string) => {
       const [was, is] = [earlier, later].map((records) => storedValue(records.get(keyOf(record))?.[field]));
       return !isSameValue(was, is);
