@@ -278,12 +278,13 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
           const wayOut = isQuestion ? choices.at(-1) : (named("Cancel") ?? leave);
           const home = document.querySelector<HTMLButtonElement>("#dataSyncButton");
           const isReady = !dialog && home?.checkVisibility() && !home.disabled;
-          if (!isReady) wayOut?.click();
-          return isReady;
+          if (isReady) return "home";
+          wayOut?.click();
+          return `${wayOut?.textContent} of ${choices.map((button) => button.textContent)}, ${dialog?.textContent}`;
         }),
       { timeout: 30_000, interval: 500 },
     )
-    .toBe(true);
+    .toBe("home");
   await button("Sync Data Now").tap();
   await button("Start Sync")
     .tap({ timeout: 2000 })
