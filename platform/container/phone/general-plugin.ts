@@ -62,7 +62,9 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
     executeHttp: (call) => send(call, call.type || "GET", call.postData),
     executeUpload: async (call) => {
       const Body = (await files.read(call.sourcePath)).toString("base64");
-      return send(call, "POST", JSON.stringify({ ParentId: call.parentId, Name: call.fileName, Body }), page.life); // the next page would send it once more
+      const headers = [...call.headers, { Header: "Content-Type", Value: "application/json" }];
+      const record = JSON.stringify({ ParentId: call.parentId, Name: call.fileName, Body });
+      return send({ ...call, headers }, "POST", record, page.life); // the next page would send it once more
     },
     executeDownload: (call) =>
       network.request({ ...requestOf(call), method: "GET" }, async (response, chunks) => {

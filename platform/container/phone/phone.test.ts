@@ -92,6 +92,16 @@ it("keeps files for the page, by the paths and addresses that it gets", async ()
   await expect(call("FileSystem", "write", "../evil.txt", "x", "text")).rejects.toThrow('{"code":2}');
 });
 
+it("sends a file as the record that the org takes it for", async () => {
+  await call("FileSystem", "write", "Upload/pump.txt", "Hall 1", "text");
+  const targetURL = `${stage.org.address}/services/data/v20.0/sobjects/Attachment`;
+  const file = { sourcePath: "Upload/pump.txt", fileName: "pump.txt", parentId: "a0W1" };
+  await call("KLORGeneralPlugin", "executeUpload", { ...file, targetURL, headers: [], timeout: 60_000 });
+  const { headers, body } = stage.org.seen.at(-1)!;
+  expect(headers["content-type"]).toBe("application/json");
+  expect(JSON.parse(body)).toEqual({ ParentId: "a0W1", Name: "pump.txt", Body: btoa("Hall 1") });
+});
+
 it("cuts the page off with the device, and tells it of the back key", async () => {
   const ask = () =>
     stage.page.evaluate(
