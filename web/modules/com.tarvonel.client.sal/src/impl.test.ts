@@ -4,7 +4,16 @@ import type { Event } from "#lib/api";
 import { type AjaxOptions, Deferred, KLOR } from "#lib/utils";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import { type CallParameters, RestRequest, SAL, ServiceManagerFactory, type ServiceRequest } from "./impl.ts";
+import {
+  type CallParameters,
+  RestRequest,
+  RPRuntimeMode,
+  SAL,
+  ServiceManagerFactory,
+  type ServiceRequest,
+  SoapRequest,
+  WSSoapRequest,
+} from "./impl.ts";
 
 let org: Org;
 
@@ -79,6 +88,22 @@ it.each<[CallParameters, string]>([
   vi.mocked(KLOR.ajax).mockReturnValueOnce(new Deferred().promise() as never);
   new RestRequest().callAsync(call);
   expect(KLOR.ajax).toHaveBeenLastCalledWith(expect.objectContaining({ data }));
+});
+
+it("the configuration tells what an org publishes of its SOAP services", () => {
+  const client = KLOR.getClient();
+  client.addApplicationParameter("soap-api", { address: "/services/Soap/x/{{version}}.0", namespace: "urn:api" });
+  client.addApplicationParameter("soap-class", { namespace: "urn:class:{{class}}" });
+  const mode = new RPRuntimeMode();
+  expect(mode.getSoapUrl("", "28")).toBe("/services/Soap/x/28.0");
+  expect(mode.getApexSoapUrl("Visits")).toBe("/services/Soap/class/Visits/");
+
+  const calls = [new SoapRequest({ sessionId: "s" }), new WSSoapRequest({ sessionId: "s", endPoint: "Visits" })];
+  const envelopes = calls.map((call) => call._getData({ day: 1 }, { methodName: "plan" }));
+  for (const [index, namespace] of ["urn:api", "urn:class:Visits"].entries()) {
+    expect(envelopes[index]).toContain(`<SessionHeader xmlns="${namespace}"><sessionId>s</sessionId></SessionHeader>`);
+    expect(envelopes[index]).toContain(`<plan xmlns="${namespace}">`);
+  }
 });
 
 it("the configuration has to choose a way to the server, once", () => {

@@ -1,16 +1,36 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
+/** What an org publishes of a SOAP service: where it is, and the namespace that its calls belong to. */
+export interface SoapService {
+  address: string;
+  namespace: string;
+}
+
+const USUAL_SERVICES = {
+  /** The org's own API. */
+  "soap-api": { address: "/services/Soap/api/{{version}}/", namespace: "" },
+  /** The office's web services, each a class. */
+  "soap-class": { address: "/services/Soap/class/{{class}}/", namespace: "" },
+};
+
+/** The service as the configuration has it under that name, else as usual. */
+export function soapService(name: keyof typeof USUAL_SERVICES, values: Record<string, string>): SoapService {
+  const configured = KLOR.getClient().getApplicationParameter<Partial<SoapService>>(name);
+  const { address, namespace } = { ...USUAL_SERVICES[name], ...configured };
+  return { address: KLOR.string.substitute(address, values), namespace: KLOR.string.substitute(namespace, values) };
+}
+
 /** Knows where the CRM server's services are. The addresses are paths: whoever sends a request completes them. */
 export class RPRuntimeMode extends BaseObject {
   init(): void {}
 
   getSoapUrl(path: string, apiVersion: string): string {
-    return `${this._base()}/services/Soap/api/${apiVersion}/${path}`;
+    return this._base() + soapService("soap-api", { version: apiVersion }).address + path;
   }
 
   getApexSoapUrl(className: string): string {
-    return `${this._base()}/services/Soap/class/${className}/`;
+    return this._base() + soapService("soap-class", { class: className }).address;
   }
 
   /** A resource of the REST data API; the version is written "v24.0". */

@@ -1,6 +1,6 @@
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { type CallParameters, RestRequest } from "./online-request.ts";
-import { SARuntimeMode } from "./runtime-mode.ts";
+import { SARuntimeMode, type SoapService, soapService } from "./runtime-mode.ts";
 
 const ENVELOPE = "http://schemas.xmlsoap.org/soap/envelope/";
 
@@ -22,9 +22,16 @@ export class SoapRequest extends RestRequest {
 
   /** The whole text of a call of the method. The data are members, or XML that is written already. */
   _getData(soapData: string | object, { methodName }: { methodName: string }): string {
-    const session = `<sessionId>${escapeMarkup(this._options.sessionId ?? "")}</sessionId>`;
-    const call = `<${methodName}>${this._argument(KLOR.toXML(soapData))}</${methodName}>`;
+    const { namespace } = this._service();
+    const scope = namespace && ` xmlns="${escapeMarkup(namespace)}"`;
+    const sessionId = `<sessionId>${escapeMarkup(this._options.sessionId ?? "")}</sessionId>`;
+    const session = scope ? `<SessionHeader${scope}>${sessionId}</SessionHeader>` : sessionId;
+    const call = `<${methodName}${scope}>${this._argument(KLOR.toXML(soapData))}</${methodName}>`;
     return `<e:Envelope xmlns:e="${ENVELOPE}"><e:Header>${session}</e:Header><e:Body>${call}</e:Body></e:Envelope>`;
+  }
+
+  protected _service(): SoapService {
+    return soapService("soap-api", { version: this._options.apiVersion ?? "28" });
   }
 
   protected _argument(data: string): string {
@@ -36,6 +43,10 @@ export class SoapRequest extends RestRequest {
 export class WSSoapRequest extends SoapRequest {
   override _getUrl(): string {
     return new SARuntimeMode().getApexSoapUrl(this._options.endPoint ?? "");
+  }
+
+  protected override _service(): SoapService {
+    return soapService("soap-class", { class: this._options.endPoint ?? "" });
   }
 
   protected override _argument(data: string): string {
