@@ -212,6 +212,21 @@ it("leaves a PDF whose answer never arrives to the next sync", async () => {
   expectMore(1, before, await atTheOrg());
 });
 
+it("still asks for the PDF of a document that the server has had since an earlier sync, whose answer got lost", async () => {
+  const before = await atTheOrg();
+  await signReport(ORDER);
+  const { post } = device.technician;
+  device.technician.post = async (path, body, headers) => {
+    const answer = await post<never>(path, body, headers);
+    if (!String(body).includes('"SUBMIT_DOCUMENT"')) return answer;
+    const [documents, signatures] = JSON.parse(String(body)).valueMap;
+    return { ...answer, body: { success: true, valueMap: [documents, { ...signatures, key: "DELETE_ID" }] } as never };
+  };
+  await sync();
+  device.technician.post = post;
+  expectMore(1, before, await atTheOrg());
+});
+
 it("brings the document of an order that the server doesn't know yet", async () => {
   const order = new OfflineRecord({ ZAVAZ__Company__c: "001000000000001AAA" }, "ZAVAZ__Service_Order__c");
   const { change } = await order.writeRecord();

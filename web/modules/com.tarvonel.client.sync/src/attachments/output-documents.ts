@@ -10,6 +10,13 @@ import { readRows } from "../upload/read-rows.ts";
 const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT html_name FROM QuillsheetSignature WHERE ${IS_LOCAL} AND html_name <> ''`;
 
+declare module "../api.ts" {
+  interface RunState {
+    /** What the server has had since an earlier run, whose answer got lost. Somebody has yet to ask for the PDFs. */
+    DOCUMENTS_HAD_BEFORE?: ServiceData;
+  }
+}
+
 /** Finished documents, and the signatures in them. */
 const TABLES = ["QuillsheetHTML", "QuillsheetSignature"] as const;
 type Table = (typeof TABLES)[number];
@@ -63,7 +70,7 @@ export class OutputDocuments {
     if (html!.length === 0) return;
     const answer = await this.#ask("SUBMIT_DOCUMENT", this.#uploaded);
     if (!answer) return;
-    await this.#remove(answer, "DELETE_ID");
+    this.step._setState("DOCUMENTS_HAD_BEFORE", answer);
     await this.step._initSQLServiceRequest({
       queryArray: [
         update<string>("QuillsheetHTML", { submitted: "true" }, { Id: html! }),
@@ -86,7 +93,12 @@ export class OutputDocuments {
     }
     if (submitted.get("QuillsheetHTML")!.length === 0) return;
     const answer = await this.#ask("GENERATE_PDF", submitted, { canWait: true });
-    if (answer) await this.#remove(answer, "SIGNATURE");
+    if (!answer) return;
+    const before = this.step._getState("DOCUMENTS_HAD_BEFORE") ?? {};
+    await this.#remove({
+      QuillsheetHTML: [answer["HTMLID"], before["HTMLID"]],
+      QuillsheetSignature: [answer["SIGNATURE"], before["DELETE_ID"]],
+    });
   }
 
   /** Leaves out also what the technician has deleted since it went up. */
@@ -142,10 +154,9 @@ export class OutputDocuments {
   }
 
   /** The server has made of these what it was to make. */
-  async #remove(answer: ServiceData, signatureKey: string): Promise<void> {
-    const done = { QuillsheetHTML: answer["HTMLID"], QuillsheetSignature: answer[signatureKey] };
+  async #remove(done: Record<Table, unknown[]>): Promise<void> {
     const found = TABLES.map((table) => {
-      const ids = [done[table] ?? []].flat() as string[];
+      const ids = done[table].flat().filter(Boolean) as string[];
       return this.step._getRecordsByIds<Finished>(table, ids);
     });
     const rows = (await Promise.all(found)).flat();
