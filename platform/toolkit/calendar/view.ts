@@ -120,8 +120,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     if (mode === this.getViewMode()) return;
     this.#takeMode(mode);
     if (!this.#isInitialized) return;
-    this.reset();
-    this.refresh();
+    this.refreshEvents(); // a layout that comes back still has those of an earlier date
     this.#tellPeriod("none");
   }
 

@@ -90,14 +90,21 @@ describe("a calendar", () => {
     expect(showCalendar([], { viewMode: "map", enableSwipeNavigate: false }).onDragStart({} as TouchEvent)).toBe(false);
   });
 
-  it("turns from days to weeks around the same day", async () => {
-    const calendar = await openOn(new Date(2026, 5, 16), [], { viewMode: "day" });
+  it("turns from days to weeks around the same day, and back without what was there", async () => {
+    const next = event("2026-06-17 12:00:00", "2026-06-17 13:00:00", "Next day");
+    const calendar = await openOn(new Date(2026, 5, 16), [next], { viewMode: "day" });
     const directions: unknown[] = [];
     calendar.on("periodchange", (_view, _min, _max, direction) => directions.push(direction));
     calendar.setViewMode("week");
     expect([dates(calendar), directions]).toEqual([
       ["6/9", "6/16", "6/23"],
       ["none", "none", "none"],
+    ]);
+    calendar.next();
+    calendar.setViewMode("day");
+    expect([dates(calendar)[1], calendar.view.element.textContent]).toEqual([
+      "6/23",
+      expect.not.stringContaining("Next day"),
     ]);
   });
 });
