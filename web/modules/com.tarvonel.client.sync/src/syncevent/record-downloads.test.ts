@@ -1,7 +1,9 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { RequestState, RunState, StepParent } from "../api.ts";
+import { IntegrationService } from "../integration/integration-service.ts";
 import { startDevice } from "../testing/start-device.ts";
 import { SyncEvent } from "./sync-event.ts";
 
@@ -96,6 +98,21 @@ it("goes on without an object that the technician may not see", async () => {
   await createStep()._commonSyncObjectRecords(wanted, "insert");
   expect([stored("TEMP__Product2").length, state.FAILED]).toEqual([1, undefined]);
   expect(device.read("SELECT name FROM sqlite_master WHERE name = 'TEMP__Account'")).toEqual([]);
+});
+
+it("tells a device that the technician wears when new work begins, with the zone of that time", async () => {
+  const notifyNewWorkOrder = vi.fn();
+  vi.stubGlobal("KLORGlassInterface", { notifyNewWorkOrder });
+  const find = KLOR.getClient().getServiceInstance;
+  const finding = vi.spyOn(KLOR.getClient(), "getServiceInstance").mockImplementation((id) => {
+    return id === "com.tarvonel.client.integration" ? new IntegrationService() : find.call(KLOR.getClient(), id);
+  });
+  const wanted = [{ value: "Event", values: ["00U000000000001EAA"] }];
+  await createStep()._commonSyncObjectRecords(wanted, "insert.incremental");
+  finding.mockRestore();
+  vi.unstubAllGlobals();
+  const notice = { type: "event", woStartDateTime: expect.stringMatching(/T.+(Z|\+0000)$/) };
+  expect(notifyNewWorkOrder.mock.calls).toEqual([["WO-00001", expect.objectContaining(notice)]]);
 });
 
 describe("below what waits for upload", () => {

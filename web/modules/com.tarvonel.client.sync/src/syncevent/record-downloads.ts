@@ -139,8 +139,9 @@ export class StepRecordDownloads extends StepSyncTimes {
     this._bufferRecordNames(records);
     if (action === "insert.incremental") {
       const others = await withoutOwnCopies(this, type, records);
-      await this._insertRecordIncremental(type, others);
+      // before they are stored: from then on their times lack the zone
       KLOR.getClient().getServiceInstance("com.tarvonel.client.integration")?.notifyNewRecords(type, others);
+      await this._insertRecordIncremental(type, others);
     } else if (action === "update.incremental") {
       const others = await withoutOwnCopies(this, type, records);
       await this._insertReplaceRecordIncremental(type, others, before?.(ids));
