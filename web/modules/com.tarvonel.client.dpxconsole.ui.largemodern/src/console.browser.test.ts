@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { page } from "vitest/browser";
 import "#lib/framework";
-import { AbstractApplication } from "#lib/api";
+import { AbstractApplication, Event } from "#lib/api";
 import { InterfaceDefinition, Module } from "#lib/core";
 import { Deferred, KLOR } from "#lib/utils";
 import {
@@ -9,6 +9,7 @@ import {
   type Callback,
   type EngineOptions,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { Synchronizer } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { type ConcreteConsoleApp, type RestoreData, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { define } from "#toolkit/toolkit";
@@ -66,6 +67,10 @@ class Console extends Application {
 
   override getRoot<Root = DPXConsoleRootContainer>(): Root | undefined {
     return this.root as Root | undefined;
+  }
+
+  override getSyncImpl() {
+    return { failedErrorContinue: () => undefined } as unknown as Synchronizer;
   }
 }
 
@@ -205,4 +210,20 @@ it("shows a view before it gets what the one above has left", async () => {
   log.length = 0;
   app.getCurrentView()!.done("saved");
   await vi.waitFor(() => expect(log).toEqual(["show list", "restore saved"]));
+});
+
+it.each([
+  ["five short ones as lines", ["1", "2", "3", "4", "5"], []],
+  ["more in a box", ["1", "2", "3", "4", "5", "6"], ["1 2 3 4 5 6"]],
+  ["long ones, too", ["a".repeat(60), "b".repeat(61)], [`${"a".repeat(60)} ${"b".repeat(61)}`]],
+])("tells a failed sync's reasons, %s, and always has a place for details", async (_, errorMessages, boxes) => {
+  app.triggerEvent(new Event("SYNC_FAILED_DIALOG", app, { errorMessages, errorDetails: [] }));
+  const message = page.getByRole("alertdialog");
+  await expect.element(message).toHaveTextContent("Details:");
+  const texts = [...message.element().querySelectorAll("textarea")].map(({ value }) =>
+    value.trim().split(/\n+/).join(" "),
+  );
+  expect(texts).toEqual([...boxes, ""]);
+  await page.getByRole("button", { name: "OK" }).click();
+  await expect.poll(() => message.elements()).toEqual([]);
 });

@@ -212,7 +212,7 @@ function reasonsOf({ errorMessages, errorDetails }: SyncFailure): string {
     const isLong = errorMessages.length > LINES || errorMessages.join("").length > LETTERS;
     markup += `<br>${isLong ? textBox(errorMessages.map((each) => `\n${each}`)) : errorMessages.map((each) => `<br>${escapeMarkup(each)}`).join("")}`;
   }
-  if (errorDetails?.length) markup += `<br><br>Details:<br>${textBox(errorDetails.map((each) => `${each}\n`))}`;
+  if (errorDetails) markup += `<br><br>Details:<br>${textBox(errorDetails.map((each) => `${each}\n`))}`;
   return markup;
 }
 
