@@ -33,6 +33,7 @@ const fileRow = (name: string) => tablet.page.locator(".dpx-attachment:visible",
 
 it("fetches the files that are tapped, also after a loss of the connection, and opens what is there", async () => {
   await showOrder();
+  await fileRow("manual.pdf").waitFor(); // a page that takes long to open would know of the loss before the first tap
   const { switches } = tablet.container;
   switches.noNetwork = true;
   await fileRow("manual.pdf").tap();
