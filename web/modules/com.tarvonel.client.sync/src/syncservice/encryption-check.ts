@@ -31,6 +31,7 @@ function offerRestart(logger: Logger): void {
     text: translate("IPAD011_TAG012111", "Application Will Restart In Order to Apply the New Configuration Settings"),
     buttons: ["OK"],
     itemId: RESTART_MESSAGE,
+    backAnswers: true, // nobody can decline
     handler: () =>
       void Facade.createAppRestartRequest()
         .execute()

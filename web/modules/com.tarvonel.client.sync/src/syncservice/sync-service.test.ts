@@ -2,6 +2,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { type Event, ExtensionRunner } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { type Org, startOrg } from "#org/org";
 import type { StepGroup, SyncType } from "../api.ts";
@@ -121,6 +123,17 @@ describe("a run", () => {
     await device.hears("SYNC_STARTED");
     expect(device.manager.getRequestId()).toBe(id);
   });
+});
+
+it("restarts a laptop that asks for it after a new configuration, also when the back key closes the message", async () => {
+  KLOR.getClient().addApplicationParameter("client-type", "laptop");
+  device.answers["ENCRYPT_OR_DECRYPT"] = '{"restartApp":true}';
+  Object.assign(device.application, {
+    showMessage: ({ handler, backAnswers }: MessageOptions) => backAnswers && handler!(""),
+  });
+  const restart = vi.spyOn(Facade, "createAppRestartRequest");
+  await run("CONFIG", [["AtOnce"]]);
+  expect(restart).toHaveBeenCalledOnce();
 });
 
 it("ends a reminder at once, and without the server", async () => {
