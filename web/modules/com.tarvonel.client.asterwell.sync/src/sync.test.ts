@@ -9,6 +9,7 @@ import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { ExplorerDevice } from "./testing/explorer-device.ts";
@@ -144,6 +145,16 @@ it.each([
   org.switches.mishaps = [];
   for (const type of ["config", "incremental"] as const) await device.sync({ type });
   expect(known()).toEqual([2, 1, 3]);
+});
+
+it("brings the customer of a machine when the office shares that record with the technician later", async () => {
+  const sharing = vi.spyOn(Rights.prototype, "viewOf");
+  sharing.mockReturnValue(({ Id }) => Id !== "001000000000001AAA");
+  await device.sync({ type: "reset", IBs: [MACHINE] });
+  sharing.mockRestore();
+  expect(names("Account")).toEqual([]);
+  await device.sync({ type: "incremental" });
+  expect(names("Account")).toEqual(["Northfield Dairy"]);
 });
 
 /** The office hides fields from the technician until this is restored. */

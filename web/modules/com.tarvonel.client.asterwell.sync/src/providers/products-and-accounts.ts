@@ -1,6 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { UNSENT_IDS } from "../own-tables.ts";
 import { SyncProvider } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
 
@@ -45,8 +46,22 @@ export class AccountSyncProvider extends SyncProvider {
   protected async perform(): Promise<void> {
     const ofMachines = await this.referencesOf(packageName("Installed_Product__c"), "Company__c");
     const ofPlaces = await this.referencesOf(packageName("Site__c"), "Account__c");
-    await this.downloadByIds("Account", [...ofMachines, ...ofPlaces, ...this.sync.fdaccounts]);
+    const missing = this.sync.lastDataSyncTime ? await this.#missing() : [];
+    await this.downloadByIds("Account", [...ofMachines, ...ofPlaces, ...missing, ...this.sync.fdaccounts]);
     await this.refresh("Account");
+  }
+
+  /** The office may share a customer with the technician after the machines and places have come. That changes no record. */
+  async #missing(): Promise<string[]> {
+    const owned = [
+      ["Installed_Product__c", "Company__c"],
+      ["Site__c", "Account__c"],
+    ].map((names) => names.map(packageName));
+    const ofOrg = owned.map(([table, owner]) => `SELECT ${owner} AS id FROM ${table} WHERE Id NOT IN (${UNSENT_IDS})`);
+    const rows = await execQuery<{ id: string }>({
+      query: `SELECT id FROM (${ofOrg.join(" UNION ")}) WHERE id <> '' AND id NOT IN (SELECT Id FROM Account)`,
+    });
+    return rows.map(({ id }) => id);
   }
 }
 
