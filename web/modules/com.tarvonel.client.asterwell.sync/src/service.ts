@@ -104,7 +104,7 @@ export class Service extends EventDispatcher implements SyncService {
         if (sync.keepsUnsent) {
           await settleNewRecords(sync);
           sync.IBs.push(...(await machinesWithUnsentWork()));
-        }
+        } else first.push(new TranslationProvider(sync)); // when the page was opened, there may have been no network
         first.push(new ConfigSyncProvider(sync));
         break;
       case "ib":

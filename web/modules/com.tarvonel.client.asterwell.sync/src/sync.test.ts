@@ -212,6 +212,18 @@ it("keeps the unsent work of a technician whom the office has given another user
   expect(machines()).toContain("Typed here");
 });
 
+it("speaks the technician's language after a first sync, though there was no network when the page was opened", async () => {
+  device.stop();
+  device = await ExplorerDevice.start(org, "de@demo.example");
+  device.isConnected = false;
+  expect(await device.service.getTranslations(true)).toEqual([]);
+  device.isConnected = true;
+  await device.sync({ type: "initial", IBs: [MACHINE] });
+  expect(await device.service.getTranslations(false)).toContainEqual(
+    expect.objectContaining({ value: "Suchen und holen" }),
+  );
+});
+
 it("doesn't count as filled while it can't say whose its data are: the next start would replace what was typed", async () => {
   device.stop();
   device = await ExplorerDevice.start(org);
