@@ -11,6 +11,12 @@ declare module "#lib/utils" {
 
 export class KLORTextAreaField<Options extends TextFieldOptions = TextFieldOptions> extends TextAreaField<Options> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
+
+  /** Where no label stands above it, the text has all the height that its field was given. */
+  protected override updateLabelAlign(align: string): void {
+    super.updateLabelAlign(align);
+    this.element.classList.toggle("dpx-full-height-textarea", align === "left");
+  }
 }
 
 export interface ExtendedTextAreaOptions extends TextFieldOptions {

@@ -316,6 +316,14 @@ describe("every field", () => {
     expect(height()).toBeLessThan(whole);
   });
 
+  it("shows as much of a long text as it has room for", () => {
+    const text = { value: "Line\n".repeat(50) };
+    const [whole, beside] = [{ height: 600 }, { labelAlign: "top" }].map(
+      (place) => show("klor.field.textarea", { ...text, ...place }).input.offsetHeight,
+    );
+    expect([whole! > 580, beside! < 200]).toEqual([true, true]);
+  });
+
   it("opens its long text by key, and presses nothing that has the focus then", async () => {
     const field = show("klor.field.textareaextended", { value: "Gate 2" });
     const [button, pressed] = [document.createElement("button"), vi.fn()];
