@@ -102,7 +102,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     return this.getVisibleColumns().some((column) => column.widget);
   }
 
-  protected override isForRow(touched: HTMLElement): boolean {
+  protected override isForRow(touched: HTMLElement, _tap: MouseEvent): boolean {
     return !touched.closest(".x-cell-widget > :not(.klor-readonly-editor)");
   }
 

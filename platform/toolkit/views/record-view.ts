@@ -372,14 +372,14 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   #tap(event: MouseEvent): void {
     const row = this.rowOf(event.target);
-    if (!row || event.cancelBubble || !this.isForRow(event.target as HTMLElement)) return;
+    if (!row || event.cancelBubble || !this.isForRow(event.target as HTMLElement, event)) return;
     const isGoingOn = this.fire("itemtap", this, row.index, row.element, row.record, event);
     if (!isGoingOn || event.cancelBubble || this.getDisableSelection()) return;
     this.doItemSelect(row.record);
   }
 
   /** Whether a tap on this element is meant for the row, and not for something in it. */
-  protected isForRow(_touched: HTMLElement): boolean {
+  protected isForRow(_touched: HTMLElement, _tap: MouseEvent): boolean {
     return true;
   }
 

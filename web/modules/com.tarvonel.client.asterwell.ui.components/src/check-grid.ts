@@ -4,8 +4,8 @@ import { Grid, type GridOptions } from "#toolkit/toolkit";
 export class CheckGrid extends Grid {
   static override readonly options: GridOptions & Record<string, unknown> = { mode: "SIMPLE", checkColumn: true };
 
-  /** The keyboard presses the row itself. */
-  protected override isForRow(touched: HTMLElement): boolean {
-    return touched.matches(".x-row") || touched.closest(".x-cell-check") !== null;
+  /** A key presses the row itself, and so does a finger beside a text. */
+  protected override isForRow(touched: HTMLElement, { detail: taps }: MouseEvent): boolean {
+    return taps === 0 || touched.closest(".x-cell-check") !== null;
   }
 }

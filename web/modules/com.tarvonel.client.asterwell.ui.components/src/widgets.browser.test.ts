@@ -73,7 +73,7 @@ it("answers a question with what was ticked, and with nothing after No and Escap
 it("ticks rows of a dialog only through their boxes, and answers with them in that order", async () => {
   const search = vi.fn();
   const store = Store.create({ data: ["Control Panel", "Conveyor Belt", "Display"].map((Name) => ({ Name })) });
-  const grid = CheckGrid.create({ store, columns: [{ text: "Name", dataIndex: "Name" }] });
+  const grid = CheckGrid.create({ store, columns: [{ text: "Name", dataIndex: "Name" }], itemHeight: 56 });
   const answer = openDialog<unknown[]>((close) => ({
     title: "Products & parts",
     items: [SearchBar.create({ docked: "top", search, found: grid }), grid],
@@ -91,10 +91,12 @@ it("ticks rows of a dialog only through their boxes, and answers with them in th
   await userEvent.keyboard("{ArrowDown}");
   expect(document.activeElement).toBe(grid.element.querySelector(".x-row"));
 
-  const box = (row: number) => grid.element.querySelectorAll<HTMLElement>(".x-row .x-cell-check")[row]!;
-  await userEvent.click(box(2));
+  const tap = (row: number, x: number) =>
+    userEvent.click(grid.element.querySelectorAll(".x-row")[row]!, { position: { x, y: 4 } });
+  await tap(2, 20); // above the box
   await userEvent.click(page.getByText("Control Panel"));
-  await userEvent.click(box(0));
+  await tap(1, 150);
+  await tap(0, 20);
   await button("Add").click();
   expect(await answer).toEqual(["Display", "Control Panel"]);
 });
