@@ -113,7 +113,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   }
 
   #createView(currentDate: Date): CalendarGridView {
-    const view = CalendarGridView.create({
+    const view = this.createGrid({
       ...this.getViewConfig(),
       plugins: this.#createPlugins(),
       currentDate,
@@ -126,6 +126,10 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     view.on("drawn", bringToHeight, undefined, { own: true, single: true });
     view.getScrollable()?.on("scrollend", () => view === this.view && this.#bringToHeightOf(view));
     return view;
+  }
+
+  protected createGrid(settings: GridViewOptions & { plugins: Plugin[] }): CalendarGridView {
+    return CalendarGridView.create(settings);
   }
 
   /** All days stand at the same hour, so that a technician who looks for a free afternoon finds it on each. */

@@ -19,6 +19,8 @@ export interface EventsPluginOptions {
   eventBarCls?: string;
   /** The field of an event whose value is a class of its bar. */
   cssClassField?: string;
+  /** The field of an event with the colour of its strip in a month. */
+  colourField?: string;
   /** Pixels, or "duration": as high as the event is long. */
   eventHeight?: number | "duration";
   startEventField?: string;
@@ -44,6 +46,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     eventBarTpl: "{title}",
     eventBarCls: "event-bar",
     cssClassField: "css",
+    colourField: "colour",
     eventHeight: "duration",
     startEventField: "start",
     endEventField: "end",
@@ -143,7 +146,9 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   getEventsWrapperContainer(): HTMLElement | null {
     const { element } = this.calendar;
-    return element.querySelector<HTMLElement>("thead th") ?? element.querySelector<HTMLElement>("tr td");
+    // where a header only says something, so that a tap on an event means nothing else
+    const header = element.querySelector<HTMLElement>("thead th:not([role], [aria-live])");
+    return header ?? element.querySelector<HTMLElement>("tr td");
   }
 
   getMapEventsWrapperContainer(): HTMLElement | null {

@@ -1,11 +1,14 @@
 /** Days and months with appointments, on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { LAYOUTS } from "#toolkit/calendar/events/layouts";
 import { wearCalendar } from "#toolkit/calendar/look";
 import { speakAs } from "#toolkit/calendar/vocabulary";
 import { wear } from "#toolkit/theme/wear";
+import { define } from "#toolkit/toolkit";
 import css from "./calendar.css?inline";
-import "./month-picker.ts";
+import { PhoneCarousel } from "./month-carousel.ts";
+import { MonthStripLayout } from "./month-strips.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
@@ -14,6 +17,8 @@ class Module extends ModuleActivator {
   }
 }
 
+LAYOUTS.MONTH = MonthStripLayout;
 const calendar = "com.tarvonel.client.ui.components.touch.calendar";
 speakAs(calendar);
+define(`${calendar}.carousel.CalendarCarousel`, "calendar", PhoneCarousel);
 KLOR.Package(`${calendar}.impl`).Class("Module", Module);

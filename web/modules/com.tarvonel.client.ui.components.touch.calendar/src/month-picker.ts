@@ -18,10 +18,18 @@ export class MonthPicker extends CalendarGridView {
     return date.getMonth() === this.currentDate.getMonth() && super.isSelectable(date);
   }
 
+  override getPrevPeriodCls(): string {
+    return "goto-prevmonth";
+  }
+
+  override getNextPeriodCls(): string {
+    return "goto-nextmonth";
+  }
+
   protected override drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
     const weeks = Array.from({ length: cells.length / 7 }, (_, week) => cells.slice(week * 7, week * 7 + 7));
     const drawDay = (cell: Cell, index: number) => html`<td
-      class="time-block day ${classesOf(cell)}"
+      class="time-block day ${this.#neighbourCls(cell)} ${classesOf(cell)}"
       datetime=${DatetimeUtil.getFormattedDatetime(cell.date, "DD-MM-YYYY")}
       data-cell=${index}
       tabindex=${index === reachable ? 0 : -1}
@@ -30,9 +38,9 @@ export class MonthPicker extends CalendarGridView {
     return html`<table>
       <thead>
         <tr class="month-header">
-          ${this.#drawWay("goto-prevmonth", -1)}
+          ${this.#drawWay(this.getPrevPeriodCls(), -1)}
           <th colspan="5" aria-live="polite">${DatetimeUtil.getFormattedDatetime(this.currentDate, "MMMM YYYY")}</th>
-          ${this.#drawWay("goto-nextmonth", 1)}
+          ${this.#drawWay(this.getNextPeriodCls(), 1)}
         </tr>
         <tr class="day-names">
           ${weeks[0]!.map(({ date }) => html`<th>${DatetimeUtil.getFormattedDatetime(date, "ddd")}</th>`)}
@@ -44,9 +52,16 @@ export class MonthPicker extends CalendarGridView {
     </table>`;
   }
 
+  #neighbourCls({ date }: Cell): string {
+    if (date.getMonth() === this.currentDate.getMonth()) return "";
+    return date < this.currentDate ? "prevmonth" : "nextmonth";
+  }
+
+  /** In a carousel, the month slides in. */
   #drawWay(name: string, months: number): TemplateResult {
-    const go = () => this.refreshDelta(months);
-    const press = ({ key }: KeyboardEvent) => key === "Enter" && go();
+    const { onTableHeaderTap = () => this.refreshDelta(months) } = this.settings;
+    const go = (event: Event) => onTableHeaderTap(event, event.currentTarget as HTMLElement);
+    const press = (event: KeyboardEvent) => event.key === "Enter" && go(event);
     const month = DatetimeUtil.getFormattedDatetime(this.getDeltaDate(this.currentDate, months), "MMMM");
     return html`<th class=${name} role="button" tabindex="0" aria-label=${month} @click=${go} @keydown=${press}></th>`;
   }
