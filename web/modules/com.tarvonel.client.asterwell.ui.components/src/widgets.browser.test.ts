@@ -96,7 +96,8 @@ it("ticks rows of a dialog only through their boxes, and answers with them in th
   await tap(2, 20); // above the box
   await userEvent.click(page.getByText("Control Panel"));
   await tap(1, 150);
-  await tap(0, 20);
+  grid.focusRow(0);
+  await userEvent.keyboard("{Enter}");
   await button("Add").click();
   expect(await answer).toEqual(["Display", "Control Panel"]);
 });
