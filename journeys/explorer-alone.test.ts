@@ -42,6 +42,13 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByRole("row", { name: "Dosing Pump P-4" }).locator(".x-cell-check").click();
   await page.getByRole("button", { name: "Add", exact: true }).click();
   await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor();
+  await page.getByRole("button", { name: "Actions" }).click();
+  await page.getByRole("menuitem", { name: "Add New Installed Product" }).click();
+  await page.getByRole("row", { name: "Dosing Pump P-4" }).locator(".x-cell-check").click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  // the plan of the machine has a picture of its pump
+  await page.getByRole("treeitem", { name: "Dosing Pump P-4" }).locator("img").waitFor();
+  await page.getByRole("treeitem", { name: "FM-20 No. 1003" }).click();
   // no sync of this explorer brings technical attributes
   expect(await page.getByRole("tab", { name: "Detail" }).count()).toBe(0);
   await page.getByRole("button", { name: "Search" }).click();

@@ -6,7 +6,7 @@ import { saving } from "../saving.ts";
 import { application } from "../screen.ts";
 import type { IBTree } from "./ib-tree.ts";
 import { newMachines, newPlace, type PlaceType } from "./new-records.ts";
-import { type IBNode, nodeOf } from "./node.ts";
+import type { IBNode } from "./node.ts";
 import { type Path, placeBelow } from "./places.ts";
 
 /**
@@ -29,7 +29,7 @@ export class TreeChanges {
     const request = ask("ASTERWELL.CREATE_RECORDS", { objectName: objectOf(nodeType), records });
     return saving(request, async (created) => {
       if (created.length === 0) return tellOfOffice();
-      const nodes = created.map((record) => nodeOf(record, nodeType));
+      const nodes = created.map((record) => this.tree.nodeFor(record, nodeType));
       await this.#putBelow(parent, nodes);
       if (nodes[0]) await this.tree.selectTreeNode(nodes[0].id);
     });
@@ -43,7 +43,10 @@ export class TreeChanges {
       const original = this.#find(machine.id);
       if (!original) return;
       const { children, hasUnreadParts, parentId } = original;
-      const node = { ...nodeOf(copy, "IB"), hasUnreadParts: cascade && (hasUnreadParts || children.length > 0) };
+      const node = {
+        ...this.tree.nodeFor(copy, "IB"),
+        hasUnreadParts: cascade && (hasUnreadParts || children.length > 0),
+      };
       const siblings = this.#find(parentId)?.children ?? this.tree.installedBase.top;
       this.#show([node], parentId, siblings.indexOf(original) + 1);
       await this.tree.selectTreeNode(node.id);

@@ -1,7 +1,11 @@
 import type { Event } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import {
+  type NodeType,
+  objectOf,
+  type StoredRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
@@ -123,6 +127,10 @@ export class IBTree extends Container<ScreenOptions> {
   /** Reads what a machine is made of, once. */
   loadParts(machine: IBNode): Promise<void> {
     return this.#reader.fill(machine);
+  }
+
+  nodeFor(record: StoredRecord, nodeType: NodeType): IBNode {
+    return this.#reader.nodeFor(record, nodeType);
   }
 
   /** Marks machines whose new parts lack a value. */

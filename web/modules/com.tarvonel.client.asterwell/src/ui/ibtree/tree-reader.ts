@@ -1,5 +1,6 @@
 import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { InstalledBase } from "./installed-base.ts";
 import { type IBNode, nodeOf } from "./node.ts";
@@ -51,11 +52,14 @@ export class TreeReader {
   async #readParts({ id }: IBNode, above: readonly string[] = []): Promise<IBNode[]> {
     const path = [...above, id];
     const rows = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters: this.surroundings.filters() });
-    const parts = rows
-      .filter(({ Id }) => !path.includes(Id))
-      .map((row) => ({ ...nodeOf(row, "IB"), picture: this.#pictures?.find(row) }));
+    const parts = rows.filter(({ Id }) => !path.includes(Id)).map((row) => this.nodeFor(row, "IB"));
     await this.#fillOpen(parts, path);
     return parts;
+  }
+
+  /** For a record that comes into the tree as it is now. */
+  nodeFor(record: StoredRecord, nodeType: NodeType): IBNode {
+    return { ...nodeOf(record, nodeType), picture: this.#pictures?.find(record) };
   }
 
   /** Puts the parts of a machine below it, once. */
