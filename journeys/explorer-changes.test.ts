@@ -74,7 +74,9 @@ it("keeps whatever is changed in the tree, though the power goes right after, an
   await act(row("FM-20 No. 1001"), "Clone Install Product");
   await tree().getByLabel("Clone all child Records").check();
   await button("Yes").tap();
-  await row("FM-20 No. 1001").nth(1).waitFor();
+  const [machine, part] = ["FM-20 No. 1001 < New Location", "Dosing Pump No. 2001 < FM-20 No. 1001"];
+  // the copy is open, right below the original
+  await vi.waitFor(async () => expect(`${await standing()}`).toContain(`${machine},${machine},${part}`), 5000);
   await loseThePower();
 
   const office = await signIn(filled.org);

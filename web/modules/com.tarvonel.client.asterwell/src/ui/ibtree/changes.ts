@@ -49,7 +49,7 @@ export class TreeChanges {
       };
       const siblings = this.#find(parentId)?.children ?? this.tree.installedBase.top;
       this.#show([node], parentId, siblings.indexOf(original) + 1);
-      await this.tree.selectTreeNode(node.id);
+      await this.tree.selectCopy(node, original);
       await this.tree.markIncomplete();
     });
   }

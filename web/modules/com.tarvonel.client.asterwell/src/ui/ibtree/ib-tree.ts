@@ -144,6 +144,13 @@ export class IBTree extends Container<ScreenOptions> {
     return node !== undefined && this.#view.selectNode(node);
   }
 
+  /** Chooses a copy with what it is made of in sight. Its original closes, so that the two stand next to each other. */
+  async selectCopy(copy: IBNode, original: IBNode): Promise<void> {
+    this.#view.collapseNode(original);
+    this.#view.expandNode(copy);
+    await this.selectTreeNode(copy.id);
+  }
+
   /** What the technician adds or moves stays in sight, also while a work order's machines are shown alone. */
   showAlso(recordIds: string[]): void {
     const shownAlone = this.#filters.launch?.recordIds;
