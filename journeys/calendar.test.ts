@@ -84,9 +84,10 @@ it("shows after a sync what the office has changed", async () => {
   await visit.waitFor();
   org.happen("an appointment goes to a colleague");
   await page.evaluate(() => {
-    KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.startSync({ type: "ONECALLSYNC" });
+    (KLOR.getCurrentApplication() as unknown as { runManualSyncBackground(): void }).runManualSyncBackground();
   });
   await visit.waitFor({ state: "detached" });
+  await page.getByText("Refreshing view").waitFor();
 });
 
 it("moves an appointment to where it is dropped, over others only on demand, and tells the office", async () => {

@@ -213,7 +213,7 @@ export class HomeView extends CalendarView {
   }
 
   __onSyncCompleted({ data }: BusEvent<{ syncType?: string }>): void {
-    if (!syncManager().isDataSync(data?.syncType)) return;
+    if (data?.syncType !== "DATA") return; // so every data sync is called once it is over
     setTimeout(() => {
       const isShown = !this.isDestroyed && this.application.getCurrentView() === this;
       if (isShown) KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") });
