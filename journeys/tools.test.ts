@@ -192,6 +192,12 @@ it("serves who has only a keyboard", async () => {
   await press("Sync Config Now");
   await press("Cancel");
   await button("Sync Config Now").and(page.locator(":enabled")).waitFor();
+
+  const mayGoOn = page.getByText("You will be notified when the sync is complete.").waitFor();
+  await press("Purge Data Now");
+  await press("Start Purge");
+  await mayGoOn;
+  await page.getByText("Purge data complete").waitFor();
 });
 
 it("keeps the consent to be located where a laptop doesn't find out where it is", async () => {

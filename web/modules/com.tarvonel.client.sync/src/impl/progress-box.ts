@@ -11,7 +11,8 @@ interface Progress {
 
 type Text = [tag: string, text: string];
 
-const LAPTOP_CONFIG: Text = ["TODO", "You will be notified when the sync is complete."];
+/** Whoever does something else meanwhile interrupts nothing there. */
+const ON_LAPTOPS: Text = ["TODO", "You will be notified when the sync is complete."];
 const TEXTS: Record<BoxedSync, Text> = {
   CONFIG: [
     "IPAD006_TAG251",
@@ -48,12 +49,12 @@ export class ProgressBox {
   constructor(type: BoxedSync, onCancel: () => void) {
     this.#cancelId = type === "CONFIG" ? "configCancel" : "purgeCancel";
     const isMobile = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
-    const stay = type === "CONFIG" && !isMobile ? LAPTOP_CONFIG : TEXTS[type];
+    const text = isMobile ? TEXTS[type] : ON_LAPTOPS;
     KLOR.toolkit.viewport().add(this.component);
     this.component.on("escape", () => false); // only its button, or the end of the sync, closes it
     this.component.ask({
       title: translate(...TITLES[type]),
-      message: translate(...stay),
+      message: translate(...text),
       items: [
         { xtype: "klor.progressbar", id: "toolssyncprogressbar", width: "100%", margin: "0 0 24 0", busy: true },
         {
