@@ -1,6 +1,9 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { Event, EventDispatcher } from "#lib/api";
+import { Deferred } from "#lib/utils";
+import { ConnectionUtil } from "./utils/connection-util.ts";
+import { ConnectionWatch } from "./utils/connection-watch.ts";
 import { EventCollection, type EventCollectionItem } from "./utils/event-collection.ts";
 import { type NavigationState, StateService } from "./utils/state-service.ts";
 import { TranslationService } from "./utils/translation-service.ts";
@@ -91,4 +94,18 @@ describe("requests in a row", () => {
     });
     expect(failed).toBe("LATER");
   });
+});
+
+it("looks for a connection once a second, however often a screen was left and shown again meanwhile", async () => {
+  vi.useFakeTimers();
+  const looks = vi.spyOn(ConnectionUtil, "checkConnectivity").mockReturnValue(new Deferred<string>().resolve("true"));
+  const watch = new ConnectionWatch(() => undefined);
+  for (let times = 0; times < 3; times++) {
+    watch.stop();
+    watch.start();
+  }
+  looks.mockClear();
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(looks).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
 });

@@ -10,25 +10,26 @@ export async function isConnected(): Promise<boolean> {
 /** Asks for the connection again and again, as long as somebody wants to know. */
 export class ConnectionWatch {
   #timer?: ReturnType<typeof setTimeout>;
-  #isOn = false;
+  /** Another one after each start: what an earlier one still waits for ends there. */
+  #watch?: symbol;
 
   constructor(private readonly tell: (isConnected: boolean) => void) {}
 
   start(): void {
-    if (this.#isOn) return;
-    this.#isOn = true;
-    void this.#look();
+    if (this.#watch) return;
+    this.#watch = Symbol();
+    void this.#look(this.#watch);
   }
 
-  async #look(): Promise<void> {
+  async #look(watch: symbol): Promise<void> {
     const answer = await isConnected();
-    if (!this.#isOn) return;
+    if (this.#watch !== watch) return;
     this.tell(answer);
-    this.#timer = setTimeout(() => void this.#look(), INTERVAL);
+    this.#timer = setTimeout(() => void this.#look(watch), INTERVAL);
   }
 
   stop(): void {
-    this.#isOn = false;
+    this.#watch = undefined;
     clearTimeout(this.#timer);
   }
 }
