@@ -51,6 +51,23 @@ it("opens where the work order's machines are, and shows the rest when asked", a
   await expect.poll(tree).toEqual(["[Main Building]"]);
 });
 
+it("says when one of the order's machines isn't on the device, and shows the other", async () => {
+  const changeId = (from: string, to: string) =>
+    filled.device.page.evaluate(
+      async (ids) => {
+        const query = `UPDATE ZAVAZ__Installed_Product__c SET Id = '${ids[1]}' WHERE Id = '${ids[0]}'`;
+        await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+      },
+      [from, to],
+    );
+  await changeId("a0I000000000003EAA", "elsewhere");
+  await open(1);
+  await explorer.getByText("may not be available in the tree view").waitFor();
+  await button("Ok").tap();
+  await expect.poll(tree).toContain("..[FM-20 No. 1001]");
+  await changeId("elsewhere", "a0I000000000003EAA");
+});
+
 it("stays as the technician has left it when a sync brings changes", async () => {
   await open(1);
   const opened = ["Northfield Plant", ".Filling Hall", "..[FM-20 No. 1001]", "...Dosing Pump No. 2001", "....Seal Kit"];

@@ -10,6 +10,7 @@ import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwel
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { Container, define, type NodeRecord } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -272,9 +273,11 @@ export class IBTree extends Container<ScreenOptions> {
 
   async #chooseWanted(wanted: readonly string[], load: number): Promise<void> {
     const found: IBNode[] = [];
+    const missing: string[] = [];
     for (const id of wanted) {
       const node = await this.#reader.find(id);
       if (node && this.#view.uncoverNode(node)) found.push(node);
+      else missing.push(id);
     }
     if (load !== this.#latestLoad) return; // the next one chooses
     this.#wanted = undefined;
@@ -282,14 +285,15 @@ export class IBTree extends Container<ScreenOptions> {
     if (first) {
       this.#view.selectNode(first);
       if (this.#view.element.contains(document.activeElement)) this.#view.focusChoice();
-      if (found.length === 0) return;
-      this.#view.expandNode(first); // one sees where it is, and what is in it
+    } else this.#forgetChoice();
+    if (found[0]) {
+      this.#view.expandNode(found[0]); // one sees where it is, and what is in it
       this.#view.centerChoice();
-      return;
     }
-    this.#forgetChoice();
+    // what was added to an order's machines may have been deleted since
+    const isMissed = found.length > 0 ? !missing.every(isLocalId) : missing.length > 0;
     const isFiltered = this.#filters.expressions.length > 0; // by the technician, who sees why it is missing
-    if (wanted.length > 0 && !isFiltered) application().showQuickMessage("info", translate("GRLENS001_TAG046"));
+    if (isMissed && !isFiltered) application().showQuickMessage("info", translate("GRLENS001_TAG046"));
   }
 
   async #keepChoice(isOpen: boolean, isAfterSync: boolean): Promise<void> {
