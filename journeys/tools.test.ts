@@ -240,8 +240,9 @@ it("cleans up when it is due, and leaves the application free when that can't be
     });
     await page.reload();
     await button("Clean Up Now").waitFor({ timeout: 90_000 }); // a sync that is quicker goes first, for up to a minute
-    // the one after the start, whose notice may be gone by now
-    await page.getByText("Data sync completed successfully").waitFor({ state: "attached" });
+    // the one after the start, whose notice may be gone by now, or have made room for the calendar's
+    const isOver = page.getByText(/^(Data sync completed successfully|Refreshing view)$/);
+    await isOver.first().waitFor({ state: "attached" });
     await device.isFilled();
     container.switches.noNetwork = outcome === "No Connectivity";
     await page.waitForFunction(
