@@ -316,12 +316,12 @@ describe("every field", () => {
     expect(height()).toBeLessThan(whole);
   });
 
-  it("shows as much of a long text as it has room for", () => {
-    const text = { value: "Line\n".repeat(50) };
-    const [whole, beside] = [{ height: 600 }, { labelAlign: "top" }].map(
-      (place) => show("klor.field.textarea", { ...text, ...place }).input.offsetHeight,
-    );
-    expect([whole! > 580, beside! < 200]).toEqual([true, true]);
+  it("shows as much of a long text as it has room for, and grows with it where nothing gives it a height", () => {
+    const items = { xtype: "klor.field.textarea", value: "Line\n".repeat(50) } as const;
+    const heightOf = ({ element }: { element: HTMLElement }) => element.querySelector("textarea")!.offsetHeight;
+    expect(heightOf(show("klor.field.textarea", { ...items, height: 600 }))).toBeGreaterThan(580);
+    const growing = ["left", "top"] as const;
+    expect(growing.map((labelAlign) => heightOf(show("klor.fieldset", { labelAlign, items })))).toEqual([192, 192]);
   });
 
   it("opens its long text by key, and presses nothing that has the focus then", async () => {
