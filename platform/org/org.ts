@@ -44,8 +44,8 @@ export interface Org {
   stop(): Promise<void>;
 }
 
-/** Long queries stand in the address, and uploads bring whole files. */
-const LONGEST_HEAD = 256 * 1024;
+/** Queries stand in the address, of which no org takes more, and uploads bring whole files. */
+const LONGEST_HEAD = 16 * 1024;
 const LONGEST_BODY = 64 * 1024 * 1024;
 
 /** Brings up a CRM org of our own, with everything that a technician's day needs. */

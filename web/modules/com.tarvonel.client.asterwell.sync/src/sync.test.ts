@@ -9,6 +9,7 @@ import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { findObject } from "#org/crm/objects";
 import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
@@ -45,6 +46,27 @@ it("fills an empty database with a machine and all that belongs to it", () => {
     ["Northfield Dairy"],
     ["Component", "Erik Lund", "Machine"],
   ]);
+});
+
+it("brings customers of whom the office notes more than the address of one question can name", async () => {
+  const customers = findObject("Account")!;
+  const noted = Array.from({ length: 400 }, (_, n) => ({
+    ...customers.field("Phone")!,
+    name: `Noted_by_the_office_of_this_customer_${n}__c`,
+  }));
+  customers.fields.push(...noted);
+  const finding = vi
+    .spyOn(customers, "field")
+    .mockImplementation((wanted) => customers.fields.find(({ name }) => name.toLowerCase() === wanted.toLowerCase()));
+  const [first, last] = [noted[0]!.name, noted.at(-1)!.name];
+  const customer = { Id: "001000000000001AAA", Phone: "1", [first]: "2", [last]: "3" };
+  await (await Office.open(org)).change("Account", customer);
+  for (const type of ["config", "reset"] as const) await device.sync({ type, IBs: [MACHINE] });
+  expect(device.questions).toEqual([]);
+  expect(device.read(`SELECT ${Object.keys(customer)} FROM Account`)).toEqual([customer]);
+  customers.fields.length -= noted.length;
+  finding.mockRestore();
+  org.happen("everything begins anew");
 });
 
 const HIDDEN = ["ZAVAZ__Site__c", "ZAVAZ__Sub_Location__c", "Product2", "Account"];

@@ -15,6 +15,8 @@ import { copyOf, type SyncRun } from "../sync-run.ts";
 
 /** An org refuses a technician who asks for too much at a time. */
 const AT_ONCE = 10;
+/** It also refuses addresses of more than 16 KB. So much of that is left for the names of fields. */
+const LONGEST_NAMES = 10_000;
 
 /** What a provider says of itself: "step" moves the progress on. */
 export type Messages = { [Type in NonNullable<SyncStatus["type"]>]?: string };
@@ -55,9 +57,11 @@ export abstract class SyncProvider extends BaseObject {
     const taken: Taken[] = [];
     const ask = async (condition: string, canBeRefused = true): Promise<void> => {
       if (isHidden(this.sync.describe(objectName))) return;
-      const query = `SELECT ${this.#fieldsOf(objectName)} FROM ${objectName} WHERE ${condition}`;
+      const [first, ...others] = portionsOf(this.#fieldsOf(objectName));
+      const query = `SELECT ${first} FROM ${objectName} WHERE ${condition}`;
       try {
-        for await (const records of this.sync.http.pagesOf<StoredRecord>(query, { canBeRefused })) {
+        for await (const page of this.sync.http.pagesOf<StoredRecord>(query, { canBeRefused })) {
+          const records = await this.#complete(objectName, page, others, canBeRefused);
           taken.push(...records.map(take));
           await this.sync.store(objectName, records);
         }
@@ -69,6 +73,24 @@ export abstract class SyncProvider extends BaseObject {
     };
     for (const batch of batchesOf(conditions, AT_ONCE)) await Promise.all(batch.map((condition) => ask(condition)));
     return taken;
+  }
+
+  /** Asks for the fields that had no room in the question by which the records were found. */
+  async #complete(
+    objectName: string,
+    found: StoredRecord[],
+    others: string[][],
+    canBeRefused: boolean,
+  ): Promise<StoredRecord[]> {
+    let records = found;
+    for (const names of others) {
+      const known = new Map(records.map((record) => [record.Id, record]));
+      const answers = conditionsFor("Id", [...known.keys()]).map((condition) =>
+        this.sync.http.findAll<StoredRecord>(`SELECT ${names} FROM ${objectName} WHERE ${condition}`, { canBeRefused }),
+      );
+      records = (await Promise.all(answers)).flat().map((record) => ({ ...known.get(record.Id), ...record }));
+    }
+    return records;
   }
 
   /** A purge only has to know which records stay, and where they belong. */
@@ -118,6 +140,12 @@ export abstract class SyncProvider extends BaseObject {
     const found = await execQuery<{ id: string }>({ query: query.join(" UNION ") });
     return found.map(({ id }) => id).filter((id) => !isLocalId(id));
   }
+}
+
+/** Each with the id, by which the records are put together again. */
+function portionsOf(names: string[]): string[][] {
+  const count = Math.ceil(encodeURIComponent(names.join()).length / LONGEST_NAMES);
+  return batchesOf(names, Math.ceil(names.length / count)).map((portion) => [...new Set(["Id", ...portion])]);
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("SyncProvider", SyncProvider);
