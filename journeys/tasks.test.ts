@@ -207,10 +207,20 @@ async function describeTasksOtherwise(change: string): Promise<void> {
 
 it("lets the technician only read the day that the office alone sets", async () => {
   const day = "SELECT fullkey FROM json_each(object_describe, '$.fields') WHERE value ->> 'name' = 'ActivityDate'";
+  const execute = (query: string) =>
+    page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+  await execute("UPDATE Task SET ActivityDate = '' WHERE Subject = 'Call Anna Brandt'");
+  filled.device.container.switches.noNetwork = true; // the log stays as it is
   await describeTasksOtherwise(`(${day}) || '.updateable', json('false')`);
   const calendar = page.locator(".tasks-box :has([role=grid])");
   await calendar.and(page.locator("[inert]")).waitFor();
-  await button("Cancel").tap();
+  await description().fill("Call Anna Brandt today");
+  await button("Save").tap();
+  await description().waitFor({ state: "detached" });
+  expect(await execute("SELECT ActivityDate FROM Task WHERE Subject = 'Call Anna Brandt today'")).toEqual([
+    { ActivityDate: "" },
+  ]);
+  filled.device.container.switches.noNetwork = false;
   await button("+ Add").tap();
   await description().waitFor();
   expect(await calendar.count()).toBe(0);

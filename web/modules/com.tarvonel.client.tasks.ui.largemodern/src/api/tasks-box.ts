@@ -210,7 +210,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   /** What isn't shown stays as it is, and so does a priority that only the org knows. */
   #read(): TaskInput {
     const { Subject, ActivityDate, Priority } = this.#task;
-    const day = this.#day?.getValue();
+    const day = this.#isClosed("ActivityDate") ? undefined : this.#day?.getValue(); // it shows today where there is none
     return {
       description: String(this.#text?.getValue() ?? Subject ?? ""),
       date: day ? DatetimeUtil.getFormattedDatetime(day, DatetimeUtil.getSaveFormat("date")) : (ActivityDate ?? ""),
