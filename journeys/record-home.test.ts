@@ -230,6 +230,21 @@ it("shows long texts one below the other", async () => {
   expect(below.y).toBeGreaterThanOrEqual(above.y + above.height);
 });
 
+it("shows a long text to its end", async () => {
+  await tablet.editOrder("WO-00011", "ZAVAZ__Problem_Description__c", `${"It stops.\n".repeat(80)}Call first.`);
+  await openOrder("WO-00011");
+  await page.locator(".x-field-textarea-extended", { hasText: "It stops." }).filter({ visible: true }).first().tap();
+  const text = page.locator("dialog[open]").getByText("Call first.");
+  await text.hover({ position: { x: 50, y: 50 } });
+  await page.mouse.wheel(0, 5000);
+  const isAtEnd = () =>
+    text.evaluate(
+      (label) => label.getBoundingClientRect().bottom <= label.closest(".x-sheet")!.getBoundingClientRect().bottom,
+    );
+  await expect.poll(isAtEnd).toBe(true);
+  await tap("Cancel");
+});
+
 it("opens orders in the view that was chosen last", async () => {
   const hasSection = (title: string) => page.getByRole("heading", { name: title, exact: true }).waitFor();
   await openOrder("WO-00001");

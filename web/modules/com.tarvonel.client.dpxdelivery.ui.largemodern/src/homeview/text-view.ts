@@ -1,10 +1,12 @@
 import { escapeMarkup } from "#lib/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { define } from "#toolkit/toolkit";
 import { closeButton } from "./close-button.ts";
 
 /** Gives a long text a whole dialog to be read in. */
 export class TextView extends View {
+  static override readonly options: ViewSettings & Record<string, unknown> = { scrollable: "vertical" };
+
   override ready(): void {
     const title = String(this.getOption("title") ?? "");
     this.add([
