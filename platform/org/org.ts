@@ -1,5 +1,6 @@
 import type { AddressInfo } from "node:net";
 import fastify from "fastify";
+import { takeContent } from "#org/content";
 import type { OwnCode } from "#org/crm/own-code";
 import { answerFeeds } from "#org/feeds/feeds";
 import { keepIn } from "#org/keeping";
@@ -56,9 +57,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
     bodyLimit: LONGEST_BODY,
     forceCloseConnections: true,
   });
-  // clients name all kinds of content types; each service knows what it reads
-  server.removeAllContentTypeParsers();
-  server.addContentTypeParser("*", { parseAs: "string" }, (_, body, done) => done(null, body));
+  takeContent(server);
   const state = createState(scale);
   if (dataFolder) keepIn(dataFolder, server, state);
 

@@ -111,6 +111,17 @@ it.each([
     404,
     "APEX_ERROR",
   ],
+  [
+    "JSON that calls itself plain text",
+    () =>
+      technician.post(
+        "/services/data/v20.0/sobjects/Attachment",
+        { Name: "photo.jpg" },
+        { "Content-Type": "text/plain" },
+      ),
+    415,
+    "APEX_ERROR",
+  ],
 ])("refuses %s", async (_, request, status, errorCode) => {
   const answer = await request();
   const body = answer instanceof Response ? await answer.json() : answer.body;

@@ -55,8 +55,10 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
     token,
     refreshToken,
     get: (path) => send(path, {}),
-    post: (path, body, headers) =>
-      send(path, { method: "POST", headers, body: typeof body === "string" ? body : JSON.stringify(body) }),
+    post: (path, body, given) => {
+      const headers = { "Content-Type": "application/json", ...given };
+      return send(path, { method: "POST", headers, body: typeof body === "string" ? body : JSON.stringify(body) });
+    },
     async query<Row>(text: string) {
       const rows: Row[] = [];
       let path: string | undefined = `/services/data/v35.0/query?${new URLSearchParams({ q: text })}`;

@@ -72,7 +72,7 @@ function sendRequest({ uri = "/", type = "GET", data = "", headers = [], timeout
     };
     request.onerror = () => reject(new NoAnswer("No answer"));
     request.ontimeout = () => reject(new NoAnswer("Request Timeout"));
-    request.send(method === "POST" ? data : undefined);
+    request.send(method === "POST" && data ? data : undefined); // the web view calls even an empty text plain text
   });
 }
 

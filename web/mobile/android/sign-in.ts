@@ -281,6 +281,7 @@ async function request(
   wanted: { uri: string; type?: string; data?: string },
 ): Promise<HttpAnswer> {
   const headers = [{ Header: "Authorization", Value: `OAuth ${accessToken}` }];
+  if (wanted.data) headers.push({ Header: "Content-Type", Value: "application/json" });
   const answer = await HTTP.sendRequest({ ...wanted, headers, timeout: PATIENCE }).catch(() => undefined);
   if (answer && answer.status < 500) return answer;
   throw new SignInFailure("The server does not answer. Please check the connection and sign in again.");
