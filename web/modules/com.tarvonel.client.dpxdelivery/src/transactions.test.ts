@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { Event } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, setPackageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -1563,6 +1564,34 @@ it("lets a snippet prepare a new order once, and not again when the technician c
   await page.visitLine(lines.at(-1)!.Id);
   expect([page.valueOf("ZAVAZ__City__c"), page.grid("Parts").lines.length]).toEqual(["Corrected", lines.length]);
   page.cancel();
+});
+
+it("sends a new order whose process fills a time of day with a moment, or with a text that is none", async () => {
+  const rows = [
+    { mapping_value: "Now" },
+    { source_field_name: "ZAVAZ__Scheduled_Date_Time__c" },
+    { mapping_value: "Noon" },
+  ];
+  const target_field_name = "ZAVAZ__Access_From__c";
+  for (const row of rows) {
+    const mapping = { object_mapping_id: "MAP_WO_FOLLOW", source_field_name: "", mapping_value: "", ...row };
+    technician.device.run(insertInto("SFObjectMappingComponent", { ...mapping, target_field_name }));
+  }
+  const offset = DatetimeUtil.getTimezoneOffset();
+  DatetimeUtil.setTimezoneOffset("+01:00");
+  onTestFinished(() => {
+    DatetimeUtil.setTimezoneOffset(offset);
+    technician.device.run(`DELETE FROM SFObjectMappingComponent WHERE target_field_name = '${target_field_name}'`);
+  });
+  technician.device.run(
+    `UPDATE ${ORDER} SET ZAVAZ__Scheduled_Date_Time__c = '2026-01-15 23:30:00' WHERE Id = '${WORK_ORDER}'`,
+  );
+  const followUp = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  followUp.type("ZAVAZ__Problem_Description__c", "Come by night");
+  await save(followUp);
+  expect(await technician.sync()).toBe(true);
+  const q = `SELECT ${target_field_name} FROM ${ORDER} WHERE ZAVAZ__Problem_Description__c = 'Come by night'`;
+  expect(await technician.askOrg(q)).toEqual([{ [target_field_name]: "00:30:00.000Z" }]);
 });
 
 it("copies what a lookup refers to by its name into a text that the page shows, and by its id into any other", async () => {

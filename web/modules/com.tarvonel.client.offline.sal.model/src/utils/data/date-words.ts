@@ -32,17 +32,19 @@ export function dayOf(word: string): string {
 export function meaningFor(type: string | null | undefined, word: string): string {
   if (type === "picklist" || type === "multipicklist") return word;
   if (type === "date") return dayOf(word);
+  if (type === "time") return copiedTo(type, storedMomentOf(word));
   return type === "datetime" ? storedMomentOf(word) : momentOf(word);
 }
 
 /**
- * A value that is copied to a field of this type. A point in time becomes the day on which the technician lives it, a day the
- * moment at which theirs begins, and a check box has a tick or none.
+ * A value that is copied to a field of this type. A point in time becomes the day on which the technician lives it, or the time
+ * on their clock, a day the moment at which theirs begins, and a check box has a tick or none.
  */
 export function copiedTo<T>(type: string | null | undefined, value: T): T | string {
   if (type === "boolean" && !isEmpty(value)) return String(isTicked(value));
   if (typeof value !== "string") return value;
   if (type === "datetime" && /^\d{4}-\d\d-\d\d$/.test(value)) return storedStartOf(value);
-  const isMoment = type === "date" && /^\d{4}-\d\d-\d\d[T ]\d/.test(value);
-  return isMoment ? DatetimeUtil.convertToTimezone(value).slice(0, "YYYY-MM-DD".length) : value;
+  if ((type !== "date" && type !== "time") || !/^\d{4}-\d\d-\d\d[T ]\d/.test(value)) return value;
+  const moment = DatetimeUtil.convertToTimezone(value);
+  return type === "date" ? moment.slice(0, "YYYY-MM-DD".length) : moment.slice(-"HH:mm:ss".length, -":ss".length);
 }

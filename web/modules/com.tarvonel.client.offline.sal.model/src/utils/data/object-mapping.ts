@@ -136,8 +136,8 @@ class Mapper {
     if (found === undefined && candidates.some((field) => isHidden(source, field))) return undefined;
     const value = found ?? values.at(-1) ?? "";
     if (typeof value === "object") return ownCopy(name, type, value);
-    if (!WRAPPED_TYPES.includes(type)) return value;
-    return wrap(name, copiedTo(type, value));
+    const copied = copiedTo(type, value);
+    return WRAPPED_TYPES.includes(type) ? wrap(name, copied) : copied;
   }
 
   /** A plain id with the name of its record; nothing when that can't be read. */

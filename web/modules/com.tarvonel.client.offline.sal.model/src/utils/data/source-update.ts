@@ -78,7 +78,7 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
     const { target_field_name: copied, action, display_value: text } = update;
     if (copied || !["Set", "Increase", "Decrease"].includes(action)) continue; // there is no record to copy from
     changeField(source, update, (type) =>
-      isDateWord(text) && DATES.includes(type) ? meaningFor(type, text) : copiedTo(type, text),
+      isDateWord(text) && [...DATES, "time"].includes(type) ? meaningFor(type, text) : copiedTo(type, text),
     );
   }
   return source;

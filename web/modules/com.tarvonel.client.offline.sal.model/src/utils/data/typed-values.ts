@@ -6,6 +6,7 @@ export const DATES: readonly string[] = ["date", "datetime"];
 
 /** Record ids have 15 or 18 characters, those of the device's own records more. */
 const RECORD_ID = /^([a-z\d]{15}|[a-z\d]{18}|.*_local_.*)$/i;
+const TIME_OF_DAY = /^\d\d?:\d\d(:\d\d(\.\d+Z)?)?$/;
 
 /** Whether a check box gets a tick. Administrators also write "Yes" or "1", and lists offer such answers. */
 export function isTicked(value: unknown): boolean {
@@ -21,6 +22,7 @@ export function wantedBy(type: string | null | undefined, value: unknown, field?
   const text = String(value).trim();
   if (type === "reference") return field === "RecordTypeId" || RECORD_ID.test(text) ? undefined : "the id of a record";
   if (NUMBER_TYPES.includes(type!)) return text && Number.isFinite(Number(value)) ? undefined : "a number";
+  if (type === "time") return TIME_OF_DAY.test(text) ? undefined : "a time of day";
   return DATES.includes(type!) && !beginsWithDay(text) ? "a date" : undefined;
 }
 
