@@ -49,6 +49,8 @@ async function saveInVain(): Promise<string[]> {
   await count.tap();
   const listed = page.locator(".dpx-issue").filter({ visible: true });
   await listed.first().waitFor();
+  const list = page.locator(".dpx-issue-panel > .x-inner").filter({ visible: true });
+  expect(await list.evaluate((box) => box.scrollHeight - box.clientHeight)).toBe(0);
   const issues = await listed.allInnerTexts();
   expect((await count.innerText()).trim()).toBe(`${issues.length} ${issues.length === 1 ? "Issue" : "Issues"} Found`);
   await page.keyboard.press("Escape");
