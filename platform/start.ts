@@ -34,7 +34,8 @@ const entrance = dataFolder === OWN_FOLDER ? join(homedir(), "field-service.html
 function tellWay(): void {
   const address = pathToFileURL(entrance);
   console.log(`The application is running: open ${address} in a browser`);
-  if (FORM === "laptop") console.log(`Its explorer alone, with data of its own: ${address}#asterwell-index.html`);
+  if (FORM === "laptop")
+    console.log(`The explorer of machines alone, with data of its own: ${address}#asterwell-index.html`);
 }
 
 try {
