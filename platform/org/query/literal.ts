@@ -7,6 +7,8 @@ import { Refusal } from "#org/refusal";
 /** What a query compares a field with: one value, or a span of time from its first moment up to the next span's. */
 export type Literal = { value: Value } | { from: string; until: string };
 
+/** As the standard writes it. The records of answers have "+0000" at the end, which no query may have. */
+const MOMENT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/i;
 const DAY = 86_400_000;
 const DAYS: Record<string, number> = { YESTERDAY: -1, TODAY: 0, TOMORROW: 1 };
 
@@ -26,7 +28,7 @@ export function readLiteral(field: Field, text: string, type: string, zone: stri
       if (isNumeric(field)) return { value: Number(text) };
       break;
     case "DATETIME":
-      if (field.type === "datetime") return { value: readMoment(text) ?? null };
+      if (field.type === "datetime" && MOMENT.test(text)) return { value: readMoment(text) ?? null };
       break;
     case "DATE":
       return readDay(field, text, zone);

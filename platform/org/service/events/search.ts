@@ -1,6 +1,6 @@
 import { type Field, findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
-import { now, syncTime } from "#org/crm/times";
+import { syncTime } from "#org/crm/times";
 import { runQuery } from "#org/query/query";
 import { type Entry, textOf } from "#org/service/envelope";
 import { criterion, joined, lookFor, type Place } from "#org/service/query-text";
@@ -104,6 +104,6 @@ function criterionOf(field: CrmRecord, { crm }: Call): string {
 /** Days are words of the query language too. */
 function wordOf(operand: string): string {
   const word = operand.replace(/^klor\./i, "").toUpperCase();
-  if (word === "NOW") return now();
+  if (word === "NOW") return new Date().toISOString();
   return ["YESTERDAY", "TODAY", "TOMORROW"].includes(word) ? word : operand;
 }

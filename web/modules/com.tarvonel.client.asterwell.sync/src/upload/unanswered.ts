@@ -39,7 +39,7 @@ export async function readBeginning(sync: SyncRun, objectName: string): Promise<
   const lastOne = `SELECT CreatedDate ${own} ORDER BY CreatedDate DESC LIMIT 1`;
   const [last] = (await sync.http.doHttpGetQuery<{ CreatedDate: string }>(lastOne)).records;
   if (!last) return { objectName, userId };
-  const since = last.CreatedDate;
+  const since = new Date(last.CreatedDate).toISOString(); // no query takes a moment as answers write it
   const earlier: string[] = [];
   for await (const page of sync.http.pagesOf<{ Id: string }>(`SELECT Id ${own} AND CreatedDate >= ${since}`)) {
     earlier.push(...page.map(({ Id }) => Id));
