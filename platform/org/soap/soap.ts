@@ -18,6 +18,9 @@ export function answerSoap(server: FastifyInstance, state: State): void {
       // these services look into the call only, whatever session stands in the request's header
       const crm = crmOf(textsOf(body, "sessionId")[0] ?? "", state);
       const method = headers.soapaction?.replaceAll('"', "") ?? "";
+      if (!/^[\t\n\r -~]*$/.test(body) && !/charset=/i.test(headers["content-type"] ?? "")) {
+        throw new Refusal(400, "Without a charset a call can hold ASCII only");
+      }
       if (!/^\w+$/.test(method)) throw new Refusal(400, "SOAPAction has to name a method");
       reply.type("text/xml; charset=utf-8");
       try {

@@ -20,5 +20,7 @@ function escaped(value: unknown): string {
 }
 
 function unescaped(text: string): string {
-  return text.replace(/&(?:\w+|#39);/g, (entity) => CHARACTERS[entity] ?? entity);
+  return text.replace(/&(?:#(\d+)|\w+);/g, (entity, code?: string) =>
+    code ? String.fromCodePoint(Number(code)) : (CHARACTERS[entity] ?? entity),
+  );
 }

@@ -60,7 +60,7 @@ describe("an online service", () => {
   });
 
   it("calls web services of the org, with what belongs to them as text", async () => {
-    const data = { stringMap: { key: "key", value1: "a0W000000000007EAA", value: "<Order>" } };
+    const data = { stringMap: { key: "key", value1: "a0W000000000007EAA", value: "<Ölpumpe>" } };
     const params = { type: "SOAP", endPoint: "DemoService" };
     const answer = await outcomeOf(
       (service) => service.callMethodAsync({ methodName: "CheckEntitlement", data }),

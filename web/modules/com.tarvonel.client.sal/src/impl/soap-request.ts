@@ -27,7 +27,8 @@ export class SoapRequest extends RestRequest {
     const sessionId = `<sessionId>${escapeMarkup(this._options.sessionId ?? "")}</sessionId>`;
     const session = scope ? `<SessionHeader${scope}>${sessionId}</SessionHeader>` : sessionId;
     const call = `<${methodName}${scope}>${this._argument(KLOR.toXML(soapData))}</${methodName}>`;
-    return `<e:Envelope xmlns:e="${ENVELOPE}"><e:Header>${session}</e:Header><e:Body>${call}</e:Body></e:Envelope>`;
+    const content = `<e:Header>${session}</e:Header><e:Body>${call}</e:Body>`;
+    return `<e:Envelope xmlns:e="${ENVELOPE}">${inAscii(content)}</e:Envelope>`;
   }
 
   protected _service(): SoapService {
@@ -37,6 +38,11 @@ export class SoapRequest extends RestRequest {
   protected _argument(data: string): string {
     return data;
   }
+}
+
+/** "text/xml" alone promises nothing else: many servers would read "MÃ¼ller" for "Müller". */
+function inAscii(xml: string): string {
+  return xml.replace(/[^\t\n\r -~]/gu, (character) => `&#${character.codePointAt(0)};`);
 }
 
 /** Calls a web service of the org's own, whose methods take one argument. */
