@@ -68,6 +68,13 @@ it.each([
   expect(seen.headers.authorization).toBe("OAuth access-1");
 });
 
+it("calls the office's own services through the container, wherever they are: the web view may call them twice", async () => {
+  const HttpRequestHeaders = JSON.stringify([{ Header: "SOAPAction", Value: "Bill" }]);
+  await send(["HTTP", "default", { Uri: "/services/office/Billing", RequestBody: "x", HttpRequestHeaders }]);
+  expect(org.seen.at(-1)).toMatchObject({ method: "POST", body: "x" });
+  expect(org.seen.at(-1)!.headers.origin).toBeUndefined(); // pages have to name theirs
+});
+
 it("waits for a long answer as long as it goes on", async () => {
   const PATIENCE = 2500;
   org.answers.set("/services/apexrest/long", async (response) => {

@@ -141,8 +141,9 @@ function isForContainer(request: CrmRequest): boolean {
  * requests of a sync again.
  */
 function mustArriveOnce(request: CrmRequest): boolean {
-  const { uri = "" } = request;
-  return uri.includes("/services/Soap/class/") || (uri.startsWith("/services/data/") && !isRead(request));
+  const { uri = "", headers = [] } = request;
+  const isSoap = headers.some(({ Header }) => Header === "SOAPAction"); // each org has its services at addresses of its own
+  return isSoap || (uri.startsWith("/services/data/") && !isRead(request));
 }
 
 async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
