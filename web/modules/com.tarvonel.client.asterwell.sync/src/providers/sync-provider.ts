@@ -85,10 +85,12 @@ export abstract class SyncProvider extends BaseObject {
     let records = found;
     for (const names of others) {
       const known = new Map(records.map((record) => [record.Id, record]));
-      const answers = conditionsFor("Id", [...known.keys()]).map((condition) =>
-        this.sync.http.findAll<StoredRecord>(`SELECT ${names} FROM ${objectName} WHERE ${condition}`, { canBeRefused }),
-      );
-      records = (await Promise.all(answers)).flat().map((record) => ({ ...known.get(record.Id), ...record }));
+      records = [];
+      for (const condition of conditionsFor("Id", [...known.keys()])) {
+        const query = `SELECT ${names} FROM ${objectName} WHERE ${condition}`;
+        const rest = await this.sync.http.findAll<StoredRecord>(query, { canBeRefused });
+        records.push(...rest.map((record) => ({ ...known.get(record.Id), ...record })));
+      }
     }
     return records;
   }
