@@ -45,8 +45,9 @@ export interface Org {
   stop(): Promise<void>;
 }
 
-/** Queries stand in the address, of which no org takes more, and uploads bring whole files. */
+/** Queries stand in the address. Few servers read a longer one. */
 const LONGEST_HEAD = 16 * 1024;
+/** Uploads bring whole files. */
 const LONGEST_BODY = 64 * 1024 * 1024;
 
 /** Brings up a CRM org of our own, with everything that a technician's day needs. */

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncEvent } from "../syncevent.ts";
@@ -20,13 +21,13 @@ export async function takeLostLines(
   const sent = new Set(lines.flatMap(({ records }) => records.map(({ Id }) => Id)));
   const packageLines = { name: KLOR.getCustomObjectName("Service_Order_Line"), ids: await linesOf(step, [recordId]) };
   for (const { name, ids } of [packageLines, ...(await findOwnLines(recordId, objectName))]) {
-    const missing = ids.filter((id) => !sent.has(id) && !isLocalId(id));
-    if (missing.length === 0) continue;
-    const query = `SELECT Id FROM ${name} WHERE Id IN (${missing.map(queryLiteral)})`;
-    const answer = await queryServer<{ Id: string }>(query).catch(() => undefined);
-    if (!answer?.done) continue;
-    const there = new Set(answer.records.map(({ Id }) => Id));
-    const gone = missing.filter((id) => !there.has(id));
-    await takeDeletions(step, name, gone);
+    for (const missing of batchesOf(ids.filter((id) => !sent.has(id) && !isLocalId(id)))) {
+      const query = `SELECT Id FROM ${name} WHERE Id IN (${missing.map(queryLiteral)})`;
+      const answer = await queryServer<{ Id: string }>(query).catch(() => undefined);
+      if (!answer?.done) continue;
+      const there = new Set(answer.records.map(({ Id }) => Id));
+      const gone = missing.filter((id) => !there.has(id));
+      await takeDeletions(step, name, gone);
+    }
   }
 }

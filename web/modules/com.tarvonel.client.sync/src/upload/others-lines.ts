@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -24,8 +24,12 @@ export async function fetchOthersLines(step: SyncEvent): Promise<void> {
   if (given.length === 0) return;
   const ids = given.map(({ Id }) => Id);
   step._setState("ORDERS_LACKING_LINES", ids);
-  const question = `SELECT Id FROM ${lines} WHERE ${orders} IN (${ids.map(queryLiteral)})`;
-  const { records } = await queryServer<{ Id: string }>(question);
-  await step._commonSyncObjectRecords([{ value: lines, values: records.map(({ Id }) => Id) }], "update.incremental");
+  const answers = await Promise.all(
+    conditionsFor(orders, ids).map((condition) =>
+      queryServer<{ Id: string }>(`SELECT Id FROM ${lines} WHERE ${condition}`),
+    ),
+  );
+  const values = answers.flatMap(({ records }) => records.map(({ Id }) => Id));
+  await step._commonSyncObjectRecords([{ value: lines, values }], "update.incremental");
   step._setState("ORDERS_LACKING_LINES", undefined);
 }
