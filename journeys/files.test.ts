@@ -16,14 +16,9 @@ async function filesOn({ page }: Device): Promise<[there: number, known: number]
   }, ORDER);
 }
 
-it("a laptop takes files by itself, and brings the photos of a cellar to the org", async () => {
-  const laptop = new Device(browser, "laptop", org.address);
-  await laptop.start();
-  await laptop.signIn();
-  await laptop.isFilled();
-  await expect.poll(() => filesOn(laptop), { timeout: 40_000 }).toEqual([5, 5]);
-
-  await laptop.page.evaluate(async (parent_id) => {
+/** The photo waits for upload. */
+function photographCellar({ page }: Device): Promise<void> {
+  return page.evaluate(async (parent_id) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
     const { Facade } = com.tarvonel.client.offline.sal.model.nativeservice;
     const file = "{UploadDirectory}/cellar.jpg";
@@ -37,6 +32,16 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
       ],
     });
   }, ORDER);
+}
+
+it("a laptop takes files by itself, and brings the photos of a cellar to the org", async () => {
+  const laptop = new Device(browser, "laptop", org.address);
+  await laptop.start();
+  await laptop.signIn();
+  await laptop.isFilled();
+  await expect.poll(() => filesOn(laptop), { timeout: 40_000 }).toEqual([5, 5]);
+
+  await photographCellar(laptop);
   await laptop.stop();
   await laptop.start(); // the photo is still there after a restart
   await laptop.isFilled();
@@ -52,7 +57,7 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   await laptop.throwAway();
 });
 
-it("a tablet knows all files and fetches the one that somebody taps", async () => {
+it("a tablet knows all files, fetches the one that somebody taps, and tells of one that the office refuses", async () => {
   const tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
@@ -66,5 +71,14 @@ it("a tablet knows all files and fetches the one that somebody taps", async () =
     manager.downloadAttachmentOnDemand(row!.Id);
   });
   await expect.poll(async () => (await filesOn(tablet))[0]).toBe(1);
+
+  await photographCellar(tablet);
+  await tablet.editOrder("WO-00003", "Priority", "High");
+  org.happen("somebody else changes WO-00003");
+  org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"', times: 1 });
+  await tablet.sync();
+  tablet.container.switches.networkDelay = 3000; // the list opens for the order before the photo is refused
+  await tablet.page.locator(".tools-conflict-row", { hasText: "WO-00003" }).waitFor();
+  await tablet.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).waitFor();
   await tablet.throwAway();
 });

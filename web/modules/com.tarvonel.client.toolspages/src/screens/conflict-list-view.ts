@@ -17,7 +17,10 @@ export abstract class SyncConflictView extends View {
   override ready(): void {
     const title = translate("IPAD006_TAG209", "Sync Conflicts");
     this.setViewInfo({ backText: title, subTitle: "", hideContextMenu: true });
-    this.bind(syncManager(), "SYNC_STOPPED", () => void this.#read());
+    // files go up after the records, and may be refused then
+    for (const end of ["SYNC_STOPPED", "SYNC_ATTACHMENTS_STOPPED"]) {
+      this.bind(syncManager(), end, () => void this.#read());
+    }
     this.list = this.add<KLORList>({
       xtype: "klor.list",
       ariaLabel: title,
