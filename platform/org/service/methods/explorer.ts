@@ -1,5 +1,6 @@
 import { explorerConfiguration, explorerTemplate } from "#org/configuration/explorer";
 import { textRows } from "#org/configuration/settings";
+import { objectOf } from "#org/crm/objects";
 import { readMoment } from "#org/crm/times";
 import { wordsFor } from "#org/crm/words";
 import { Refusal } from "#org/refusal";
@@ -48,6 +49,7 @@ export const updateRecords: Method<{
 }> = ({ crm, body: { lastSyncTimestamp = "", updateRecordsList = [] } }) => {
   const lastSync = readMoment(lastSyncTimestamp) ?? "";
   const changes = updateRecordsList.flatMap(({ records }) => records);
+  for (const record of changes) checkTypes(record);
   return {
     recordsStatus: changes.map((record) => {
       const current = crm.find(record.Id);
@@ -58,6 +60,13 @@ export const updateRecords: Method<{
     }),
   };
 };
+
+/** An empty text is neither a number nor a time. Nothing of what comes with it is read. */
+function checkTypes(record: Sent): void {
+  const types = ["int", "double", "currency", "percent", "date", "datetime", "time"];
+  const wrong = objectOf(record.Id)?.fields.find(({ name, type }) => record[name] === "" && types.includes(type));
+  if (wrong) throw new Refusal(400, `${wrong.name}: an empty text is no ${wrong.type}`);
+}
 
 function attempt(change: () => string): Status {
   try {

@@ -1,7 +1,9 @@
+import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRun } from "../sync-run.ts";
@@ -9,6 +11,9 @@ import { refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
 import { findOwnVersions } from "./own-versions.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
+
+/** The org takes no empty text for one of these. */
+const NO_TEXTS = [...NUMBER_TYPES, "date", "datetime", "time"];
 
 interface Status {
   success: boolean;
@@ -73,7 +78,8 @@ function toSend(sync: SyncRun, { objectName, record, before }: WaitingChange): o
   const fields = sync.describe(objectName).fields.filter(({ name, updateable }) => {
     return updateable && !ORGS_OWN_FIELDS.includes(name) && (!before || name in before);
   });
-  const values = fields.map((field) => [field.name, valueForOrg(record, field)]);
+  const isEmptied = ({ name, type }: DescribedField) => NO_TEXTS.includes(type ?? "") && isEmpty(record[name]);
+  const values = fields.map((field) => [field.name, isEmptied(field) ? null : valueForOrg(record, field)]);
   return { attributes: { type: objectName }, Id: record.Id, ...Object.fromEntries(values) };
 }
 
