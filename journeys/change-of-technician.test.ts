@@ -83,6 +83,18 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   await page.getByText("Harbour Clinic").filter({ visible: true }).first().waitFor();
   const apps = page.locator(".dpx-console-navbar-panel").getByRole("button");
   expect(await apps.allInnerTexts()).toEqual(["Kalender", "Suchen", "Neu anlegen", "Zuletzt", "Aufgaben", "Werkzeuge"]);
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 393, height: 820 }); // beside another application
+  const edges = await apps.locator(".x-button-text").evaluateAll((names) =>
+    names.flatMap((name) => {
+      const words = document.createRange();
+      words.selectNodeContents(name);
+      const { left, right } = words.getBoundingClientRect();
+      return [left, right];
+    }),
+  );
+  expect([0, ...edges, 393]).toEqual([0, ...edges, 393].sort((a, b) => a - b)); // each name is whole
+  await page.setViewportSize(usual);
 
   org.happen("access tokens expire");
   await button("Werkzeuge").tap();
