@@ -65,6 +65,12 @@ it("says when one of the order's machines isn't on the device, and shows the oth
   await explorer.getByText("may not be available in the tree view").waitFor();
   await button("Ok").tap();
   await expect.poll(tree).toContain("..[FM-20 No. 1001]");
+  const rowsWithAll = (await tree()).length;
+  for (const isNarrowed of [false, true]) {
+    await explorer.getByLabel("WO-00001").tap();
+    await expect.poll(async () => (await tree()).length === rowsWithAll).toBe(isNarrowed);
+  }
+  expect(await button("Ok").count()).toBe(0); // they know
   await changeId("elsewhere", "a0I000000000003EAA");
 });
 

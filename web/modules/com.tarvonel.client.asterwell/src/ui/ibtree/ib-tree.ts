@@ -59,6 +59,8 @@ export class IBTree extends Container<ScreenOptions> {
   /** What is to be chosen when the tree is there. */
   #wanted?: readonly string[];
   #latestMessage?: LaunchMessage;
+  /** Whoever comes from a record learns what of it isn't here, but not again with each filter that they tick. */
+  #tellsOfMissing = false;
   #runningActions = 0;
 
   protected override initialize(): void {
@@ -188,6 +190,7 @@ export class IBTree extends Container<ScreenOptions> {
     this.#head.accountId = accountId;
     const isOrder = object === packageName("Service_Order__c");
     if (isOrder && sourceRecordName) this.#filters.tickLaunch(message);
+    this.#tellsOfMissing = true;
     // an order without machines leads to its customer
     await this.#load({ wanted: isOrder && !sourceRecordName ? [] : recordIds });
   }
@@ -293,7 +296,9 @@ export class IBTree extends Container<ScreenOptions> {
     // what was added to an order's machines may have been deleted since
     const isMissed = found.length > 0 ? !missing.every(isLocalId) : missing.length > 0;
     const isFiltered = this.#filters.expressions.length > 0; // by the technician, who sees why it is missing
-    if (isMissed && !isFiltered) application().showQuickMessage("info", translate("GRLENS001_TAG046"));
+    if (isMissed && !isFiltered && this.#tellsOfMissing)
+      application().showQuickMessage("info", translate("GRLENS001_TAG046"));
+    this.#tellsOfMissing = false;
   }
 
   async #keepChoice(isOpen: boolean, isAfterSync: boolean): Promise<void> {
