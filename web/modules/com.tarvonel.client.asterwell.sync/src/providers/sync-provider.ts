@@ -15,8 +15,8 @@ import { copyOf, type SyncRun } from "../sync-run.ts";
 
 /** An org refuses a technician who asks for too much at a time. */
 const AT_ONCE = 10;
-/** It also refuses addresses of more than 16 KB. So much of that is left for the names of fields. */
-const LONGEST_NAMES = 10_000;
+/** It also refuses addresses of more than 16 KB. Ids take a third of that, and one portion of names may have the long ones. */
+const LONGEST_NAMES = 8000;
 
 /** What a provider says of itself: "step" moves the progress on. */
 export type Messages = { [Type in NonNullable<SyncStatus["type"]>]?: string };
