@@ -42,7 +42,7 @@ function meaningOf(value: string | undefined, type: string | null | undefined): 
   const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
   const ownType = dateWord === "Now" ? "datetime" : "date";
   const meant = isDateWord(dateWord)
-    ? meaningFor(type === "date" || type === "datetime" ? type : ownType, dateWord)
+    ? meaningFor(["date", "datetime", "time"].includes(type!) ? type : ownType, dateWord)
     : copiedTo(type, value ?? "");
   return meant === value ? meant : meant.replace(/^(\S+) (\S+)$/, "$1T$2.000+0000");
 }

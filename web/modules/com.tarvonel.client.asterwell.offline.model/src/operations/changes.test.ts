@@ -334,7 +334,10 @@ it("gives a machine and its parts the values that the office has named", async (
     Date_Installed: "NOW",
     Product_Name: "NOW",
     Serial_Lot_Number: "TODAY ",
+    Status: "Now",
   };
+  device.device.run(`UPDATE SFObjectDescribe SET object_describe = (SELECT json_set(object_describe, fullkey || '.type', 'time')
+    FROM json_each(object_describe, '$.fields') WHERE value ->> 'name' = '${name("Status")}') WHERE object_name = '${MACHINE}'`);
   const mappingFields = Object.entries(fields).map(([field, value]) => ({ targetField: name(field), value }));
   mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" }, { targetField: "", value: "" });
   mappingFields.push({ targetField: "OwnerId", value: "Klor.CurrentUser" });
@@ -357,6 +360,7 @@ it("gives a machine and its parts the values that the office has named", async (
     "2026-03-05",
     "2026-03-05T15:40:00.000+0000",
     "TODAY ",
+    "16:40",
     "012000000000022AAA",
     "technician",
   ];
