@@ -17,6 +17,8 @@ import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } fr
 interface Status {
   success: boolean;
   recId?: string;
+  /** Which record it is about, where the org says so. Else it is the one in the same place. */
+  localId?: string;
   message?: string;
 }
 
@@ -164,12 +166,15 @@ async function send(sync: SyncRun, { objectName: type, records: sent, canBeRepea
   }));
   const options = { isSentOnce: !canBeRepeated, canBreakOff: true };
   const answer = await sync.askService<{ recordsStatus?: Status[] }>("insertRecords", { records }, options);
-  const statuses = answer.recordsStatus?.filter(({ success, recId }) => !success || recId) ?? [];
+  const answered = new Map(answer.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));
+  const statuses = sent
+    .flatMap(({ localId }) => answered.get(localId) ?? [])
+    .filter((each) => !each.success || each.recId);
   if (statuses.length === sent.length) return statuses;
   throw new RequestFailed("server", "The org has not answered for each new record");
 }
 
-/** The answers stand in the order in which the records were sent. */
+/** The statuses stand in the order in which the records were sent. */
 async function takeAnswer(
   sync: SyncRun,
   attempt: Attempt,

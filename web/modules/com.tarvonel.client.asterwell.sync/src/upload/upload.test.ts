@@ -133,6 +133,26 @@ it.each([true, false])(
   },
 );
 
+it("gives new machines their own ids, too, when the org answers for them in another order", async () => {
+  const ids = ["a0I_local_3_1", "a0I_local_3_2"];
+  for (const Id of ids) await make(MACHINE, Id, { Name: `Pump ${Id}` });
+  const { askService } = SyncRun.prototype;
+  const asking = vi.spyOn(SyncRun.prototype, "askService").mockImplementation(async function (
+    this: SyncRun,
+    ...question
+  ) {
+    const answer = await askService.apply(this, question);
+    const { recordsStatus = [] } = answer as { recordsStatus?: object[] };
+    return { recordsStatus: recordsStatus.map((status, at) => ({ ...status, localId: ids[at] })).reverse() };
+  });
+  const { state } = await device.sync({ type: "incremental" });
+  asking.mockRestore();
+  const machines = await atOrg(MACHINE, "Name LIKE 'Pump a0I%'", "Id, Name");
+  const named = state!.insertRecordsMap.map(({ localId, remoteId }) => ({ Id: remoteId, Name: `Pump ${localId}` }));
+  expect(machines).toMatchObject(named);
+  expect(named).toHaveLength(2);
+});
+
 it("sends a new machine whose record type the office has removed, and lets the org choose another one", async () => {
   await make(MACHINE, "a0I_local_7_1", { Name: "Pump", RecordTypeId: "012000000000099AAA" });
   await make(MACHINE, "a0I_local_7_2", { Name: "Seal", RecordTypeId: "012000000000022AAA" });
