@@ -193,13 +193,13 @@ it("lets finished checklists be read, and nothing else", async () => {
   await tap("Checklists");
   await row("Van stock").tap();
   await page.getByText("There are 3 copies of Van stock. Select one to view.").waitFor();
-  expect(await page.locator(".x-choice").last().innerText()).toBe("3");
+  await expect.poll(() => page.locator(".x-choice").last().innerText()).toBe("3");
   await page.locator(".x-choice").last().tap();
   await heading("Stock (1/1)").waitFor();
   const answer = page.getByLabel("What is missing?", { exact: true });
   await expect.poll(() => answer.inputValue()).toBe("Hose set");
-  expect(await answer.evaluate((input) => input.closest("[inert]") !== null)).toBe(true);
-  expect(await page.getByRole("button", { name: "Next" }).isVisible()).toBe(false);
+  await expect.poll(() => answer.evaluate((input) => input.closest("[inert]") !== null)).toBe(true);
+  await page.getByRole("button", { name: "Next" }).waitFor({ state: "hidden" });
   await tap("Checklists");
 
   await tap("Show Completed");
