@@ -61,9 +61,9 @@ export const updateRecords: Method<{
   };
 };
 
-/** An empty text is neither a number nor a time. Nothing of what comes with it is read. */
+/** An empty text is no number, time or id. Nothing of what comes with it is read. */
 function checkTypes(record: Sent): void {
-  const types = ["int", "double", "currency", "percent", "date", "datetime", "time"];
+  const types = ["int", "double", "currency", "percent", "date", "datetime", "time", "reference"];
   const wrong = objectOf(record.Id)?.fields.find(({ name, type }) => record[name] === "" && types.includes(type));
   if (wrong) throw new Refusal(400, `${wrong.name}: an empty text is no ${wrong.type}`);
 }

@@ -13,7 +13,7 @@ import { findOwnVersions } from "./own-versions.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
-const NO_TEXTS = [...NUMBER_TYPES, "date", "datetime", "time"];
+const NO_TEXTS = [...NUMBER_TYPES, "date", "datetime", "time", "reference"];
 
 interface Status {
   success: boolean;

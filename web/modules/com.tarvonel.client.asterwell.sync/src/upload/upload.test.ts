@@ -621,13 +621,12 @@ it("empties fields at the org, and removes here what is deleted there", async ()
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
   await change(MACHINE, FILLER, { ZAVAZ__Date_Installed__c: "2026-01-05", ZAVAZ__Wear__c: "12" });
   await device.sync({ type: "incremental" });
-  await change(MACHINE, FILLER, { ZAVAZ__Date_Installed__c: "", ZAVAZ__Wear__c: "" });
+  await change(MACHINE, FILLER, { ZAVAZ__Date_Installed__c: "", ZAVAZ__Wear__c: "", ZAVAZ__Site__c: "" });
   await change(MACHINE, part!["Id"] as string, { Name: "Typed here" });
   await (await Office.open(org)).delete(MACHINE, part!["Id"] as string);
   await device.sync({ type: "incremental" });
-  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "ZAVAZ__Date_Installed__c, ZAVAZ__Wear__c")).toMatchObject([
-    { ZAVAZ__Date_Installed__c: null, ZAVAZ__Wear__c: null },
-  ]);
+  const emptied = { ZAVAZ__Date_Installed__c: null, ZAVAZ__Wear__c: null, ZAVAZ__Site__c: null };
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(emptied).join())).toMatchObject([emptied]);
   expect([...waiting(), ...device.read(`SELECT Id FROM ${MACHINE} WHERE Id = '${part!["Id"]}'`)]).toEqual([]);
 });
 
