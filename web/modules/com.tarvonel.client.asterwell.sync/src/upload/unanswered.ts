@@ -11,6 +11,7 @@ import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRun } from "../sync-run.ts";
 import type { TakenRecord } from "./new-ids.ts";
+import { isSameAtOrg } from "./waiting-changes.ts";
 
 export interface SentRecord extends Omit<TakenRecord, "serverId"> {
   /** By field, as they were sent. */
@@ -77,7 +78,7 @@ export async function findTaken(
   const unknown = new Set(found.filter(({ Id }) => !known.has(Id)));
   return records.flatMap(({ localId, changedAt, values }) => {
     const names = Object.keys(values);
-    const isSame = (record: StoredRecord, name: string) => String(record[name] ?? "") === values[name];
+    const isSame = (record: StoredRecord, name: string) => isSameAtOrg(values[name], record[name]);
     const identity = names.filter((name) => name === "Name" || isReference.has(name));
     const likeness = (record: StoredRecord) => names.filter((name) => isSame(record, name)).length;
     const [best] = [...unknown]

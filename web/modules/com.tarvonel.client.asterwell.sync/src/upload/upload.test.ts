@@ -102,7 +102,10 @@ it.each([
   { kind: "nothing to say", forgetsLocalIds: true },
 ] as const)("takes two machines that look alike for two: %o", async ({ kind, forgetsLocalIds }) => {
   org.switches.forgetsLocalIds = forgetsLocalIds;
-  for (const Id of ["a0I_local_2_1", "a0I_local_2_2"]) await make(MACHINE, Id, { Name: "Twin" });
+  org.ownCode.push(({ record }) => {
+    record["Name"] = String(record["Name"]).trim(); // as many orgs keep texts
+  });
+  for (const Id of ["a0I_local_2_1", "a0I_local_2_2"]) await make(MACHINE, Id, { Name: "Twin " });
   org.switches.mishaps.push({ kind, on: "insertRecords", times: 1 });
   await device.sync({ type: "incremental" });
   expect(await atOrg(MACHINE, "Name = 'Twin'")).toHaveLength(2);
