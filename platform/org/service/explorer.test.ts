@@ -56,7 +56,7 @@ it("brings what can be and was measured", async () => {
 });
 
 it("takes in new places in their order, and tells conflicts by their word", async () => {
-  const [technician, colleague] = await Promise.all([signIn(org), signIn(org, "dispatch@demo.example")]);
+  const technician = await signIn(org);
   const attributes = { type: "ZAVAZ__Site__c" };
   const inserted = await technician.post<{ recordsStatus: { recId: string }[] }>(`${SERVICE}/insertRecords/9.0/`, {
     records: [{ attributes, Name: "Hall 3" }, { attributes }],
@@ -66,14 +66,15 @@ it("takes in new places in their order, and tells conflicts by their word", asyn
     { success: false, message: "Required field missing: Name" },
   ]);
   const { recId: Id } = inserted.body.recordsStatus[0]!;
-  const update = (fields: object) => ({
-    lastSyncTimestamp: "2020-01-01T00:00:00.000Z",
-    updateRecordsList: [{ objectName: "ZAVAZ__Site__c", records: [{ attributes, Id, ...fields }] }],
+  const update = (lastSyncTimestamp: string) =>
+    technician.post(`${SERVICE}/updateRecords/9.0/`, {
+      lastSyncTimestamp,
+      updateRecordsList: [{ objectName: "ZAVAZ__Site__c", records: [{ attributes, Id, ZAVAZ__Zip__c: "" }] }],
+    });
+  expect((await update("2100-01-01T00:00:00.000Z")).body).toEqual({ recordsStatus: [{ success: true, recId: Id }] });
+  expect((await update("2020-01-01T00:00:00.000Z")).body).toEqual({
+    recordsStatus: [{ success: false, recId: Id, message: "LMD conflict" }],
   });
-  const own = await technician.post(`${SERVICE}/updateRecords/9.0/`, update({ ZAVAZ__Zip__c: "" }));
-  expect(own.body).toEqual({ recordsStatus: [{ success: true, recId: Id }] });
-  const theirs = await colleague.post(`${SERVICE}/updateRecords/9.0/`, update({ Name: "Hall 4" }));
-  expect(theirs.body).toEqual({ recordsStatus: [{ success: false, recId: Id, message: "LMD conflict" }] });
 });
 
 it("names filters, actions and rules in the technician's language", async () => {

@@ -42,7 +42,7 @@ export const insertRecords: Method<{ records?: NewRecord[] }> = ({ crm, state: {
   ),
 });
 
-/** Changes, unless somebody else has changed the same record since the explorer's last sync. */
+/** Changes, unless the same record was changed since the explorer's last sync, by whomever. */
 export const updateRecords: Method<{
   lastSyncTimestamp?: string;
   updateRecordsList?: { objectName: string; records: Sent[] }[];
@@ -53,9 +53,8 @@ export const updateRecords: Method<{
   return {
     recordsStatus: changes.map((record) => {
       const current = crm.find(record.Id);
-      const isForeign =
-        current && current["ChangedBy"] !== crm.author && String(current["LastModifiedDate"]) >= lastSync;
-      if (isForeign) return { success: false, recId: record.Id, message: "LMD conflict" };
+      const isChanged = current && String(current["LastModifiedDate"]) >= lastSync;
+      if (isChanged) return { success: false, recId: record.Id, message: "LMD conflict" };
       return { recId: record.Id, ...attempt(() => crm.update(record.Id, record).Id) };
     }),
   };

@@ -7,7 +7,7 @@ import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.mo
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRun } from "../sync-run.ts";
-import { refusedChange } from "./conflicts.ts";
+import { CHANGED_SINCE, refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
 import { findOwnVersions } from "./own-versions.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
@@ -28,10 +28,23 @@ export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void
   sync.state.conflicted.push(...waiting.filter((change) => !ready.includes(change)).map(({ Id }) => Id));
   const leftAlone = await readLeftAlone();
   const ownVersions = await findOwnVersions(sync, ready);
+  const known = ready.map((change) => {
+    const version = ownVersions.get(change.Id) ?? change.record;
+    return { change, until: knownUntil(version, leftAlone.get(change.Id) ?? lastSync) };
+  });
+  await sendKnown(sync, known);
+}
+
+interface Known {
+  change: WaitingChange;
+  /** What others have changed before that is nothing to argue about. */
+  until: string;
+}
+
+async function sendKnown(sync: SyncRun, known: readonly Known[]): Promise<void> {
   const groups = new Map<string, WaitingChange[]>();
-  for (const change of ready) {
-    const known = ownVersions.get(change.Id) ?? change.record;
-    const group = `${change.objectName} ${knownUntil(known, leftAlone.get(change.Id) ?? lastSync)}`;
+  for (const { change, until } of known) {
+    const group = `${change.objectName} ${until}`;
     groups.set(group, [...(groups.get(group) ?? []), change]);
   }
   for (const [group, changes] of groups) {
@@ -63,8 +76,31 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
     }
     answered = [{ success: false, recId, message: error.explanation }];
   }
-  const settled = answered.flatMap((status) => settling(status, batch));
+  const own = await findOwnConflicts(sync, batch, answered, lastSyncTimestamp);
+  const others = answered.filter(({ recId }) => !own.some(({ change }) => change.Id === recId));
+  const settled = others.flatMap((status) => settling(status, batch));
   if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync
+  await sendKnown(sync, own);
+}
+
+/**
+ * A request whose answer got lost is repeated. The org may have taken it the first time, and tells of a conflict now: with the
+ * technician's own changes.
+ */
+async function findOwnConflicts(
+  sync: SyncRun,
+  batch: readonly WaitingChange[],
+  answered: readonly Status[],
+  lastSync: string,
+): Promise<Known[]> {
+  const disputed = answered.flatMap(({ recId, message }) => (message === CHANGED_SINCE ? recId : []));
+  const changes = batch.filter(({ Id }) => disputed.includes(Id));
+  const ownVersions = await findOwnVersions(sync, changes);
+  return changes.flatMap((change) => {
+    const version = ownVersions.get(change.Id);
+    const until = version ? knownUntil(version, lastSync) : lastSync;
+    return until === lastSync ? [] : { change, until };
+  });
 }
 
 /** What others had changed before the device got the record is nothing to argue about. The org dates to the second. */

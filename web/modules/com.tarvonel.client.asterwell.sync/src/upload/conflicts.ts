@@ -1,6 +1,9 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 
+/** The org's word for a record that was changed there since the last sync. */
+export const CHANGED_SINCE = "LMD conflict";
+
 /** Writes down what the org has against a record, in place of what it had before. */
 export function refusal(recordId: string, objectName: string, message: string): string {
   return conflict({ Id: recordId, ObjectName: objectName, Type: "error", Message: message, Action: "" });
@@ -9,7 +12,7 @@ export function refusal(recordId: string, objectName: string, message: string): 
 /** The same for a change of a known record. Where others have changed it meanwhile, the technician decides; else it is tried again. */
 export function refusedChange(recordId: string, objectName: string, message: string): string {
   const common = { Id: recordId, ObjectName: objectName };
-  return message === "LMD conflict"
+  return message === CHANGED_SINCE
     ? conflict({ ...common, Type: "conflict", Message: MODIFIED_ONLINE, Action: "" })
     : conflict({ ...common, Type: "error", Message: message, Action: "CLIENT_OVERRIDE" });
 }

@@ -473,6 +473,15 @@ it("sends a change again of which the org has said nothing, and keeps what is de
   expect(conflicts()).toMatchObject([{ Id: "a0I_local_5_1", Action: "CLIENT_DELETE" }]);
 });
 
+it("sees no conflict with a change that the org has taken without an answer", async () => {
+  await wait(2100); // the org dates to the second
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "updateRecords", times: 1 });
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed here" }]);
+});
+
 it("sees no conflict where the technician had the others' changes before his eyes", async () => {
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
   await device.sync({ type: "incremental" });
