@@ -1,8 +1,9 @@
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { SyncRun } from "../sync-run.ts";
-import { isSameAtOrg, sentObjects, type WaitingChange } from "./waiting-changes.ts";
+import { sentObjects, type WaitingChange } from "./waiting-changes.ts";
 
 /**
  * The technician also changes records in the application beside the explorer, or on a phone. These versions of the org are
@@ -25,7 +26,7 @@ export async function findOwnVersions(
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
         const { before, record } = changes.find(({ Id }) => Id === version.Id)!;
         const isKnown = ([name, value]: [string, unknown]) =>
-          [value, record[name]].some((known) => isSameAtOrg(known, version[name]));
+          [value, record[name]].some((known) => wordsIn(known) === wordsIn(version[name]));
         if (Object.entries(before!).every(isKnown)) versions.set(version.Id, version);
       }
     }

@@ -6,12 +6,12 @@
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { UNANSWERED_INSERTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRun } from "../sync-run.ts";
 import type { TakenRecord } from "./new-ids.ts";
-import { isSameAtOrg } from "./waiting-changes.ts";
 
 export interface SentRecord extends Omit<TakenRecord, "serverId"> {
   /** By field, as they were sent. */
@@ -78,11 +78,11 @@ export async function findTaken(
   const unknown = new Set(found.filter(({ Id }) => !known.has(Id)));
   return records.flatMap(({ localId, changedAt, values }) => {
     const names = Object.keys(values);
-    const isSame = (record: StoredRecord, name: string) => isSameAtOrg(values[name], record[name]);
+    const isSame = (record: StoredRecord, name: string) => String(record[name] ?? "") === values[name];
     const identity = names.filter((name) => name === "Name" || isReference.has(name));
     const likeness = (record: StoredRecord) => names.filter((name) => isSame(record, name)).length;
     const [best] = [...unknown]
-      .filter((record) => identity.every((name) => isSame(record, name)))
+      .filter((record) => identity.every((name) => wordsIn(record[name]) === wordsIn(values[name])))
       .sort((a, b) => likeness(b) - likeness(a));
     if (!best) return [];
     unknown.delete(best);

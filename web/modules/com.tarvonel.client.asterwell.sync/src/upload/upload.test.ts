@@ -475,7 +475,10 @@ it("sends a change again of which the org has said nothing, and keeps what is de
 
 it("sees no conflict with a change that the org has taken without an answer", async () => {
   await wait(2100); // the org dates to the second
-  await change(MACHINE, FILLER, { Name: "Typed here" });
+  org.ownCode.push(({ record }) => {
+    record["Name"] = String(record["Name"]).trim(); // as many orgs keep texts
+  });
+  await change(MACHINE, FILLER, { Name: "Typed here " });
   org.switches.mishaps.push({ kind: "answer lost", on: "updateRecords", times: 1 });
   await device.sync({ type: "incremental" });
   expect([...conflicts(), ...waiting()]).toEqual([]);

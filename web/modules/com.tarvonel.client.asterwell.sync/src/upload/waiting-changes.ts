@@ -73,12 +73,6 @@ export function valueForOrg(record: StoredRecord, { name, type }: Pick<Described
   return type === "datetime" ? value.replace(/^(\S+) (\S+)$/, "$1T$2.000Z") : value;
 }
 
-/** The org keeps no blanks around a text, such as keyboards put behind a word. */
-export function isSameAtOrg(sent: unknown, kept: unknown): boolean {
-  const [one, other] = [sent, kept].map((value) => String(value ?? "").trim());
-  return one === other;
-}
-
 function localIdsIn(record: StoredRecord, references: readonly DescribedField[]): string[] {
   return references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
 }
