@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { it } from "vitest";
 import type { LoadVersion } from "#lib/core";
 import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
@@ -21,7 +21,7 @@ const PAGES: [Form, page: string, seen: string, versions?: LoadVersion[]][] = [
 
 it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
   "a %s starts with every page and load version, and opens the explorer there",
-  async (form, { onTestFinished }) => {
+  async (form, { expect, onTestFinished }) => {
     const device = new Device(browser, form, org.address);
     onTestFinished(() => device.throwAway());
     await device.start();
@@ -48,7 +48,8 @@ it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
           await page.getByText("FM-20 No. 1001", { exact: true }).filter({ visible: true }).first().waitFor();
           await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
           await page.getByRole("button", { name: "Open tree view" }).tap();
-          await device.explorer.getByRole("button", { name: "Search" }).waitFor();
+          const seenThere = () => device.explorer.locator("body").ariaSnapshot(); // a failure tells what is there instead
+          await expect.poll(seenThere, { timeout: 60_000 }).toContain('button "Search"');
         }
         expect(faults, `${name}, ${version}`).toEqual([]);
       }

@@ -4,6 +4,7 @@ import {
   meaningFor,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
+import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import type {
   ObjectDescribe,
   RecordTypeInfo,
@@ -42,7 +43,7 @@ function meaningOf(value: string | undefined, type: string | null | undefined): 
   const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
   const ownType = dateWord === "Now" ? "datetime" : "date";
   const meant = isDateWord(dateWord)
-    ? meaningFor(["date", "datetime", "time"].includes(type!) ? type : ownType, dateWord)
+    ? meaningFor(TIMES.includes(type!) ? type : ownType, dateWord)
     : copiedTo(type, value ?? "");
   return meant === value ? meant : meant.replace(/^(\S+) (\S+)$/, "$1T$2.000+0000");
 }

@@ -3,6 +3,7 @@ import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -13,7 +14,7 @@ import { findOwnVersions } from "./own-versions.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
-const NO_TEXTS = [...NUMBER_TYPES, "date", "datetime", "time", "reference"];
+const NO_TEXTS = [...NUMBER_TYPES, ...TIMES, "reference"];
 
 interface Status {
   success: boolean;

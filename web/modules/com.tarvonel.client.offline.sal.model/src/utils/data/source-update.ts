@@ -16,7 +16,7 @@ import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
 import { runPlans, type Written } from "./planned-writes.ts";
 import { hasRight } from "./rights.ts";
 import { knownRow, rememberRow } from "./row-as-read.ts";
-import { DATES, wantedBy } from "./typed-values.ts";
+import { TIMES, wantedBy } from "./typed-values.ts";
 import { planUpdate } from "./write-record.ts";
 
 export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type" | "layout_id">;
@@ -78,7 +78,7 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
     const { target_field_name: copied, action, display_value: text } = update;
     if (copied || !["Set", "Increase", "Decrease"].includes(action)) continue; // there is no record to copy from
     changeField(source, update, (type) =>
-      isDateWord(text) && [...DATES, "time"].includes(type) ? meaningFor(type, text) : copiedTo(type, text),
+      isDateWord(text) && TIMES.includes(type) ? meaningFor(type, text) : copiedTo(type, text),
     );
   }
   return source;

@@ -3,6 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 
 export const DATES: readonly string[] = ["date", "datetime"];
+export const TIMES: readonly string[] = [...DATES, "time"];
 
 /** Record ids have 15 or 18 characters, those of the device's own records more. */
 const RECORD_ID = /^([a-z\d]{15}|[a-z\d]{18}|.*_local_.*)$/i;
