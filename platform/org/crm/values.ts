@@ -21,21 +21,34 @@ export function readValue(field: Field, given: unknown): Value {
 }
 
 function convert(type: string, given: unknown): Value | undefined {
+  const text = String(given);
+  const form = FORMS[type];
+  if (form && !form.test(text)) return undefined;
   switch (type) {
     case "boolean":
-      return String(given).toLowerCase() === "true";
+      return text.toLowerCase() === "true";
     case "double":
     case "currency":
     case "percent":
     case "int":
-      return Number.isFinite(Number(given)) ? Number(given) : undefined;
+      return Number(text);
     case "datetime":
-      return readMoment(String(given));
-    case "date":
-      return /^\d{4}-\d\d-\d\d/.exec(String(given))?.[0];
-    case "time":
-      return /^\d\d:\d\d:\d\d\.\d{3}Z$/.exec(String(given))?.[0];
+      return readMoment(text);
     default:
-      return String(given);
+      return text;
   }
 }
+
+const NUMBER = /^-?\d+(\.\d+)?(e[+-]?\d+)?$/i;
+
+/** How values are written. Other texts are refused, also where somebody could guess what they mean. */
+const FORMS: Record<string, RegExp> = {
+  boolean: /^(true|false)$/i,
+  double: NUMBER,
+  currency: NUMBER,
+  percent: NUMBER,
+  int: /^-?\d+$/,
+  datetime: /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d:\d\d/,
+  date: /^\d{4}-\d\d-\d\d$/,
+  time: /^\d\d:\d\d:\d\d\.\d{3}Z$/,
+};

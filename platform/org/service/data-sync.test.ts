@@ -61,12 +61,12 @@ describe("new records", () => {
     expect((await device.fetch(ORDER, [newOrder!]))[0]).toMatchObject({ Name: "WO-00093" });
   });
 
-  it("are refused with a reason that a technician understands", async () => {
-    const lonely = news("Parent_Object", ORDER, "a0W_local_1_3", { ZAVAZ__Order_Status__c: "Open" });
-    const { PUT_INSERT } = await sync({ PUT_INSERT: [lonely] });
-    expect(entryOf(PUT_INSERT!.valueMap, "ERROR")!.valueMap).toEqual([
-      { key: "Required field missing: Account", values: ["a0W_local_1_3"] },
-    ]);
+  it.each([
+    [{ ZAVAZ__Order_Status__c: "Open" }, "Required field missing: Account"],
+    [{ ZAVAZ__Customer_Down__c: "Yes" }, 'Customer Down: "Yes" is no boolean'],
+  ])("are refused with a reason that a technician understands: %j", async (fields, reason) => {
+    const { PUT_INSERT } = await sync({ PUT_INSERT: [news("Parent_Object", ORDER, "a0W_local_1_3", fields)] });
+    expect(entryOf(PUT_INSERT!.valueMap, "ERROR")!.valueMap).toEqual([{ key: reason, values: ["a0W_local_1_3"] }]);
   });
 
   it("wait with the updates until the device has called its web services", async () => {
