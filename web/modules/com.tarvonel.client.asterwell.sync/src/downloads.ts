@@ -13,6 +13,7 @@ import type { SyncProvider } from "./providers/sync-provider.ts";
 import { IBTemplateSyncProvider } from "./providers/templates.ts";
 import type { SyncRun } from "./sync-run.ts";
 import { rememberLeftAlone } from "./upload/left-alone.ts";
+import { forgetSent } from "./upload/own-versions.ts";
 import { forgetAttempt } from "./upload/unanswered.ts";
 
 /** Each builds on what the ones before have brought. */
@@ -45,7 +46,7 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
     ...forgetGivenUp(sync),
     ...placed,
     ...providers.flatMap((provider) => provider.cleanup()),
-    ...("LastDataSyncTime" in cached ? [...rememberLeftAlone, allIsFetched] : []),
+    ...("LastDataSyncTime" in cached ? [...rememberLeftAlone, forgetSent, allIsFetched] : []),
     ...Object.entries(cached).map(([key, value]) => caching(key, value)),
   ]);
 }

@@ -10,7 +10,7 @@ import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.mod
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
-import { findOwnVersions } from "./own-versions.ts";
+import { findOwnVersions, rememberSent } from "./own-versions.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
@@ -58,6 +58,7 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
   const { Id: recId, objectName } = batch[0]!;
   const records = batch.map((change) => toSend(sync, change));
   const question = { lastSyncTimestamp, updateRecordsList: [{ objectName, records }] };
+  await runAsOne(records.map((values) => rememberSent(values.Id, values)));
   let answered: Status[];
   try {
     const options = { canBreakOff: true };
@@ -111,7 +112,7 @@ function knownUntil(record: StoredRecord, lastSync: string): string {
 }
 
 /** Fields that the technician hasn't touched are left to those who have. */
-function toSend(sync: SyncRun, { objectName, record, before }: WaitingChange): object {
+function toSend(sync: SyncRun, { objectName, record, before }: WaitingChange): { Id: string } {
   const fields = sync.describe(objectName).fields.filter(({ name, updateable }) => {
     return updateable && !ORGS_OWN_FIELDS.includes(name) && (!before || name in before);
   });

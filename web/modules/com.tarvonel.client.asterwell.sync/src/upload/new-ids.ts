@@ -23,6 +23,8 @@ export interface TakenRecord {
   serverId: string;
   /** When the record was last changed before it was sent. */
   changedAt: string;
+  /** By field, as they were sent. */
+  values: Record<string, string>;
 }
 
 export function replacingStatements(sync: SyncRun, objectName: string, taken: readonly TakenRecord[]): string[] {

@@ -11,6 +11,7 @@ import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
+import { rememberSent } from "./own-versions.ts";
 import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
 import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
@@ -182,9 +183,9 @@ async function takeAnswer(
   left: readonly SentRecord[],
 ): Promise<string[]> {
   const { objectName, records: sent } = attempt;
-  const taken = sent.flatMap(({ localId, changedAt }, index) => {
+  const taken = sent.flatMap((record, index) => {
     const { success, recId: serverId } = statuses[index] ?? {};
-    return success && serverId ? { localId, changedAt, serverId } : [];
+    return success && serverId ? { ...record, serverId } : [];
   });
   const refused = sent.flatMap(({ localId }, index) => {
     const status = statuses[index];
@@ -206,7 +207,7 @@ async function takeOver(
     const joining = await joiningStatements(left.objectName, taken);
     const drafts = await draftStatements(taken);
     const replacing = replacingStatements(sync, left.objectName, taken);
-    await runAsOne([...joining, ...replacing, ...drafts, ...taken.map(remember), ...also, noting(left)]);
+    await runAsOne([...joining, ...replacing, ...drafts, ...taken.flatMap(remember), ...also, noting(left)]);
   });
   sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
 }
@@ -214,8 +215,8 @@ async function takeOver(
 const SENT_RECORD = "SentRecord.";
 
 /** The application beside this explorer may ask for a record long after it was sent. */
-function remember({ localId, serverId }: TakenRecord): string {
-  return caching(SENT_RECORD + localId, serverId);
+function remember({ localId, serverId, values }: TakenRecord): string[] {
+  return [caching(SENT_RECORD + localId, serverId), rememberSent(serverId, values)];
 }
 
 export async function readSentEarlier(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {

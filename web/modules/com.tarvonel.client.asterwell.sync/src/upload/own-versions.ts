@@ -1,9 +1,32 @@
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { UNSENT_IDS } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { sentObjects, type WaitingChange } from "./waiting-changes.ts";
+
+const SENT_VALUES = "SentValues.";
+
+/**
+ * What the org may have from now on. The technician may go on typing before the answer arrives, or it gets lost: then the
+ * org's version is neither what he had found nor what he has now.
+ */
+export function rememberSent(recordId: string, values: object): string {
+  return caching(SENT_VALUES + recordId, JSON.stringify(values));
+}
+
+export const forgetSent = `DELETE FROM ClientCache WHERE Key LIKE '${SENT_VALUES}%'
+  AND substr(Key, ${SENT_VALUES.length + 1}) NOT IN (${UNSENT_IDS})`;
+
+async function readSent(recordIds: readonly string[]): Promise<Map<string, StoredRecord>> {
+  const query = selectFrom<string>("ClientCache", { Key: recordIds.map((id) => SENT_VALUES + id) });
+  const rows = await execQuery<{ Key: string; Value: string }>({ query });
+  return new Map(rows.map(({ Key, Value }) => [Key.slice(SENT_VALUES.length), JSON.parse(Value)]));
+}
 
 /**
  * The technician also changes records in the application beside the explorer, or on a phone. These versions of the org are
@@ -16,6 +39,7 @@ export async function findOwnVersions(
   const versions = new Map<string, StoredRecord>();
   if (waiting.length === 0) return versions;
   const { UserId } = await sync.getServerUser();
+  const sent = await readSent(waiting.map(({ Id }) => Id));
   for (const objectName of sentObjects()) {
     const changes = waiting.filter((change) => change.objectName === objectName && change.before);
     const fields = new Set(changes.flatMap(({ before }) => Object.keys(before!)));
@@ -25,9 +49,9 @@ export async function findOwnVersions(
         WHERE ${condition} AND LastModifiedById = '${UserId}'`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
         const { before, record } = changes.find(({ Id }) => Id === version.Id)!;
-        const isKnown = ([name, value]: [string, unknown]) =>
-          [value, record[name]].some((known) => wordsIn(known) === wordsIn(version[name]));
-        if (Object.entries(before!).every(isKnown)) versions.set(version.Id, version);
+        const known = [before!, record, { ...before, ...toStoredValues(objectName, sent.get(version.Id) ?? {}) }];
+        const isKnown = (name: string) => known.some((values) => wordsIn(values[name]) === wordsIn(version[name]));
+        if (Object.keys(before!).every(isKnown)) versions.set(version.Id, version);
       }
     }
   }

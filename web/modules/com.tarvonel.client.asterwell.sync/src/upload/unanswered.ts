@@ -13,10 +13,7 @@ import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal
 import type { SyncRun } from "../sync-run.ts";
 import type { TakenRecord } from "./new-ids.ts";
 
-export interface SentRecord extends Omit<TakenRecord, "serverId"> {
-  /** By field, as they were sent. */
-  values: Record<string, string>;
-}
+export type SentRecord = Omit<TakenRecord, "serverId">;
 
 export interface Attempt {
   objectName: string;
@@ -86,6 +83,6 @@ export async function findTaken(
       .sort((a, b) => likeness(b) - likeness(a));
     if (!best) return [];
     unknown.delete(best);
-    return { localId, changedAt, serverId: best.Id };
+    return { localId, changedAt, values, serverId: best.Id };
   });
 }

@@ -54,6 +54,16 @@ function change(objectName: string, Id: string, values: Record<string, string>):
   return SyncData.writeRecords([{ objectName, operation: "update", values: { Id, ...values } }]);
 }
 
+/** Does something each time when the org has done what it is asked for, and its answer hasn't arrived yet. */
+function beforeAnswers(act: () => unknown) {
+  const { askService } = SyncRun.prototype;
+  return vi.spyOn(SyncRun.prototype, "askService").mockImplementation(async function (this: SyncRun, ...question) {
+    const answer = await askService.apply(this, question);
+    await act();
+    return answer;
+  } as typeof askService);
+}
+
 const waiting = () => device.read("SELECT Id, Pending FROM ClientSyncLog ORDER BY Id");
 const conflicts = () => device.read("SELECT Id, Type, Message, Action FROM ClientSyncConflict");
 
@@ -458,15 +468,7 @@ it("sends a change again of which the org has said nothing, and keeps what is de
   await change(MACHINE, FILLER, { Name: "Typed here" });
   org.switches.mishaps.push({ kind: "nothing to say", on: "updateRecords", times: 1 });
   expect((await device.sync({ type: "incremental" })).type).toBe("complete");
-  const { askService } = SyncRun.prototype;
-  const asking = vi.spyOn(SyncRun.prototype, "askService").mockImplementation(async function (
-    this: SyncRun,
-    ...question
-  ) {
-    const answer = await askService.apply(this, question);
-    device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'");
-    return answer;
-  } as typeof askService);
+  const asking = beforeAnswers(() => device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'"));
   await device.sync({ type: "incremental" });
   asking.mockRestore();
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed here" }]);
@@ -484,6 +486,21 @@ it("sees no conflict with a change that the org has taken without an answer", as
   expect([...conflicts(), ...waiting()]).toEqual([]);
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed here" }]);
 });
+
+it.each([FILLER, "a0I_local_1_1"])(
+  "sees no conflict with what was typed into %s before the answer came",
+  async (Id) => {
+    await wait(2100); // the org dates to the second
+    if (Id !== FILLER) await make(MACHINE, Id, { Name: "New pump" });
+    await change(MACHINE, Id, { Name: "Typed" });
+    const asking = beforeAnswers(() => change(MACHINE, Id, { Name: "Typed on" }));
+    await device.sync({ type: "incremental" });
+    asking.mockRestore();
+    await device.sync({ type: "incremental" });
+    expect([...conflicts(), ...waiting()]).toEqual([]);
+    expect(await atOrg(MACHINE, "Name LIKE 'Typed%'")).toMatchObject([{ Name: "Typed on" }]);
+  },
+);
 
 it("sees no conflict where the technician had the others' changes before his eyes", async () => {
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });

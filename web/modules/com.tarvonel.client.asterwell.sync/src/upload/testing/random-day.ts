@@ -33,6 +33,8 @@ export class RandomDay {
   readonly made = new Map<string, string[]>();
   /** New machines that must not come back. */
   readonly deleted: string[] = [];
+  /** Places that the office has changed. Only about these is there anything to ask. */
+  readonly #shared = new Set<string>();
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
   readonly #chance: Chance;
@@ -91,6 +93,7 @@ export class RandomDay {
     if (disputed.length === 0) return;
     const there = new Map((await this.atOrg(PLACE)).map((place) => [place.Id, place]));
     for (const { Id, name } of disputed) {
+      if (!this.#shared.has(Id)) throw new Error(`The technician is asked about his own changes of ${name}`);
       this.diary.push(`follows the org in ${name}`);
       for (const field of FIELDS) this.typed.keep(name, field, there.get(Id)![field] ?? "");
     }
@@ -187,6 +190,7 @@ export class RandomDay {
     while ((await this.#lastChange(chosen.Id)) + 1000 > Date.now()) await wait(100);
     const { Id, name, ...texts } = (await this.atOrg(PLACE)).find((place) => place.Id === chosen.Id)!;
     const [field, text] = [this.#chance.one(FIELDS), `office ${++this.#count}`];
+    this.#shared.add(Id);
     await this.office.change(PLACE, { Id, [field]: text });
     this.typed.replace(name, field, texts[field] ?? "", text);
     this.typed.note(name, field, text);
