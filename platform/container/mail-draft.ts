@@ -17,7 +17,7 @@ export function mailDraft({ address, subject, message, attachments }: Draft): st
       part(
         [
           "Content-Type: application/octet-stream",
-          `Content-Disposition: attachment; filename*=UTF-8''${encodeURIComponent(basename(name))}`,
+          `Content-Disposition: attachment; filename*=UTF-8''${inHeader(basename(name))}`,
         ],
         content,
       ),
@@ -26,7 +26,7 @@ export function mailDraft({ address, subject, message, attachments }: Draft): st
   return [
     "X-Unsent: 1",
     `To: ${address.replace(/[\r\n]/g, " ")}`,
-    `Subject: =?UTF-8?B?${Buffer.from(subject).toString("base64")}?=`,
+    `Subject: ${encodedWords(subject)}`,
     "MIME-Version: 1.0",
     `Content-Type: multipart/mixed; boundary="${boundary}"`,
     "",
@@ -34,6 +34,17 @@ export function mailDraft({ address, subject, message, attachments }: Draft): st
     `--${boundary}--`,
     "",
   ].join("\r\n");
+}
+
+/** In headers, brackets would begin a remark, and an apostrophe end the name. */
+function inHeader(name: string): string {
+  return encodeURIComponent(name).replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);
+}
+
+/** A word has 75 characters at most, and never none: mail programs would show its code. */
+function encodedWords(text: string): string {
+  const pieces = text.match(/.{1,11}/gsu) ?? [];
+  return pieces.map((piece) => `=?UTF-8?B?${Buffer.from(piece).toString("base64")}?=`).join("\r\n ");
 }
 
 function part(headers: string[], content: Buffer): string {
