@@ -53,7 +53,7 @@ export class Device {
   async writeMail(files: Files, address: string, subject: string, message: string, attached: string[]): Promise<void> {
     if (attached.length === 0) return this.open(mailLink(address, subject, message));
     const attachments = await Promise.all(
-      attached.map(async (place) => ({ name: basename(files.locate(place)), content: await files.read(place) })),
+      attached.map(async (place) => ({ name: (await files.entry(place)).name, content: await files.read(place) })),
     );
     const draft = "Prepared/message.eml";
     await files.write(draft, mailDraft({ address, subject, message, attachments }));
