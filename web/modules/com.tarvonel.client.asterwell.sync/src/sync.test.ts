@@ -367,6 +367,15 @@ it("brings a machine of a new work order with all its parts, however old they ar
   expect(machines()).toEqual([...atHall, "FM-20 No. 1003"].sort());
 });
 
+it.each(["incremental", "purge", "reset"] as const)(
+  "comes to its end in a run of %s when a work order is for a place and a customer that the org hasn't got yet",
+  async (type) => {
+    device.answers["CHECKEXTERNAL"] = '[{"Installed":"true"}]';
+    device.answers["DATAACCESSAPI"] = workOrder("ZAVAZ__Site__c:a0S_local_1_1", "ZAVAZ__Company__c:001_local_1_1");
+    expect(await device.sync({ type })).toMatchObject({ type: "complete" });
+  },
+);
+
 it("leaves unsent work within its machine when a first sync brings another one", async () => {
   const [part] = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Installed_Product__c WHERE Name = 'Seal Kit'");
   rename(part!.Id, "Typed here");
@@ -496,8 +505,12 @@ function machines(): unknown[] {
 }
 
 /** What the other application answers. */
+function workOrder(...values: string[]): string {
+  return JSON.stringify(["Response Code : 1", `Output : ${JSON.stringify([values])}`]);
+}
+
 function workOrderAt(place: string): string {
-  return JSON.stringify(["Response Code : 1", `Output : ${JSON.stringify([[`ZAVAZ__Site__c:${place}`]])}`]);
+  return workOrder(`ZAVAZ__Site__c:${place}`);
 }
 
 function rename(id: string, name: string): void {

@@ -2,6 +2,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { Http, RequestCanceled } from "../http.ts";
 import { readFromLaptop } from "../laptop.ts";
 import { placesAround } from "../places-around.ts";
@@ -56,10 +57,11 @@ function unlessCanceled(reason: unknown): void {
   if (reason instanceof RequestCanceled) throw reason;
 }
 
+/** Without what the other application has made and not sent yet: the org refuses every question that names it. */
 async function valuesOfWorkOrders(field: string): Promise<string[]> {
   const name = packageName(field);
   const rows = await readFromLaptop(packageName("Service_Order__c"), [name], name);
-  return [...new Set(rows.flatMap((row) => row[name] || []))];
+  return [...new Set(rows.flatMap((row) => row[name] || []))].filter((id) => !isLocalId(id));
 }
 
 const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
