@@ -126,6 +126,21 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       moved.stop();
     });
 
+    it("the login server may lead to the org for who has signed in", async () => {
+      const own = await openOrg();
+      own.answersSentPages = false;
+      const { pathname } = new URL(own.identity);
+      org.answers.set(pathname, (response) => response.writeHead(302, { Location: own.identity }).end());
+      const tokens = { access_token: "access-1", refresh_token: "refresh-1", instance_url: own.address };
+      org.answers.set("/services/oauth2/token", json(200, { ...tokens, id: org.identity }));
+      await signIn();
+
+      own.accessTokens = new Set(["access-2"]);
+      org.answers.set("/services/oauth2/token", json(200, { ...tokens, access_token: "access-2", id: org.identity }));
+      expect(await askOrg()).toBe(200);
+      own.stop();
+    });
+
     it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {
       await signIn();
       org.accessTokens.clear();

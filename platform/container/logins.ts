@@ -76,31 +76,39 @@ export class Logins {
       redirect_uri: login.callback,
       code_verifier: login.verifier,
     };
-    return readAnswer<Tokens>(this.network, {
+    const request = {
       url: `${this.org.address}/services/oauth2/token`,
       method: "POST",
       headers: { "Content-Type": "application/x-www-form-urlencoded" },
       body: `${new URLSearchParams(grant)}`,
-    });
+    };
+    return readAnswer<Tokens>(await exchange(this.network, request));
   }
 }
 
-/** Asks for something without which there is no sign-in. */
-export async function readAnswer<T>(network: Network, request: Omit<HttpRequest, "timeout">): Promise<T> {
-  const { status, text } = await exchange(network, request);
+/** Reads an answer without which there is no sign-in. */
+export function readAnswer<T>({ status, text }: Exchanged): T {
   const answer = parse<T & { error_description?: string }>(text);
   if (status === 200 && answer) return answer;
   if (answer?.error_description) throw new Refused(answer.error_description);
   throw new Error(`The org refuses the sign-in with status ${status}`);
 }
 
+interface Exchanged {
+  status: number;
+  text: string;
+  /** Another address has answered, to which the one that was asked has led. */
+  redirected: boolean;
+}
+
 export function exchange(
   network: Network,
   request: Omit<HttpRequest, "timeout">,
   timeout = PATIENCE,
-): Promise<{ status: number; text: string }> {
-  return network.request({ ...request, timeout }, async ({ status }, chunks) => ({
+): Promise<Exchanged> {
+  return network.request({ ...request, timeout }, async ({ status, redirected }, chunks) => ({
     status,
+    redirected,
     text: await textOf(chunks),
   }));
 }

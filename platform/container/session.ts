@@ -39,8 +39,7 @@ export class Session {
   /** Begins a session with what the login page hands over. Of two login pages, the first one decides who works here. */
   async begin(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
-    const identity = { url: tokens.id, method: "GET", headers: authorization(tokens) };
-    const technician = await readAnswer<Technician>(this.network, identity);
+    const technician = readAnswer<Technician>(await this.#askIdentity(tokens, "GET"));
     if (!technician.user_id) throw new Error("The org did not say who has signed in");
     if (!this.#current) this.#keep({ ...tokens, technician, login_url: this.org.address });
   }
@@ -76,12 +75,15 @@ export class Session {
   }
 
   async #isRefused(session: SignedIn): Promise<boolean> {
-    const { status, text } = await exchange(this.network, {
-      url: session.id,
-      method: "POST",
-      headers: authorization(session),
-    });
+    const { status, text } = await this.#askIdentity(session, "POST");
     return status === 401 || (status === 403 && text === "Bad_OAuth_Token");
+  }
+
+  /** A login server may lead to the org itself for this. The token gets lost on the way to another host, so the org is asked there. */
+  async #askIdentity(tokens: Tokens, method: "GET" | "POST") {
+    const ask = (url: string) => exchange(this.network, { url, method, headers: authorization(tokens) });
+    const answer = await ask(tokens.id);
+    return answer.redirected ? ask(tokens.instance_url + new URL(tokens.id).pathname) : answer;
   }
 
   #refreshAddress({ refresh_token }: SignedIn): string {

@@ -96,6 +96,30 @@ describe("the session", () => {
     moved.stop();
   });
 
+  it("begins and is renewed also where the login server leads to the org for whose it is", async () => {
+    const own = await ScriptedOrg.start();
+    const { pathname } = new URL(own.identity);
+    let refusal = "";
+    own.answers.set(pathname, (response, request) => {
+      const problem = request.headers.authorization ? refusal : "Missing_OAuth_Token";
+      if (problem) response.writeHead(403).end(problem);
+      else json(200, { user_id: "0051", username: "tech@demo.example" })(response, request);
+    });
+    stage.org.answers.set(pathname, (response) => response.writeHead(302, { Location: own.identity }).end());
+    const tokens = { refresh_token: "refresh-1", instance_url: own.address, id: stage.org.identity };
+    stage.org.answers.set("/services/oauth2/token", json(200, { ...tokens, access_token: "access-1" }));
+    await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+    await stage.page.waitForEvent("load");
+    await isOpen();
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+
+    refusal = "Bad_OAuth_Token";
+    own.accessTokens = new Set(["access-2"]);
+    stage.org.answers.set("/services/oauth2/token", json(200, { ...tokens, access_token: "access-2" }));
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+    own.stop();
+  });
+
   it("leaves nothing behind after signing out, and needs a connection to begin again", async () => {
     stage.container.switches.noNetwork = true;
     await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));

@@ -1,7 +1,16 @@
 import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { credentials } from "./credentials.ts";
 import type { Reply } from "./file.ts";
-import { type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs, leadsElsewhere, refusesToken } from "./http.ts";
+import {
+  askIdentity,
+  type CrmRequest,
+  type Header,
+  HTTP,
+  type HttpAnswer,
+  isOurs,
+  leadsElsewhere,
+  refusesToken,
+} from "./http.ts";
 import { OAUTH } from "./sign-in.ts";
 
 interface HttpParameters {
@@ -117,7 +126,9 @@ async function renewUnlessSound(): ReturnType<typeof OAUTH.renewSession> {
 
 /** A request can be refused for reasons of its own. Only the identity service knows that the token is at fault. */
 async function isSessionSound(): Promise<boolean> {
-  const answer = await HTTP.setSalesforceRequest({ uri: credentials().user_info_url }).catch(() => undefined);
+  const { user_info_url, instance_url } = credentials();
+  const ask = (uri: string) => HTTP.setSalesforceRequest({ uri });
+  const answer = await askIdentity(ask, user_info_url, instance_url).catch(() => undefined);
   return !answer || !refusesToken(answer);
 }
 

@@ -119,6 +119,20 @@ export async function leadsElsewhere(request: CrmRequest): Promise<boolean> {
   return answer?.type === "opaqueredirect";
 }
 
+/**
+ * Asks whose token it is. A login server may lead to the org itself for this. The token gets lost on the way to another host, or
+ * the web view doesn't go there at all: then the org is asked at its own address.
+ */
+export async function askIdentity(
+  ask: (uri: string) => Promise<HttpAnswer>,
+  identity: string,
+  instance: string,
+): Promise<HttpAnswer> {
+  const isSameHost = originOf(identity) === originOf(instance);
+  const answer = await (isSameHost ? ask(identity) : ask(identity).catch(() => undefined));
+  return answer && !answer.isFromElsewhere ? answer : ask(instance + new URL(identity).pathname);
+}
+
 /** The org no longer takes the access token that came with the request. */
 export function refusesToken({ status, body }: HttpAnswer): boolean {
   return status === 401 || (status === 403 && body === "Bad_OAuth_Token");

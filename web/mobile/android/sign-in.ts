@@ -2,7 +2,7 @@ import type { AuthorizationState } from "#container/page/bridge-types";
 import { ask } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
-import { HTTP, type HttpAnswer, refusesToken } from "./http.ts";
+import { askIdentity, HTTP, type HttpAnswer, refusesToken } from "./http.ts";
 import {
   type Connection,
   createTables,
@@ -201,7 +201,8 @@ async function beginSession(state: SignInState): Promise<Credentials> {
     accessToken: state.access_token ?? "",
     userInfoUrl: state.id ?? "",
   };
-  const answer = await request(connection, { uri: connection.userInfoUrl });
+  const { userInfoUrl, instanceUrl } = connection;
+  const answer = await askIdentity((uri) => request(connection, { uri }), userInfoUrl, instanceUrl);
   if (refusesToken(answer)) {
     // the next try begins on the login page
     delete state.access_token;
