@@ -6,7 +6,6 @@
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { UNANSWERED_INSERTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
-import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -75,11 +74,12 @@ export async function findTaken(
   const unknown = new Set(found.filter(({ Id }) => !known.has(Id)));
   return records.flatMap(({ localId, changedAt, values }) => {
     const names = Object.keys(values);
-    const isSame = (record: StoredRecord, name: string) => String(record[name] ?? "") === values[name];
+    // orgs drop blanks around a text, but "Pump 1.1" isn't "Pump 11"
+    const isSame = (record: StoredRecord, name: string) => String(record[name] ?? "").trim() === values[name]!.trim();
     const identity = names.filter((name) => name === "Name" || isReference.has(name));
     const likeness = (record: StoredRecord) => names.filter((name) => isSame(record, name)).length;
     const [best] = [...unknown]
-      .filter((record) => identity.every((name) => wordsIn(record[name]) === wordsIn(values[name])))
+      .filter((record) => identity.every((name) => isSame(record, name)))
       .sort((a, b) => likeness(b) - likeness(a));
     if (!best) return [];
     unknown.delete(best);

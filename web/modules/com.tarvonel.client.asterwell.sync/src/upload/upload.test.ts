@@ -235,6 +235,18 @@ it("doesn't take an earlier place that a purge has removed for a new one that th
   expect(await atOrg(PLACE, "Name = 'Hall'")).toHaveLength(2);
 });
 
+it("sends a new machine after one with nearly the same name has got to the org from the application beside it", async () => {
+  org.switches.forgetsLocalIds = true;
+  await make(MACHINE, "a0I_local_6_3", { Name: "Pump 1.1" });
+  org.switches.mishaps.push({ kind: "busy", on: "insertRecords" });
+  await device.sync({ type: "incremental" });
+  org.switches.mishaps.length = 0;
+  const application = await signIn(org, "tech@demo.example");
+  await application.post(`/services/data/v24.0/sobjects/${MACHINE}`, { Name: "Pump 11" });
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, "Name LIKE 'Pump 1%'")).toMatchObject([{ Name: "Pump 1.1" }, { Name: "Pump 11" }]);
+});
+
 it("sends the new records that the other application needs, and nothing else", async () => {
   const [place, machine] = ["a0S_local_3_1", "a0I_local_3_2"] as const;
   await make(PLACE, place, { Name: "Hall 4" });
