@@ -53,6 +53,12 @@ describe("earlier orders", () => {
     expect(await Data.getRecord({ Id: recordId })).toMatchObject({ Name: "WO-00090" });
   });
 
+  it("are none on the server for a machine that it doesn't know yet", async () => {
+    const { woRecord } = await shown();
+    const isNew = { woRecord: { ...woRecord, ZAVAZ__Component__c: "a1P_local_1_1" } };
+    expect(await ask(GetOnlineProductHistory, isNew)).toEqual([]);
+  });
+
   it("tell whether they are missing for want of a connection", async () => {
     const question = await shown();
     org.switches.mishaps = [{ kind: "forbidden", on: "Component__c" }];

@@ -7,6 +7,7 @@ import { storedPart } from "../utils/data/column-values.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import { queryLiteral } from "../utils/query-literal.ts";
+import { isLocalId } from "../utils/sync-data/change.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { HistoryRow, OnlineFailure } from "./requests.ts";
 
@@ -41,12 +42,13 @@ function localHistory(field: string) {
 function onlineHistory(field: string) {
   return class extends Operation<Online> {
     protected override async perform({ woRecord }: Ask<Online>): Promise<HistoryRow[] | OnlineFailure> {
-      const [id, createdDate] = readKeys(woRecord, field);
-      if (!id || !createdDate) return [];
+      const [key, createdDate] = readKeys(woRecord, field);
+      const id = key && currentIdOf(key);
+      if (!id || !createdDate || isLocalId(id)) return []; // what the server doesn't know has no earlier orders there
       const manager = getSyncManager()!;
       const isConnected = manager.checkConnectivity().then(() => true);
       if (!(await withFallback(isConnected, () => false))) return { isSuccess: false, isConnectivityError: true };
-      const isSame = `${packageName(field)} = ${queryLiteral(currentIdOf(id))}`;
+      const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
       const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
       const query = `${await closedOrders()} AND ${isSame} AND ${isEarlier} ORDER BY Name DESC LIMIT 50`;
       const { data } = await manager.getServerRecords({ query });
