@@ -207,6 +207,7 @@ it("brings a customer with the many people on its page, and without orders, whic
   for (const object of ["Contact", ORDER]) device.run(`DELETE FROM ${object}`);
   const office = await Office.open(org);
   for (let at = 0; at < 160; at++) await office.add("Contact", { AccountId: recordId, LastName: `Nurse ${at}` });
+  org.switches.pageSize = 100; // so that the org names them in two pages
   const post = vi.spyOn(device.technician, "post");
   device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
     ('customer', 'TARGET', 'Account', '', ''), ('customer', 'TARGETCHILD', 'Contact', 'AccountId', 'people'),

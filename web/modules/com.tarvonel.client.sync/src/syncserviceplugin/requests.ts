@@ -65,12 +65,22 @@ export interface QueryReply<Row = Record<string, unknown>> {
   done: boolean;
   /** How many records there are, also where they are only counted. */
   totalSize: number;
+  nextRecordsUrl?: string;
   records: (Row & { attributes?: { type: string; url: string } })[];
 }
 
-/** "queryAll" also finds what is deleted. */
-export function queryServer<Row>(query: string, resource: "query" | "queryAll" = "query"): Promise<QueryReply<Row>> {
-  return askServer({ uri: `${DATA}/${resource}?q=${encodeURIComponent(query)}`, method: "GET" });
+/** "queryAll" also finds what is deleted. The server chooses how much it answers at once: the reply holds all pages. */
+export async function queryServer<Row>(
+  query: string,
+  resource: "query" | "queryAll" = "query",
+): Promise<QueryReply<Row>> {
+  const ask = (uri: string) => askServer<QueryReply<Row>>({ uri, method: "GET" });
+  const reply = await ask(`${DATA}/${resource}?q=${encodeURIComponent(query)}`);
+  while (reply.nextRecordsUrl) {
+    const { done, nextRecordsUrl, records } = await ask(reply.nextRecordsUrl);
+    Object.assign(reply, { done, nextRecordsUrl, records: [...reply.records, ...records] });
+  }
+  return reply;
 }
 
 /** The reply itself, or as a failure the reason that the container gave. */
