@@ -34,7 +34,7 @@ export class StepRecordNames extends StepRecordWrites {
     this._setState(COUNT, 0);
     const table = this._tempTableCreated("SFRecordName") ? this._getTempTableName("SFRecordName") : "SFRecordName";
     const queryArray = batchesOf(names).map((batch) => {
-      this.__onInfo(`(SQL) Insert/Replace ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);
+      this.__onInfo(`(SQL) Insert ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);
       return SQLSchema.getInsertReplaceQuery("SFRecordName", batch, true, table);
     });
     await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
