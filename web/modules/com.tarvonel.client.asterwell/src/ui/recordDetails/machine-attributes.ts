@@ -1,9 +1,11 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { createQueue, KLOR } from "#lib/utils";
+import { createQueue, KLOR, packageName } from "#lib/utils";
 import { payloadColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/attribute-payload";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { ATTRIBUTE_OBJECTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { AttributeIds, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { IBNode } from "../ibtree/node.ts";
 
 /** What else an office keeps with an attribute stays there. */
@@ -74,6 +76,8 @@ export class MachineAttributes {
   private constructor(
     readonly machine: IBNode,
     { payload, history }: Found,
+    /** Whether only the office may write them down. */
+    readonly isFixed = false,
   ) {
     this.sections = payload.fields;
     this.isStored = history !== undefined;
@@ -85,7 +89,7 @@ export class MachineAttributes {
   static async of(machine: IBNode): Promise<MachineAttributes | undefined> {
     try {
       const found = await inTurn(() => find(machine));
-      return found && new MachineAttributes(machine, found);
+      return found && new MachineAttributes(machine, found, await areOffices(found));
     } catch (reason) {
       KLOR.getLoggingService().getLogger().error(`The attributes of ${machine.recordId} can't be read: ${reason}`);
       return undefined;
@@ -164,6 +168,19 @@ async function find(machine: IBNode): Promise<Found | undefined> {
   const history = found.IbAttributesHistory as Values[];
   const ids = { IBAttributeInstanceId: instance!["Id"], IBAttributeHistroryId: latestFirst(history)[0]?.["Id"] };
   return { row: { ...instance, ...ids } as Found["row"], payload: read(instance!), history };
+}
+
+/** The org would refuse each change, and already what a machine begins with. A change may need another entry of the history. */
+async function areOffices({ row }: Found): Promise<boolean> {
+  const { IBAttributeInstanceId: id } = row;
+  const isKnown = id && !isLocalId(currentIdOf(id));
+  const rights = [isKnown ? "updateable" : "createable", "createable"] as const;
+  const closed = ATTRIBUTE_OBJECTS.map(packageName).map(async (objectName, at) => {
+    const { DescribeResult } = await ask("ASTERWELL.GET_PAGELAYOUT", { objectName });
+    const payload = DescribeResult?.fields.find(({ name }) => name === packageName("SM_Attr_Payload__c"));
+    return [DescribeResult, payload].some((described) => described?.[rights[at]!] === false);
+  });
+  return (await Promise.all(closed)).includes(true);
 }
 
 /** What the org hasn't got yet comes last, and is the latest. */

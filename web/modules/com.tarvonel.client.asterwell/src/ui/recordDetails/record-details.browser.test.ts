@@ -27,6 +27,8 @@ const find = vi.fn<(machine: string) => unknown>();
 const attached: string[] = [];
 const written: [machine: string, ...values: unknown[]][] = [];
 const payloads: string[] = [];
+/** What the technician may do with what is measured, and with its history. */
+const rights = [{}, {}];
 
 const payloadOf = (...values: unknown[]) => {
   const formats = ["Picklist", "Text", "boolean", "NUMBER"];
@@ -57,6 +59,9 @@ beforeAll(() => {
       const { request, responder } = data as { request: never; responder: Responder };
       take(request, responder);
     });
+  on("ASTERWELL.GET_PAGELAYOUT", ({ objectName }: { objectName: string }, responder) => {
+    responder.result({ DescribeResult: { fields: [], ...rights[objectName.includes("History") ? 1 : 0] } });
+  });
   on("ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB", ({ selectedIB }: { selectedIB: IBNode }, responder) => {
     responder.result(find(selectedIB.id));
   });
@@ -77,6 +82,7 @@ beforeAll(() => {
 afterEach(() => {
   clearScreen();
   attached.length = written.length = waiting.length = 0;
+  rights.fill({});
 });
 
 const stored = (payload: string) => ({
@@ -216,4 +222,22 @@ it("looks again where nothing was measured: the machine may have got a product",
   await details.showMachine(filler);
   await expect.element(page.getByLabelText("Text")).toHaveValue("Oil");
   await expect.element(page.getByText("No matching template Message")).not.toBeInTheDocument();
+});
+
+it.each([
+  [
+    "what a machine would begin with",
+    [{ createable: false }, {}],
+    [{ Id: "template", [TEMPLATE]: payloadOf("", "Oil") }],
+  ],
+  ["what was measured", [{ updateable: false }, {}], stored(payloadOf("", "Oil"))],
+  ["values", [{ fields: [{ name: PAYLOAD, updateable: false }] }, {}], stored(payloadOf("", "Oil"))],
+  ["what has a history", [{}, { createable: false }], stored(payloadOf("", "Oil"))],
+])("only shows %s where the office alone may write it down", async (_, allowed, found) => {
+  rights.splice(0, 2, ...allowed);
+  find.mockReturnValue(found);
+  await showDetails().showMachine(filler);
+  await expect.element(page.getByLabelText("Text")).toHaveValue("Oil");
+  expect(page.getByLabelText("Text").element().closest("[inert]")).not.toBeNull();
+  expect(attached).toEqual([]);
 });

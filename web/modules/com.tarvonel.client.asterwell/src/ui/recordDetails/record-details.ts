@@ -45,7 +45,7 @@ export class RecordDetails extends Container {
       this.add(Label.create({ text: translate("GRLENS001_TAG147"), cls: "explorer-view" }));
       return;
     }
-    if (!attributes.isStored) void this.#report(machine, attributes.store());
+    if (!attributes.isStored && !attributes.isFixed) void this.#report(machine, attributes.store());
     this.#show(attributes);
   }
 
@@ -82,8 +82,8 @@ export class RecordDetails extends Container {
   }
 
   #show(attributes: MachineAttributes): void {
-    const { machine, sections, previous } = attributes;
-    this.#current = sections.map((sectionDetails) => SectionPanel.create({ sectionDetails }));
+    const { machine, sections, previous, isFixed: shouldDisableAllFields } = attributes;
+    this.#current = sections.map((sectionDetails) => SectionPanel.create({ sectionDetails, shouldDisableAllFields }));
     for (const section of this.#current) {
       section.on("edit", (attribute: Attribute, value: Attribute["defaultValue"]) => {
         void this.#report(machine, attributes.change(attribute, value));

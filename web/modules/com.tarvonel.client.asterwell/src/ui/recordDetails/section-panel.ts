@@ -5,7 +5,7 @@ import type { Section } from "./machine-attributes.ts";
 
 interface SectionPanelOptions extends ContainerOptions {
   sectionDetails: Section;
-  /** What was can't be changed. */
+  /** What was can't be changed, nor what is the office's alone. */
   shouldDisableAllFields?: boolean;
 }
 
