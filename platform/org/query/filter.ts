@@ -76,6 +76,9 @@ function compare({ crm, object, selectValues }: Scope, leaf: ParsedCondition): F
     return { test: (record) => includes(record) === (operator === "INCLUDES") };
   }
 
+  if (operator === "LIKE" && path.field.type === "multipicklist") {
+    throw new Refusal(400, `${path.field.name} holds several choices and can't be compared with a pattern`);
+  }
   const literal = readLiteral(path.field, leaf.value as string, leaf.literalType as string, crm.zone);
   if (isId && "value" in literal) literal.value = wholeId(literal.value);
   const fits = comparison(operator, literal);

@@ -83,6 +83,7 @@ it.each([
   ["SELECT Id FROM Account WHERE Id = 'a0W_local_1_1'", "is no id"],
   ["SELECT Id FROM Account WHERE NumberOfEmployees = '7'", "NumberOfEmployees is a int"],
   ["SELECT Id FROM Account WHERE CreatedDate > 2026-01-31T09:00:00.000+0000", "CreatedDate is a datetime"],
+  ["SELECT Id FROM ZAVAZ__Installed_Product__c WHERE ZAVAZ__Options__c LIKE '%Cool%'", "several choices"],
   ["SELECT Id FORM Account", "FORM"],
 ])("refuses %s and says why", (text, reason) => {
   expect(() => runQuery(crm, text)).toThrow(reason);

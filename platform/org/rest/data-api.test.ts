@@ -105,6 +105,7 @@ it("describes what can be chosen, and what somebody may do", async () => {
 it.each([
   ["a stranger", () => fetch(`${org.address}/services/data/v20.0/query?q=SELECT+Id+FROM+User`), 401, "SESSION_EXPIRED"],
   ["a wrong field", () => ask("SELECT Colour FROM Account"), 400, "APEX_ERROR"],
+  ["a field twice", () => ask("SELECT Id, Name, name FROM Account"), 400, "APEX_ERROR"],
   [
     "somebody else's event",
     () => technician.get("/services/data/v20.0/sobjects/Event/00U000000000012EAA"),

@@ -2,6 +2,7 @@ import type { FastifyInstance } from "fastify";
 import type { Crm } from "#org/crm/crm";
 import { findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
+import type { Path } from "#org/query/path";
 import { runQuery } from "#org/query/query";
 import { Refusal } from "#org/refusal";
 import { describe } from "#org/rest/describe";
@@ -28,6 +29,7 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
     server.get<Asked>(`${API}/${name}`, (request) => {
       const crm = crmFor(request, state);
       const found = runQuery(crm, request.query.q ?? "", { withDeleted });
+      refuseDoubles(found.fields);
       return answers.first(crm, found, request.params.version, state.switches.pageSize);
     });
   }
@@ -67,6 +69,13 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
     if (content) state.contents.set(record.Id, content);
     return reply.code(201).send({ id: record.Id, success: true, errors: [] });
   });
+}
+
+/** An answer has one place for each field. */
+function refuseDoubles(fields: Path[]): void {
+  const names = fields.map(({ references, field }) => [...references, field].map(({ name }) => name).join("."));
+  const double = names.find((name, at) => names.indexOf(name) < at);
+  if (double) throw new Refusal(400, `The query selects ${double} twice`);
 }
 
 function existing(crm: Crm, objectName: string, id: string): CrmRecord {
