@@ -28,11 +28,10 @@ export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void
   const ready = waiting.filter(({ localReferences }) => localReferences.length === 0);
   sync.state.conflicted.push(...waiting.filter((change) => !ready.includes(change)).map(({ Id }) => Id));
   const leftAlone = await readLeftAlone();
-  const ownVersions = await findOwnVersions(sync, ready);
-  const known = ready.map((change) => {
-    const version = ownVersions.get(change.Id) ?? change.record;
-    return { change, until: knownUntil(version, leftAlone.get(change.Id) ?? lastSync) };
-  });
+  const known = ready.map((change) => ({
+    change,
+    until: knownUntil(change.record, leftAlone.get(change.Id) ?? lastSync),
+  }));
   await sendKnown(sync, known);
 }
 
@@ -58,7 +57,7 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
   const { Id: recId, objectName } = batch[0]!;
   const records = batch.map((change) => toSend(sync, change));
   const question = { lastSyncTimestamp, updateRecordsList: [{ objectName, records }] };
-  await runAsOne(records.map((values) => rememberSent(values.Id, values)));
+  await runAsOne(batch.map(({ changedAt }, index) => rememberSent(records[index]!, changedAt)));
   let answered: Status[];
   try {
     const options = { canBreakOff: true };
@@ -85,10 +84,7 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
   await sendKnown(sync, own);
 }
 
-/**
- * A request whose answer got lost is repeated. The org may have taken it the first time, and tells of a conflict now: with the
- * technician's own changes.
- */
+/** The org may look at the record's time alone, and tell of a conflict with what the technician himself has changed there. */
 async function findOwnConflicts(
   sync: SyncRun,
   batch: readonly WaitingChange[],

@@ -215,8 +215,8 @@ async function takeOver(
 const SENT_RECORD = "SentRecord.";
 
 /** The application beside this explorer may ask for a record long after it was sent. */
-function remember({ localId, serverId, values }: TakenRecord): string[] {
-  return [caching(SENT_RECORD + localId, serverId), rememberSent(serverId, values)];
+function remember({ localId, serverId, changedAt, values }: TakenRecord): string[] {
+  return [caching(SENT_RECORD + localId, serverId), rememberSent({ ...values, Id: serverId }, changedAt)];
 }
 
 export async function readSentEarlier(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {

@@ -4,7 +4,6 @@ import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { UNSENT_IDS } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { sentObjects, type WaitingChange } from "./waiting-changes.ts";
@@ -15,17 +14,18 @@ const SENT_VALUES = "SentValues.";
  * What the org may have from now on. The technician may go on typing before the answer arrives, or it gets lost: then the
  * org's version is neither what he had found nor what he has now.
  */
-export function rememberSent(recordId: string, values: object): string {
-  return caching(SENT_VALUES + recordId, JSON.stringify(values));
+export function rememberSent(record: StoredRecord, changedAt: string): string {
+  return caching(`${SENT_VALUES}${record.Id}.${changedAt}`, JSON.stringify(record));
 }
 
 export const forgetSent = `DELETE FROM ClientCache WHERE Key LIKE '${SENT_VALUES}%'
-  AND substr(Key, ${SENT_VALUES.length + 1}) NOT IN (${UNSENT_IDS})`;
+  AND NOT EXISTS (SELECT 1 FROM (${UNSENT_IDS}) AS unsent WHERE Key LIKE '${SENT_VALUES}' || unsent.Id || '%')`;
 
-async function readSent(recordIds: readonly string[]): Promise<Map<string, StoredRecord>> {
-  const query = selectFrom<string>("ClientCache", { Key: recordIds.map((id) => SENT_VALUES + id) });
-  const rows = await execQuery<{ Key: string; Value: string }>({ query });
-  return new Map(rows.map(({ Key, Value }) => [Key.slice(SENT_VALUES.length), JSON.parse(Value)]));
+async function readSent(): Promise<StoredRecord[]> {
+  const rows = await execQuery<{ Value: string }>({
+    query: `SELECT Value FROM ClientCache WHERE Key LIKE '${SENT_VALUES}%'`,
+  });
+  return rows.map(({ Value }) => JSON.parse(Value));
 }
 
 /**
@@ -39,7 +39,7 @@ export async function findOwnVersions(
   const versions = new Map<string, StoredRecord>();
   if (waiting.length === 0) return versions;
   const { UserId } = await sync.getServerUser();
-  const sent = await readSent(waiting.map(({ Id }) => Id));
+  const sent = await readSent();
   for (const objectName of sentObjects()) {
     const changes = waiting.filter((change) => change.objectName === objectName && change.before);
     const fields = new Set(changes.flatMap(({ before }) => Object.keys(before!)));
@@ -49,8 +49,10 @@ export async function findOwnVersions(
         WHERE ${condition} AND LastModifiedById = '${UserId}'`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
         const { before, record } = changes.find(({ Id }) => Id === version.Id)!;
-        const known = [before!, record, { ...before, ...toStoredValues(objectName, sent.get(version.Id) ?? {}) }];
-        const isKnown = (name: string) => known.some((values) => wordsIn(values[name]) === wordsIn(version[name]));
+        const sentBefore = sent.filter(({ Id }) => Id === version.Id);
+        const known = [before!, record, ...toStoredValues(objectName, sentBefore)];
+        const isKnown = (name: string) =>
+          known.some((values) => name in values && wordsIn(values[name]) === wordsIn(version[name]));
         if (Object.keys(before!).every(isKnown)) versions.set(version.Id, version);
       }
     }

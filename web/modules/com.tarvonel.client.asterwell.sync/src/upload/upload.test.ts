@@ -500,7 +500,7 @@ it("sees no conflict with a change that the org has taken without an answer", as
 });
 
 it.each([FILLER, "a0I_local_1_1"])(
-  "sees no conflict with what was typed into %s before the answer came",
+  "sees no conflict with what was typed into %s before the answer came, and again after a refusal",
   async (Id) => {
     await wait(2100); // the org dates to the second
     if (Id !== FILLER) await make(MACHINE, Id, { Name: "New pump" });
@@ -508,9 +508,12 @@ it.each([FILLER, "a0I_local_1_1"])(
     const asking = beforeAnswers(() => change(MACHINE, Id, { Name: "Typed on" }));
     await device.sync({ type: "incremental" });
     asking.mockRestore();
+    org.switches.mishaps.push({ kind: "trigger fails", on: "Typed on", times: 1 });
+    await device.sync({ type: "incremental" });
+    await change(MACHINE, Id, { Name: "Typed on and on" });
     await device.sync({ type: "incremental" });
     expect([...conflicts(), ...waiting()]).toEqual([]);
-    expect(await atOrg(MACHINE, "Name LIKE 'Typed%'")).toMatchObject([{ Name: "Typed on" }]);
+    expect(await atOrg(MACHINE, "Name LIKE 'Typed%'")).toMatchObject([{ Name: "Typed on and on" }]);
   },
 );
 
