@@ -12,7 +12,7 @@ const {
   /** The address of another org's login server, and the id under which it knows this program. */
   ORG_ADDRESS,
   CLIENT_ID = "field-service",
-  /** The script of a map service, and the id under which that knows this program. The demonstration org has its own. */
+  /** The script of Google Maps, and the id under which that knows this program. The demonstration org has its own. */
   MAP_SCRIPT,
   MAP_CLIENT_ID = CLIENT_ID,
   /** The kinds of links that open the customer's own programs, such as "pumptool" for "pumptool://…". */

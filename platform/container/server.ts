@@ -172,9 +172,10 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
 function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolder, mapScript }: Serving): void {
   if (!mapScript) return;
   const { origin } = new URL(mapScript.address);
+  const sources = origin === "https://maps.googleapis.com" ? `${origin} https://maps.gstatic.com` : origin;
   server.get(startPage, async (_, reply) => {
     const page = await readFile(join(webFolder, startPage), "utf8");
-    return reply.type(HTML).send(page.replace("script-src 'self'", `$& ${origin}`));
+    return reply.type(HTML).send(page.replace("script-src 'self'", `$& ${sources}`));
   });
 }
 

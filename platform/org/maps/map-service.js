@@ -1,6 +1,9 @@
-// A map service in one script, for the demonstration: draws the land, finds its addresses and leads from one to the next.
-/** @import { Icon, InfoBoxOptions, Journey, MapOptions, MarkerOptions, Place, Position } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service" */
+// Google Maps in one script, for the demonstration: draws the land, finds its addresses and leads from one to the next. It is
+// asked in Google's own words, and refuses others as that does.
+/** @import { Position } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service" */
 /** @import { Land, Spot } from "#org/maps/maps" */
+/** @typedef {{ formatted_address: string, geometry: { location: { lat(): number, lng(): number } } }} Place */
+/** @typedef {{ location: Position, stopover?: boolean }} Stop */
 {
   /** @type {Land} */
   const land = /** @type {*} */ (globalThis).mappedLand;
@@ -8,8 +11,6 @@
   /** Milliseconds until an answer comes. */
   const DELAY = 30;
   const CLOSEST = 17;
-  /** Pixels around what has to be in sight; pins stand above their place. */
-  const MARGIN = { x: 60, top: 90, bottom: 50 };
   const MOST_STOPS = 25;
   const STYLE = `
     .map-land { position: absolute; inset: 0; width: 100%; height: 100%; background: #eceee8; touch-action: none; cursor: grab }
@@ -17,7 +18,7 @@
     .map-land text { font: 500 15px "Public Sans", sans-serif; text-anchor: middle; paint-order: stroke; stroke: #fff8; stroke-width: 3px }
     .map-marker { position: absolute; padding: 0; border: 0; background: none; cursor: pointer }
     .map-marker img { display: block }
-    .map-box { position: absolute; z-index: 1 }
+    .map-boxes { position: absolute; top: 0; left: 0; z-index: 1 }
     .map-zoom { position: absolute; right: 12px; bottom: 12px; display: grid; gap: 4px }
     .map-zoom button { width: 48px; height: 48px; border: 1px solid #6d7a8c; border-radius: 8px; background: #fff; color: #0f1b2a; font: 600 24px "Public Sans", sans-serif }
   `;
@@ -30,23 +31,58 @@
   /** @param {Spot} spot @returns {Position} */
   const toPosition = ([lat, lng]) => ({ lat, lng });
 
+  /** @param {object} given @param {string[]} known */
+  function check(given, ...known) {
+    const unknown = Object.keys(given).find((name) => !known.includes(name));
+    if (unknown) throw new Error(`InvalidValueError: unknown property ${unknown}`);
+  }
+
+  class LatLng {
+    /** @param {number} lat @param {number} lng */
+    constructor(lat, lng) {
+      this.lat = () => lat;
+      this.lng = () => lng;
+    }
+  }
+
+  class LatLngBounds {
+    /** @type {Position[]} */
+    corners = [];
+
+    /** @param {Position} position */
+    extend(position) {
+      check(position, "lat", "lng");
+      this.corners.push(position);
+      return this;
+    }
+  }
+
+  class Point {
+    /** @param {number} x @param {number} y */
+    constructor(x, y) {
+      this.x = x;
+      this.y = y;
+    }
+  }
+
   class LandMap {
-    /** @type {Set<{ place(): void }>} */
+    /** @type {Set<{ draw(): void }>} */
     things = new Set();
     /** @type {(() => void)[]} */
     #listeners = [];
-    /** @type {Position[]} */
-    #wanted = [];
 
-    /** @param {HTMLElement} element @param {MapOptions} options */
-    constructor(element, { zoom, minimumZoom, centre }) {
+    /** @param {HTMLElement} element @param {{ zoom: number, minZoom: number, center: Position }} options */
+    constructor(element, options) {
+      check(options, "zoom", "minZoom", "center", "mapTypeId", "fullscreenControl");
       this.element = element;
-      this.zoom = zoom;
-      this.minimumZoom = minimumZoom;
-      this.centre = toWorld(centre);
+      this.zoom = options.zoom;
+      this.minimumZoom = options.minZoom;
+      this.centre = toWorld(options.center);
       element.innerHTML = `<style>${STYLE}</style><svg class="map-land" role="img" aria-label="Map"></svg>
         <div class="map-zoom"><button type="button" aria-label="Zoom in">+</button><button type="button" aria-label="Zoom out">−</button></div>`;
       this.land = /** @type {SVGElement} */ (element.querySelector(".map-land"));
+      this.boxes = Object.assign(document.createElement("div"), { className: "map-boxes" });
+      element.append(this.boxes);
       const [closer, further] = element.querySelectorAll("button");
       closer?.addEventListener("click", () => this.move({ zoom: 1 }));
       further?.addEventListener("click", () => this.move({ zoom: -1 }));
@@ -72,40 +108,40 @@
     move({ x = 0, y = 0, zoom = 0 }) {
       this.centre = { x: this.centre.x + x / this.scale, y: this.centre.y + y / this.scale };
       this.zoom = Math.min(CLOSEST, Math.max(this.minimumZoom, this.zoom + zoom));
-      this.#wanted = [];
       this.draw();
     }
 
-    /** @param {Position[]} positions */
-    fitTo(positions) {
-      this.#wanted = positions;
-      const spots = positions.map(toWorld);
+    /** @param {number} x @param {number} y */
+    panBy(x, y) {
+      this.move({ x, y });
+    }
+
+    getDiv() {
+      return this.element;
+    }
+
+    /** @param {LatLngBounds} bounds @param {Record<"left" | "right" | "top" | "bottom", number>} padding */
+    fitBounds({ corners }, padding) {
+      const spots = corners.map(toWorld);
       const [xs, ys] = [spots.map(({ x }) => x), spots.map(({ y }) => y)];
       const [left, right, top, bottom] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
       const { clientWidth, clientHeight } = this.element;
-      const width = Math.max(1, clientWidth - 2 * MARGIN.x) / Math.max(right - left, 1e-9);
-      const height = Math.max(1, clientHeight - MARGIN.top - MARGIN.bottom) / Math.max(bottom - top, 1e-9);
+      const width = Math.max(1, clientWidth - padding.left - padding.right) / Math.max(right - left, 1e-9);
+      const height = Math.max(1, clientHeight - padding.top - padding.bottom) / Math.max(bottom - top, 1e-9);
       this.zoom = Math.max(this.minimumZoom, Math.min(CLOSEST - 1, Math.log2(Math.min(width, height) / 256)));
-      const shift = (MARGIN.bottom - MARGIN.top) / 2 / this.scale;
+      const shift = (padding.bottom - padding.top) / 2 / this.scale;
       this.centre = { x: (left + right) / 2, y: (top + bottom) / 2 + shift };
       this.draw();
     }
 
-    /** @param {"resize" | "bounds_changed"} event */
-    notify(event) {
-      if (event === "resize" && this.#wanted.length > 0) this.fitTo(this.#wanted);
-      else this.draw();
-      for (const thing of this.things) if (thing instanceof InfoBox) thing.bringIntoView();
-    }
-
-    /** @param {() => void} listener */
-    onTap(listener) {
+    /** @param {"click"} _event @param {() => void} listener */
+    addListener(_event, listener) {
       this.#listeners.push(listener);
     }
 
     draw() {
       this.land.innerHTML = drawLand((spot) => this.toScreen(toPosition(spot)), this.zoom);
-      for (const thing of this.things) thing.place();
+      for (const thing of this.things) thing.draw();
     }
 
     /** One finger moves the map, two bring it closer. */
@@ -179,112 +215,108 @@
   }
 
   class Marker {
-    /** @param {LandMap} map @param {MarkerOptions} options */
-    constructor(map, { position, icon, title }) {
+    /** @param {{ map: LandMap, position: Position, icon: { url: string, anchor: Point }, title?: string }} options */
+    constructor(options) {
+      check(options, "map", "position", "icon", "title");
+      check(options.icon, "url", "anchor");
+      const { map, position, icon, title } = options;
       this.map = map;
       this.position = position;
-      this.icon = icon;
+      this.anchor = icon.anchor;
       this.element = document.createElement(title ? "button" : "div");
       this.element.className = "map-marker";
       if (title) this.element.ariaLabel = title;
-      this.element.append(Object.assign(new Image(), { src: icon.address, alt: "", draggable: false }));
+      this.element.append(Object.assign(new Image(), { src: icon.url, alt: "", draggable: false }));
       map.element.append(this.element);
       map.things.add(this);
-      this.place();
+      this.draw();
     }
 
-    place() {
+    draw() {
       const { x, y } = this.map.toScreen(this.position);
-      const [left, top] = this.icon.anchor;
-      Object.assign(this.element.style, { left: `${x - left}px`, top: `${y - top}px` });
+      Object.assign(this.element.style, { left: `${x - this.anchor.x}px`, top: `${y - this.anchor.y}px` });
     }
 
-    /** @param {() => void} listener */
-    onTap(listener) {
-      this.element.addEventListener("click", listener);
+    /** @param {"click"} event @param {() => void} listener */
+    addListener(event, listener) {
+      this.element.addEventListener(event, listener);
     }
 
-    remove() {
+    /** @param {null} _map */
+    setMap(_map) {
       this.map.things.delete(this);
       this.element.remove();
     }
   }
 
-  class InfoBox {
-    /** @type {Marker | undefined} */
-    #marker;
+  /** What others draw on a map. */
+  class OverlayView {
+    /** @type {LandMap | null} */
+    #map = null;
 
-    /** @param {InfoBoxOptions} options */
-    constructor({ content, styleClass, pixelOffset }) {
-      this.offset = pixelOffset;
-      this.element = document.createElement("div");
-      this.element.className = `map-box ${styleClass}`;
-      this.element.append(content);
+    /** @param {HTMLElement} _element those who hear of fingers on the map hear of none there: it lies above the land */
+    static preventMapHitsAndGesturesFrom(_element) {}
+
+    /** @param {LandMap | null} map */
+    setMap(map) {
+      const old = this.#map;
+      this.#map = map;
+      if (old) {
+        old.things.delete(this);
+        this.onRemove();
+      }
+      if (map) {
+        this.onAdd();
+        map.things.add(this);
+        this.draw();
+      }
     }
 
-    get isOpen() {
-      return this.#marker !== undefined;
+    getPanes() {
+      return this.#map && { floatPane: this.#map.boxes };
     }
 
-    /** @param {Marker} marker */
-    open(marker) {
-      this.#marker = marker;
-      marker.map.element.append(this.element);
-      marker.map.things.add(this);
-      this.place();
-      this.bringIntoView();
+    getProjection() {
+      const map = /** @type {LandMap} */ (this.#map);
+      return {
+        fromLatLngToDivPixel: (/** @type {LatLng} */ place) => map.toScreen({ lat: place.lat(), lng: place.lng() }),
+      };
     }
 
-    /** Moves the map so far that the whole box can be read. */
-    bringIntoView() {
-      const map = this.#marker?.map;
-      if (!map) return;
-      const { offsetLeft: x, offsetTop: y, offsetWidth: width } = this.element;
-      const beyond = Math.max(0, x + width + 8 - map.element.clientWidth);
-      if (x < 8 || y < 8 || beyond) map.move({ x: beyond || Math.min(0, x - 8), y: Math.min(0, y - 8) });
-    }
-
-    place() {
-      if (!this.#marker) return;
-      const { x, y } = this.#marker.map.toScreen(this.#marker.position);
-      const [left, top] = this.offset;
-      Object.assign(this.element.style, { left: `${x + left}px`, top: `${y + top}px` });
-    }
-
-    close() {
-      this.#marker?.map.things.delete(this);
-      this.#marker = undefined;
-      this.element.remove();
-    }
+    onAdd() {}
+    draw() {}
+    onRemove() {}
   }
 
-  class RouteRenderer {
+  class DirectionsRenderer {
     /** @type {Position[]} */
     #way = [];
 
-    /** @param {LandMap} map */
-    constructor(map) {
-      this.map = map;
+    /** @param {{ map: LandMap }} options */
+    constructor(options) {
+      check(options, "map", "suppressMarkers", "preserveViewport");
+      this.map = options.map;
       this.element = document.createElementNS("http://www.w3.org/2000/svg", "svg");
       this.element.style.cssText = "position: absolute; inset: 0; width: 100%; height: 100%; pointer-events: none";
-      map.land.after(this.element);
-      map.things.add(this);
+      this.map.land.after(this.element);
+      this.map.things.add(this);
     }
 
-    /** @param {unknown} route */
-    draw(route) {
-      this.#way = /** @type {Position[]} */ (route);
-      this.place();
+    /** @param {{ way: Position[] }} route */
+    setDirections({ way }) {
+      this.#way = way;
+      this.draw();
     }
 
-    place() {
+    draw() {
       const points = this.#way.map((position) => Object.values(this.map.toScreen(position)).join(" ")).join(",");
       const line = (/** @type {string} */ colour, /** @type {number} */ width) =>
         `<polyline points="${points}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linejoin="round"/>`;
       this.element.innerHTML = line("#fff", 10) + line("#0a4a9e", 6);
     }
 
-    remove() {
+    /** @param {null} _map */
+    setMap(_map) {
       this.map.things.delete(this);
       this.element.remove();
     }
@@ -293,68 +325,94 @@
   /** Every house of the land. */
   const houses = land.streets.flatMap(({ name, town, last, line }) =>
     Array.from({ length: last }, (_, index) => ({
-      formattedAddress: `${name} ${index + 1}, ${town}`,
-      position: along(line, (index + 1) / last),
+      formatted_address: `${name} ${index + 1}, ${town}`,
+      geometry: { location: along(line, (index + 1) / last) },
     })),
   );
 
-  /** @param {Spot[]} line @param {number} part @returns {Position} */
+  /** @param {Spot[]} line @param {number} part */
   function along(line, part) {
     const legs = line.length - 1;
     const leg = Math.min(legs - 1, Math.floor(part * legs));
     const [[fromLat, fromLng], [toLat, toLng]] = /** @type {[Spot, Spot]} */ (line.slice(leg, leg + 2));
     const rest = part * legs - leg;
-    return { lat: fromLat + (toLat - fromLat) * rest, lng: fromLng + (toLng - fromLng) * rest };
+    return new LatLng(fromLat + (toLat - fromLat) * rest, fromLng + (toLng - fromLng) * rest);
   }
 
   /** @param {string} address @returns {Place[]} */
   function findAddress(address) {
     const entrance = Object.entries(land.entrances).find(([name]) => address.startsWith(`${name}\n`));
-    if (entrance) return [{ formattedAddress: address, position: toPosition(entrance[1]) }];
-    const fits = houses.filter(({ formattedAddress }) => {
-      const [house = ""] = formattedAddress.split(",");
+    if (entrance) return [{ formatted_address: address, geometry: { location: new LatLng(...entrance[1]) } }];
+    const fits = houses.filter(({ formatted_address }) => {
+      const [house = ""] = formatted_address.split(",");
       return new RegExp(`(^|\\n)${house}(?!\\d)`).test(address);
     });
-    const townOf = (/** @type {Place} */ { formattedAddress }) => formattedAddress.replace(/.* /, "");
+    const townOf = (/** @type {Place} */ { formatted_address }) => formatted_address.replace(/.* /, "");
     const inTown = fits.filter((place) => address.includes(townOf(place)));
     return inTown.length > 0 ? inTown : fits;
   }
 
   /** @param {Position} position @returns {Place[]} */
   function findNearest({ lat, lng }) {
-    const distance = (/** @type {Place} */ { position }) => Math.hypot(position.lat - lat, (position.lng - lng) / 2);
+    const distance = (/** @type {Place} */ { geometry: { location } }) =>
+      Math.hypot(location.lat() - lat, (location.lng() - lng) / 2);
     const nearest = houses.reduce((best, house) => (distance(house) < distance(best) ? house : best));
     return distance(nearest) < 0.2 ? [nearest] : [];
   }
 
-  const service = {
-    createMap: (/** @type {HTMLElement} */ element, /** @type {MapOptions} */ options) => new LandMap(element, options),
-    createMarker: (/** @type {LandMap} */ map, /** @type {MarkerOptions} */ options) => new Marker(map, options),
-    createInfoBox: (/** @type {InfoBoxOptions} */ options) => new InfoBox(options),
-    createRouteRenderer: (/** @type {LandMap} */ map) => new RouteRenderer(map),
-    geocoder: {
-      /** @param {{ address: string } | { location: Position }} question @param {(places: Place[], status: string) => void} answer */
-      geocode(question, answer) {
-        const places = "address" in question ? findAddress(question.address) : findNearest(question.location);
-        setTimeout(() => answer(places, places.length > 0 ? "OK" : "NOTHING FOUND"), DELAY);
-      },
+  /**
+   * Calls back, and also answers a promise, which fails with any status but "OK".
+   * @template Result @param {(result: Result | null, status: string) => void} answer @param {Result | null} result @param {string} status
+   * @returns {Promise<unknown>}
+   */
+  function reply(answer, result, status) {
+    return new Promise((resolve, reject) => {
+      setTimeout(() => {
+        answer(result, status);
+        if (status === "OK") resolve(result);
+        else reject(new Error(status));
+      }, DELAY);
+    });
+  }
+
+  class Geocoder {
+    /** @param {{ address: string } | { location: Position }} question @param {(places: Place[] | null, status: string) => void} answer */
+    geocode(question, answer) {
+      check(question, "address", "location");
+      const places = "address" in question ? findAddress(question.address) : findNearest(question.location);
+      return reply(answer, places, places.length > 0 ? "OK" : "ZERO_RESULTS");
+    }
+  }
+
+  class DirectionsService {
+    /** @param {{ origin: Position, destination: Position, waypoints: Stop[] }} journey @param {(route: unknown, status: string) => void} answer */
+    route(journey, answer) {
+      check(journey, "origin", "destination", "waypoints", "optimizeWaypoints", "travelMode");
+      for (const waypoint of journey.waypoints) check(waypoint, "location", "stopover");
+      const { origin, waypoints, destination } = journey;
+      if (waypoints.length > MOST_STOPS) return reply(answer, null, "MAX_WAYPOINTS_EXCEEDED");
+      const stops = [origin, ...waypoints.map(({ location }) => location), destination];
+      const way = stops.flatMap((stop, index) => {
+        const next = stops[index + 1];
+        // streets seldom lead straight to a place
+        const bend = next && {
+          lat: stop.lat + (next.lat - stop.lat) * 0.7,
+          lng: stop.lng + (next.lng - stop.lng) * 0.4,
+        };
+        return bend ? [stop, bend] : [stop];
+      });
+      return reply(answer, { way }, "OK");
+    }
+  }
+
+  const event = {
+    /** @param {object} target */
+    trigger(target) {
+      if (target instanceof LandMap) target.draw();
     },
-    directionsService: {
-      /** @param {Journey} journey @param {(route: unknown, status: string) => void} answer */
-      route({ origin, waypoints, destination }, answer) {
-        const stops = [origin, ...waypoints, destination];
-        const way = stops.flatMap((stop, index) => {
-          const next = stops[index + 1];
-          // streets seldom lead straight to a place
-          const bend = next && {
-            lat: stop.lat + (next.lat - stop.lat) * 0.7,
-            lng: stop.lng + (next.lng - stop.lng) * 0.4,
-          };
-          return bend ? [stop, bend] : [stop];
-        });
-        setTimeout(() => answer(way, waypoints.length > MOST_STOPS ? "TOO MANY STOPS" : "OK"), DELAY);
-      },
-    },
+    clearInstanceListeners() {},
   };
-  Object.assign(globalThis, { mapService: service });
+  const places = { LatLng, LatLngBounds, Point };
+  const maps = { Map: LandMap, Marker, OverlayView, DirectionsRenderer, Geocoder, DirectionsService, event, ...places };
+  Object.assign(globalThis, { google: { maps } });
 }

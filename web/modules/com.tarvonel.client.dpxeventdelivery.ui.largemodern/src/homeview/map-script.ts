@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service";
+import { loadGoogleMaps } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/google-maps";
 
 declare global {
   /** Where the deployment has its map service, and the id under which that knows the product. The container sets it. */
@@ -9,7 +9,7 @@ declare global {
 /** Milliseconds. */
 const PATIENCE = 30_000;
 
-let loading: Promise<unknown> | undefined;
+let loading: Promise<void> | undefined;
 
 /** Puts the map service on the page, once. It comes from nowhere but the address that the deployment names. */
 export async function loadMapService(): Promise<void> {
@@ -20,16 +20,18 @@ export async function loadMapService(): Promise<void> {
   } finally {
     loading = undefined;
   }
-  if (!globalThis.mapService) throw new Error("Its script has brought no service");
 }
 
-function loadScript(): Promise<unknown> {
-  if (!globalThis.mapScript) return Promise.reject(new Error("The deployment names no map service"));
+async function loadScript(): Promise<void> {
+  if (!globalThis.mapScript) throw new Error("The deployment names no map service");
   const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");
   const address = new URL(mapScript!.address);
-  address.searchParams.set("client", mapScript!.clientId);
+  // an office that has a key there is known by that, and refused with an id that the service doesn't know
+  if (!address.searchParams.has("key")) address.searchParams.set("client", mapScript!.clientId);
   address.searchParams.set("sensor", "true");
   address.searchParams.set("channel", (device?.["device-platform"] ?? "").toLowerCase());
   const silence = new Promise((_, reject) => setTimeout(reject, PATIENCE, new Error("Its script doesn't come")));
-  return Promise.race([KLOR.cachedScript(address.href), silence]);
+  await Promise.race([KLOR.cachedScript(address.href), silence]);
+  if (!globalThis.google) throw new Error("Its script has brought no service");
+  globalThis.mapService = await loadGoogleMaps(google!);
 }

@@ -1,7 +1,4 @@
-/**
- * What the map service offers to a page. It is an outside party's: its script comes from the address that the deployment
- * names, and leaves the service on the global object.
- */
+/** What the calendar wants of a map service, whose script comes from the address that the deployment names. */
 declare global {
   var mapService: MapService | undefined;
 }

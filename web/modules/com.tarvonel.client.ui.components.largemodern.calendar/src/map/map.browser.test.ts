@@ -6,6 +6,7 @@ import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/s
 import type { CalendarEvent, EventAddress } from "#toolkit/calendar/events/event-record";
 import type { CalendarMap } from "../events/map-object.ts";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
+import { loadGoogleMaps } from "./google-maps.ts";
 import type { Position } from "./map-service.ts";
 
 /** One street along the equator: house 3 stands at the longitude of 3. */
@@ -21,7 +22,8 @@ const setPrevNextDisabled = vi.fn();
 beforeEach(async () => {
   prepareCalendar();
   Object.assign(globalThis, { mappedLand: land });
-  if (!globalThis.mapService) await KLOR.cachedScript("/platform/org/maps/map-service.js");
+  if (!globalThis.google) await KLOR.cachedScript("/platform/org/maps/map-service.js");
+  globalThis.mapService = await loadGoogleMaps(google!);
   const connected = { checkConnectivity: () => new KLOR.Deferred().resolve() };
   const find = (name: string) => (name === "com.tarvonel.client.syncmanager" ? connected : undefined);
   vi.spyOn(KLOR.getClient(), "getServiceInstance").mockImplementation(find as never);

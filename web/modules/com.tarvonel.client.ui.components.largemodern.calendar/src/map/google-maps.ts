@@ -1,0 +1,226 @@
+import type {
+  Icon,
+  InfoBox,
+  InfoBoxOptions,
+  MapOptions,
+  MapService,
+  Marker,
+  MarkerOptions,
+  Place,
+  Position,
+  ServiceMap,
+} from "./map-service.ts";
+
+declare global {
+  /** What the script of Google Maps leaves on the page. */
+  var google: { maps: GoogleMaps } | undefined;
+}
+
+/** What the calendar uses of it. */
+export interface GoogleMaps {
+  Map: new (ground: HTMLElement, options: object) => GoogleMap;
+  Marker: new (options: object) => Shown & Heard;
+  OverlayView: (new () => Overlay) & { preventMapHitsAndGesturesFrom(element: HTMLElement): void };
+  DirectionsRenderer: new (options: object) => Shown & { setDirections(route: unknown): void };
+  Geocoder: new () => { geocode(question: object, answer: GoogleAnswer<GooglePlace[]>): unknown };
+  DirectionsService: new () => { route(journey: object, answer: GoogleAnswer<unknown>): unknown };
+  LatLng: new (lat: number, lng: number) => object;
+  LatLngBounds: new () => { extend(position: Position): unknown };
+  Point: new (x: number, y: number) => object;
+  event: { trigger(target: object, event: string): void; clearInstanceListeners(target: object): void };
+  /** Missing in older versions, which come whole. */
+  importLibrary?(name: string): Promise<unknown>;
+}
+
+interface Heard {
+  addListener(event: string, listener: () => void): unknown;
+}
+
+interface Shown {
+  setMap(map: GoogleMap | null): void;
+}
+
+interface GoogleMap extends Heard {
+  fitBounds(bounds: object, padding: object): void;
+  panBy(x: number, y: number): void;
+  getDiv(): HTMLElement;
+}
+
+interface Overlay extends Shown {
+  getPanes(): { floatPane: Element } | null | undefined;
+  getProjection(): { fromLatLngToDivPixel(position: object): { x: number; y: number } | null };
+  onAdd(): void;
+  draw(): void;
+  onRemove(): void;
+}
+
+type GoogleAnswer<Result> = (result: Result | null, status: string) => void;
+
+interface GooglePlace {
+  formatted_address: string;
+  geometry: { location: { lat(): number; lng(): number } };
+}
+
+/** Pixels around what has to be in sight; pins stand above their place. */
+const MARGIN = { left: 60, right: 60, top: 90, bottom: 50 };
+/** Degrees that are shown around each place: who visits one customer only wants to see the streets that lead there. */
+const SURROUNDINGS = 0.005;
+/** Pixels between an info box and the edge of the map. */
+const GAP = 8;
+
+/** Fetches what newer versions load only on demand. */
+export async function loadGoogleMaps({ maps }: { maps: GoogleMaps }): Promise<MapService> {
+  await Promise.all(["maps", "marker", "geocoding", "routes"].map((name) => maps.importLibrary?.(name)));
+  return speakTo(maps);
+}
+
+function speakTo(maps: GoogleMaps): MapService {
+  const [geocoder, directions] = [new maps.Geocoder(), new maps.DirectionsService()];
+  const Box = boxesOn(maps);
+  return {
+    createMap: (ground, options) => new Ground(maps, ground, options),
+    createMarker: (map, options) => new Pin(maps, (map as Ground).map, options),
+    createInfoBox: (options) => new Box(options),
+    createRouteRenderer(ground, { suppressMarkers }) {
+      const { map } = ground as Ground;
+      const renderer = new maps.DirectionsRenderer({ map, suppressMarkers, preserveViewport: true });
+      return { draw: (route) => renderer.setDirections(route), remove: () => renderer.setMap(null) };
+    },
+    geocoder: {
+      geocode(question, answer) {
+        hush(geocoder.geocode(question, (found, status) => answer((found ?? []).map(placeOf), status)));
+      },
+    },
+    directionsService: {
+      route({ waypoints, ...journey }, answer) {
+        const stops = waypoints.map((location) => ({ location, stopover: true }));
+        hush(directions.route({ ...journey, waypoints: stops }, answer));
+      },
+    },
+  };
+}
+
+/** Beside the answer there is a promise, which fails where nothing was found. */
+function hush(outcome: unknown): void {
+  Promise.resolve(outcome).catch(() => {});
+}
+
+function placeOf({ formatted_address, geometry: { location } }: GooglePlace): Place {
+  return { formattedAddress: formatted_address, position: { lat: location.lat(), lng: location.lng() } };
+}
+
+class Ground implements ServiceMap {
+  readonly map: GoogleMap;
+
+  constructor(
+    private readonly maps: GoogleMaps,
+    ground: HTMLElement,
+    { zoom, minimumZoom: minZoom, centre: center, fullScreenControl: fullscreenControl }: MapOptions,
+  ) {
+    this.map = new maps.Map(ground, { zoom, minZoom, center, fullscreenControl, mapTypeId: "roadmap" });
+  }
+
+  notify(event: string): void {
+    this.maps.event.trigger(this.map, event);
+  }
+
+  onTap(listener: () => void): void {
+    this.map.addListener("click", listener);
+  }
+
+  fitTo(positions: Position[]): void {
+    const bounds = new this.maps.LatLngBounds();
+    for (const { lat, lng } of positions) {
+      for (const way of [-SURROUNDINGS, SURROUNDINGS]) bounds.extend({ lat: lat + way, lng: lng + way });
+    }
+    this.map.fitBounds(bounds, MARGIN);
+  }
+}
+
+class Pin implements Marker {
+  readonly position: Position;
+  readonly #marker: Shown & Heard;
+
+  constructor(
+    private readonly maps: GoogleMaps,
+    readonly map: GoogleMap,
+    { position, icon, title }: MarkerOptions,
+  ) {
+    this.position = position;
+    this.#marker = new maps.Marker({ map, position, icon: this.#draw(icon), title });
+  }
+
+  #draw({ address: url, anchor: [x, y] }: Icon): object {
+    return { url, anchor: new this.maps.Point(x, y) };
+  }
+
+  onTap(listener: () => void): void {
+    this.#marker.addListener("click", listener);
+  }
+
+  remove(): void {
+    this.#marker.setMap(null);
+    this.maps.event.clearInstanceListeners(this.#marker);
+  }
+}
+
+/** Google's own info windows have a look of theirs. What takes the place of them can be made only once its script is there. */
+function boxesOn(maps: GoogleMaps): new (options: InfoBoxOptions) => InfoBox {
+  return class extends maps.OverlayView implements InfoBox {
+    readonly #element = document.createElement("div");
+    readonly #offset: InfoBoxOptions["pixelOffset"];
+    #pin?: Pin;
+    #isInView = false;
+
+    constructor({ content, styleClass, pixelOffset }: InfoBoxOptions) {
+      super();
+      this.#offset = pixelOffset;
+      this.#element.className = styleClass;
+      this.#element.style.position = "absolute";
+      this.#element.append(content);
+      maps.OverlayView.preventMapHitsAndGesturesFrom(this.#element);
+    }
+
+    get isOpen(): boolean {
+      return this.#pin !== undefined;
+    }
+
+    open(marker: Marker): void {
+      this.#pin = marker as Pin;
+      this.#isInView = false;
+      this.setMap(this.#pin.map);
+    }
+
+    close(): void {
+      this.#pin = undefined;
+      this.setMap(null);
+    }
+
+    override onAdd(): void {
+      this.getPanes()!.floatPane.append(this.#element);
+    }
+
+    override draw(): void {
+      const { lat, lng } = this.#pin!.position;
+      const place = this.getProjection().fromLatLngToDivPixel(new maps.LatLng(lat, lng));
+      if (!place) return;
+      const [left, top] = this.#offset;
+      Object.assign(this.#element.style, { left: `${place.x + left}px`, top: `${place.y + top}px` });
+      if (!this.#isInView) this.#bringIntoView(this.#pin!.map);
+    }
+
+    override onRemove(): void {
+      this.#element.remove();
+    }
+
+    /** Moves the map so far that the whole box can be read. */
+    #bringIntoView(map: GoogleMap): void {
+      this.#isInView = true;
+      const [box, ground] = [this.#element.getBoundingClientRect(), map.getDiv().getBoundingClientRect()];
+      const beyond = Math.max(0, box.right + GAP - ground.right);
+      const x = beyond || Math.min(0, box.left - GAP - ground.left);
+      const y = Math.min(0, box.top - GAP - ground.top);
+      if (x || y) map.panBy(x, y);
+    }
+  };
+}
