@@ -12,6 +12,8 @@
   const DELAY = 30;
   const CLOSEST = 17;
   const MOST_STOPS = 25;
+  /** Places that are found at once. Another one is each second. */
+  const MOST_PLACES = 10;
   const STYLE = `
     .map-land { position: absolute; inset: 0; width: 100%; height: 100%; background: #eceee8; touch-action: none; cursor: grab }
     .map-land path { fill: none; stroke-linejoin: round; stroke-linecap: round }
@@ -376,9 +378,17 @@
   }
 
   class Geocoder {
+    #allowance = MOST_PLACES;
+    #last = Date.now();
+
     /** @param {{ address: string } | { location: Position }} question @param {(places: Place[] | null, status: string) => void} answer */
     geocode(question, answer) {
       check(question, "address", "location");
+      const now = Date.now();
+      this.#allowance = Math.min(MOST_PLACES, this.#allowance + (now - this.#last) / 1000);
+      this.#last = now;
+      if (this.#allowance < 1) return reply(answer, null, "OVER_QUERY_LIMIT");
+      this.#allowance--;
       const places = "address" in question ? findAddress(question.address) : findNearest(question.location);
       return reply(answer, places, places.length > 0 ? "OK" : "ZERO_RESULTS");
     }

@@ -65,6 +65,8 @@ interface GooglePlace {
 const MARGIN = { left: 60, right: 60, top: 90, bottom: 50 };
 /** Degrees that are shown around each place: who visits one customer only wants to see the streets that lead there. */
 const SURROUNDINGS = 0.005;
+/** Google finds some ten places at once, and then one a second. Milliseconds until it is asked again. */
+const REST = 1000;
 /** Pixels between an info box and the edge of the map. */
 const GAP = 8;
 
@@ -87,8 +89,13 @@ function speakTo(maps: GoogleMaps): MapService {
       return { draw: (route) => renderer.setDirections(route), remove: () => renderer.setMap(null) };
     },
     geocoder: {
-      geocode(question, answer) {
-        hush(geocoder.geocode(question, (found, status) => answer((found ?? []).map(placeOf), status)));
+      geocode(question, answer, patience = 10) {
+        const take: GoogleAnswer<GooglePlace[]> = (found, status) => {
+          const isLater = status === "OVER_QUERY_LIMIT" && patience > 0;
+          if (isLater) setTimeout(() => this.geocode(question, answer, patience - 1), REST);
+          else answer((found ?? []).map(placeOf), status);
+        };
+        hush(geocoder.geocode(question, take));
       },
     },
     directionsService: {

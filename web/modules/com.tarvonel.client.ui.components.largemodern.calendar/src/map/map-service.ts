@@ -76,7 +76,8 @@ export interface Place {
 }
 
 export interface Geocoder {
-  geocode(question: { address: string } | { location: Position }, answer: Answer<Place[]>): void;
+  /** With patience, a service that has too much to do is asked again so many times. */
+  geocode(question: { address: string } | { location: Position }, answer: Answer<Place[]>, patience?: number): void;
 }
 
 export interface Journey {

@@ -97,6 +97,14 @@ it.each([
   await isFree();
 });
 
+it("finds all orders of a busy day, though the service has only so many answers at once", async () => {
+  const hours = Array.from({ length: 12 }, (_, index) => index + 6);
+  showMap(hours.map((hour) => order({ street: "Main Street 4", city: `Hall ${hour}` }, hour)));
+  await expect.poll(houses).toEqual(hours.map(() => 4));
+  await isFree();
+  expect(notices()).toEqual([]);
+});
+
 it("says that a day has no work orders where only a postal code is known", async () => {
   showMap([order({ zipcode: "12345" }, 8), { ...order(1, 9), woName: "" }]);
   await expect.poll(notices).toEqual(["There are no work orders assigned for the day"]);
