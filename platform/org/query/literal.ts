@@ -31,7 +31,8 @@ export function readLiteral(field: Field, text: string, type: string, zone: stri
       if (field.type === "datetime" && MOMENT.test(text)) return { value: readMoment(text) ?? null };
       break;
     case "DATE":
-      return readDay(field, text, zone);
+      if (field.type === "date") return { value: text };
+      break;
     case "DATE_LITERAL": {
       const days = DAYS[text.toUpperCase()];
       if (days === undefined) throw refused(`The word ${text} is unknown`);

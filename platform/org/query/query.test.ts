@@ -84,6 +84,7 @@ it.each([
   ["SELECT Id FROM Account WHERE NumberOfEmployees = '7'", "NumberOfEmployees is a int"],
   ["SELECT Id FROM Account WHERE CreatedDate > 2026-01-31T09:00:00.000+0000", "CreatedDate is a datetime"],
   ["SELECT Id FROM ZAVAZ__Installed_Product__c WHERE ZAVAZ__Options__c LIKE '%Cool%'", "several choices"],
+  ["SELECT Id FROM Account WHERE CreatedDate > 2026-01-31", "CreatedDate is a datetime"],
   ["SELECT Id FORM Account", "FORM"],
 ])("refuses %s and says why", (text, reason) => {
   expect(() => runQuery(crm, text)).toThrow(reason);
@@ -95,7 +96,9 @@ it("shows nobody the appointments of others", () => {
 
 it("takes a day from midnight to midnight, by the clocks of Arizona", () => {
   const start = findObject("Event")!.field("StartDateTime")!;
-  const isOnDay = comparison("=", readLiteral(start, "2026-01-05", "DATE", "America/Phoenix"));
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-01-06T06:00:00Z") });
+  const isOnDay = comparison("=", readLiteral(start, "TODAY", "DATE_LITERAL", "America/Phoenix"));
+  vi.useRealTimers();
   const moments = ["2026-01-05T06:59:59", "2026-01-05T07:00:00", "2026-01-06T06:59:59", "2026-01-06T07:00:00"];
   expect(moments.map((moment) => isOnDay(`${moment}.000+0000`))).toEqual([false, true, true, false]);
 });

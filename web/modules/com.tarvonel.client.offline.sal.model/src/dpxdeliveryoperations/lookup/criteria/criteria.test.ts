@@ -76,6 +76,8 @@ it.each([
   ["Contact", `Birthdate = ${VALUE}`, "1980-05-17", ["Anna Brandt"]],
   ["Contact", `Birthdate = ${VALUE}`, "1980-05-16 23:30:00", ["Anna Brandt"]], // the technician's day has begun
   ["Contact", `CreatedDate >= ${VALUE}`, "2026-01-15 23:30:00", ODD_NAMES],
+  ["Contact", `CreatedDate = ${VALUE}`, "2026-01-16", ODD_NAMES],
+  ["Contact", `CreatedDate != ${VALUE} AND Birthdate != null`, "2026-01-16", ["Anna Brandt"]],
   ["Contact", `IsDeleted = ${VALUE} AND Birthdate != null`, false, ["Anna Brandt"]],
   [
     "Contact",

@@ -1,8 +1,11 @@
 import { currentIdOf } from "../../../utils/sync-data/open-records.ts";
 import { findColumn } from "./columns.ts";
-import type { Criteria, Literal } from "./criteria.ts";
+import type { Comparison, Criteria, Literal } from "./criteria.ts";
 import { type Placeholders, valueFor } from "./placeholders.ts";
+import { compareWithDay } from "./sql.ts";
 import { write } from "./write.ts";
+
+const DAY = /^\d{4}-\d\d-\d\d$/;
 
 /** Writes criteria in the server's query language, which knows neither placeholders nor "NOW". */
 export function toServerText(criteria: Criteria, objectName: string, placeholders: Placeholders): Promise<string> {
@@ -15,7 +18,9 @@ export function toServerText(criteria: Criteria, objectName: string, placeholder
     compare: async (leaf) => {
       const subject = `${leaf.field} ${leaf.operator}`;
       if (leaf.kind === "comparison") {
-        const value = valueFor(leaf, await findColumn(objectName, leaf.field), placeholders);
+        const column = await findColumn(objectName, leaf.field);
+        const value = valueFor(leaf, column, placeholders);
+        if (column.type === "datetime" && DAY.test(value.text)) return compareMoment(leaf, value.text);
         if (leaf.operator === "LIKE") return `${subject} ${pattern(value)}`;
         const isAboutChoices = leaf.operator === "INCLUDES" || leaf.operator === "EXCLUDES";
         return `${subject} ${isAboutChoices ? `(${literal(value)})` : literal(value)}`;
@@ -25,6 +30,12 @@ export function toServerText(criteria: Criteria, objectName: string, placeholder
       return `${subject} (SELECT ${among.field} FROM ${among.object}${where})`;
     },
   });
+}
+
+/** The server refuses to compare a moment with a day, unless a word such as "TODAY" names it. */
+function compareMoment({ field, operator }: Comparison, day: string): string {
+  if (operator === "!=") return `(NOT ${compareMoment({ field, operator: "=" } as Comparison, day)})`;
+  return compareWithDay(field, operator, day, (text) => literal({ kind: "moment", text }));
 }
 
 /** Its backslashes are the language's own already. */

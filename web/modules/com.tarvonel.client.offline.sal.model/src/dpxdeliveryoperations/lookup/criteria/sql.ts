@@ -77,10 +77,15 @@ export function isChosen(column: string, choice: string): string {
 }
 
 /** A day lasts from the technician's midnight to the next one; times are stored in GMT. */
-export function compareWithDay(time: string, operator: Operator, day: string): string {
+export function compareWithDay(
+  time: string,
+  operator: Operator,
+  day: string,
+  literal: (moment: string) => string = sqlLiteral,
+): string {
   const midnight = (daysLater: number) => {
     const local = DatetimeUtil.manipulateDatetime(day, "days", daysLater);
-    return sqlLiteral(DatetimeUtil.convertToTimezone(local, undefined, true));
+    return literal(DatetimeUtil.convertToTimezone(local, undefined, true));
   };
   switch (operator) {
     case "<":
