@@ -23,7 +23,12 @@ export const demonstrationServices: WebServices = {
   },
 };
 
+/** The ids of a record come before its values. */
+const MISPLACED = /<\/targetRecordAsKeyValue>\s*<((?:target|source)RecordId)>/;
+
 export async function callWebService(service: string, call: string, crm: Crm, state: State): Promise<void> {
+  const misplaced = MISPLACED.exec(call)?.[1];
+  if (misplaced) throw new Refusal(500, `Element ${misplaced} invalid at this location`);
   // a save names its record, a step of a menu passes it on as a value
   const [recordId = ""] = [...textsOf(call, "targetRecordId"), ...textsOf(call, "value1")].filter(Boolean);
   state.webServiceCalls.push({ service, recordId });

@@ -36,12 +36,14 @@ export class DPXTargetRecord extends BaseObject {
 
   getRequest(): SaveRequest {
     const { dpxProcessId, processId, eventType } = this.context;
-    const [header] = this.getHeaderRecords();
-    this.#addHeaderIds(header!);
+    // the ids come first, as in lines: SOAP services expect the elements of a type in one order
+    const header: SavedRecord = { ...this.#headerIds(), ...this.getHeaderRecords()[0]! };
+    const { targetRecordId: value, targetRecordAsKeyValue: pairs } = header;
+    if (value && this.getProcessType() === "SOURCE TO TARGET ALL") pairs.push({ key: "Id", value });
     return {
       dpxProcessId: dpxProcessId ?? processId,
       eventType,
-      headerRecord: { objName: this.getParentObjectName(), pageLayoutId: this.getHeaderLayoutId(), records: [header!] },
+      headerRecord: { objName: this.getParentObjectName(), pageLayoutId: this.getHeaderLayoutId(), records: [header] },
       detailRecords: this.getDetailRecords(),
     };
   }
@@ -98,26 +100,20 @@ export class DPXTargetRecord extends BaseObject {
     return this.data.getRawData().dpxData!;
   }
 
-  #addHeaderIds(header: SavedRecord): void {
-    const [targetId, sourceId] = [this.data.getTargetRecordId(), this.data.getSourceRecordId()];
+  #headerIds(): Omit<SavedRecord, "targetRecordAsKeyValue"> {
+    const [targetRecordId, sourceRecordId] = [this.data.getTargetRecordId(), this.data.getSourceRecordId()];
     switch (this.getProcessType()) {
       case "STANDALONE EDIT":
       case "STANDALONE CREATE":
-        header.targetRecordId = targetId;
-        break;
+        return { targetRecordId };
       case "SOURCE TO TARGET ALL":
-        if (targetId) {
-          header.targetRecordId = targetId;
-          header.targetRecordAsKeyValue.push({ key: "Id", value: targetId });
-        }
-        header.sourceRecordId = sourceId;
-        break;
+        return { targetRecordId: targetRecordId || undefined, sourceRecordId };
       case "SOURCE TO TARGET CHILD":
-        header.targetRecordId = targetId;
-        header.sourceRecordId = targetId;
-        break;
+        return { targetRecordId, sourceRecordId: targetRecordId };
       case "CHECKLIST":
-        header.sourceRecordId = sourceId;
+        return { sourceRecordId };
+      default:
+        return {};
     }
   }
 }

@@ -30,7 +30,7 @@ function answerWith(layout: object, data: unknown): void {
 
 const layout = {
   page: { header: { hdrLayoutId: "H", headerLayout: {} }, details: [] },
-  response: { dpxProcessType: "VIEW RECORD", stringMap: [] },
+  response: { dpxProcessType: "STANDALONE EDIT", stringMap: [] },
 };
 const data = (error?: string) => new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W1" } }, error });
 
@@ -67,6 +67,8 @@ it("tells a service about the transaction, unless the server has another state o
     { key: "KLOR_processId", value: "P1" },
     { key: "KLOR_recordId", value: "a0W1" },
   ]);
+  const elements = "<records><targetRecordId>a0W1</targetRecordId><targetRecordAsKeyValue>"; // in the order of their type
+  expect(KLOR.toXML(targetRecord!.headerRecord)).toContain(elements);
   const excluded = await SyncData.getSyncWebServiceData({ ...request, excludeIds: ["a0W1"] });
   expect(excluded).toEqual({ triggerable: false, targetRecord: null });
 });
