@@ -447,8 +447,10 @@ it("lets the server make a PDF of a finished document when its signature has arr
 
   line.meanwhile = undefined;
   await sync();
+  // a run that begins meanwhile doesn't wait for the server's printing
+  const left = () => device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature");
+  await expect.poll(left).toEqual([]);
   expect(await onServer("report.pdf")).toHaveLength(1);
-  expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
   expect([...device.files.keys()].filter((path) => /report.html|signature.png/.test(path))).toEqual([]);
 });
 
