@@ -77,6 +77,7 @@
     constructor(element, options) {
       check(options, "zoom", "minZoom", "center", "mapTypeId", "fullscreenControl");
       this.element = element;
+      Object.assign(element.style, { position: "relative", overflow: "hidden" });
       this.zoom = options.zoom;
       this.minimumZoom = options.minZoom;
       this.centre = toWorld(options.center);

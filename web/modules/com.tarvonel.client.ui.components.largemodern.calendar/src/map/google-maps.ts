@@ -124,7 +124,10 @@ class Ground implements ServiceMap {
     ground: HTMLElement,
     { zoom, minimumZoom: minZoom, centre: center, fullScreenControl: fullscreenControl }: MapOptions,
   ) {
-    this.map = new maps.Map(ground, { zoom, minZoom, center, fullscreenControl, mapTypeId: "roadmap" });
+    const place = document.createElement("div");
+    place.style.height = "100%"; // Google gives its element a position of its own, in which it would lose its size
+    ground.append(place);
+    this.map = new maps.Map(place, { zoom, minZoom, center, fullscreenControl, mapTypeId: "roadmap" });
   }
 
   notify(event: string): void {
