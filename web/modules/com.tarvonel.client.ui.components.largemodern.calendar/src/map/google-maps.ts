@@ -211,12 +211,13 @@ function boxesOn(maps: GoogleMaps): new (options: InfoBoxOptions) => InfoBox {
     }
 
     override draw(): void {
-      const { lat, lng } = this.#pin!.position;
+      if (!this.#pin) return; // closed before its turn
+      const { lat, lng } = this.#pin.position;
       const place = this.getProjection().fromLatLngToDivPixel(new maps.LatLng(lat, lng));
       if (!place) return;
       const [left, top] = this.#offset;
       Object.assign(this.#element.style, { left: `${place.x + left}px`, top: `${place.y + top}px` });
-      if (!this.#isInView) this.#bringIntoView(this.#pin!.map);
+      if (!this.#isInView) this.#bringIntoView(this.#pin.map);
     }
 
     override onRemove(): void {
