@@ -18,6 +18,7 @@ export function chooseDocument(step: TappedStep): Promise<string | undefined> {
   const buttons = documents.map((each, index) => ({
     itemId: String(index),
     text: escapeMarkup(packageField(each, "Name__c") ?? ""),
+    cls: "x-choice",
   }));
   return new Promise((resolve) =>
     getConsole()!
