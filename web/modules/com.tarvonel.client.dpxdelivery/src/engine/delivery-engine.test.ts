@@ -273,7 +273,7 @@ it("leads to a line's own page and back, also when that can't be shown", async (
 
   technician.device.refused = "ZAVAZ__Service_Order_Line__c";
   goToLine();
-  await soon();
+  await expect.poll(() => technician.messages).toHaveLength(1);
   technician.device.refused = undefined;
   const [message] = technician.messages;
   expect(message).toMatchObject({ type: "ERROR", text: "The device is busy" });
