@@ -26,7 +26,8 @@ const kinds = {
   "foreign network": (_, reply) =>
     reply.type("text/html").send("<!doctype html><title>Hotel</title><p>Please log in to use the network."),
   /** The org calls it a success, and says nothing. */
-  "nothing to say": (_, reply) => reply.send({}),
+  "nothing to say": ({ url }, reply) =>
+    reply.send(url.endsWith("SyncRequest") ? { success: null, message: null, valueMap: null } : {}),
   /** The connection breaks before the org has done anything. */
   cut: ({ raw }, reply) => {
     reply.hijack();

@@ -61,7 +61,7 @@ export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
 /** Even a server that has nothing to tell says that all went well. Taken for that, an empty answer would leave out records for good. */
 function isSilent(request: ServerRequest, reply: unknown): boolean {
   const mustTell = bodyOf(request).eventType === "SYNC" || ABOUT_TECHNICIAN.includes(request.methodName ?? "");
-  return mustTell && Object.keys(reply ?? {}).length === 0;
+  return mustTell && Object.values(reply ?? {}).every((member) => member === null);
 }
 
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
