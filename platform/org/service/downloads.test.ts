@@ -54,8 +54,8 @@ it("fetches records with the names of others, and tells which ones are out of re
     Name: "WO-00008",
     ZAVAZ__Case__r: { Id: "500000000000002AAA", CaseNumber: "00001031" },
     ZAVAZ__Customer_Down__c: false,
-    ZAVAZ__Scheduled_Date_Time__c: null,
   });
+  expect(record).not.toHaveProperty("ZAVAZ__Scheduled_Date_Time__c");
   const { valueMap } = await device.sync("TX_FETCH", [{ key: "TX_OBJECT", value: "Event", values: [somebodyElses] }]);
   expect(valueMap).toEqual([
     { values: [] },

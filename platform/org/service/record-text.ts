@@ -3,12 +3,12 @@ import { objectOf } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { emptyValue } from "#org/crm/values";
 
-/** A whole record as devices store it, with the name of every record that it refers to. */
+/** A record as devices store it, with the name of every record that it refers to. What is empty is left out. */
 export function recordText(crm: Crm, record: CrmRecord): string {
   const { name, fields } = objectOf(record.Id)!;
   const json: Record<string, unknown> = { attributes: { type: name } };
   for (const field of fields) {
-    json[field.name] = record[field.name] ?? emptyValue(field);
+    json[field.name] = record[field.name] ?? emptyValue(field) ?? undefined;
     const other = field.relationshipName && crm.find(record[field.name]);
     if (other) json[field.relationshipName!] = nameOf(other);
   }

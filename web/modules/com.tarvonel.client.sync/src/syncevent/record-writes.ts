@@ -52,7 +52,9 @@ export class StepRecordWrites extends StepDescribedRecords {
   ): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
-    let rows = this._convertRecordFieldTypes(objectName, [records].flat());
+    // whoever looks for others' changes afterwards has to see what they have emptied
+    const whole = [records].flat().map((record) => this._setUndefinedRecordFieldValues(objectName, record));
+    let rows = this._convertRecordFieldTypes(objectName, whole);
     for (let attempt = 1; rows.length > 0; attempt++) {
       this.#announce("Insert/Replace", rows.length, "into", table);
       const ids = rows.map(({ Id }) => String(Id));
