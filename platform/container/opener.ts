@@ -58,11 +58,12 @@ export function textMessageLink(phone: string, message: string): string {
   return `sms:${fromAbroad(phone).replace(/[^\d+]/g, "")}?body=${encodeURIComponent(message)}`;
 }
 
-/** An extension is dialled after a pause. */
+/** An extension is dialled after a pause. A plain "#" would end the number, as it ends any other address. */
 export function phoneLink(phone: string): string {
   return `tel:${fromAbroad(phone)
     .replace(/(ext|x)\D*(?=\d)/i, ",")
-    .replace(/[^\d+*#,;]/g, "")}`;
+    .replace(/[^\d+*#,;]/g, "")
+    .replaceAll("#", "%23")}`;
 }
 
 /**
