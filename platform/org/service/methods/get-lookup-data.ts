@@ -50,7 +50,9 @@ export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, b
   // what the client sends is query text, and runs with this person's rights like any other
   const where = joined(
     [
-      ContextMatchField && ContextValue ? `${ContextMatchField} = '${ContextValue.replace(/[\\']/g, "\\$&")}'` : "",
+      ContextMatchField && typeof ContextValue === "string" // an empty one finds records without a value
+        ? `${ContextMatchField} = '${ContextValue.replace(/[\\']/g, "\\$&")}'`
+        : "",
       preFilterCriteria ?? "",
       ...(LookupDef.advFilters ?? []).map(({ filterObject, lookupField, filterCriteria }) => {
         return `Id IN (SELECT ${lookupField} FROM ${filterObject}${filterCriteria ? ` WHERE ${filterCriteria}` : ""})`;

@@ -195,6 +195,7 @@ describe("at the server", () => {
   it("finds what the device doesn't have, by the same filters", async () => {
     expect(await namesFor(ONLINE)).toEqual(["Anna Brandt", "Ben Carlsen", "Clara Dietz", "Zacharias Neu", "anna neu"]);
     expect(await namesFor({ ...ONLINE, filtersToQuery: ["NC_3"] })).toEqual(["Anna Brandt"]);
+    expect(await namesFor({ ...ONLINE, LookupContext: "", KeyWord: "neu" })).toEqual(["Nobody's neu"]); // no customer yet
     expect(await namesFor({ searchOnlineRecord: true, KeyWord: "y's" })).toEqual(["Nobody's neu"]);
     const formFillFields = ["LastName", "IsDeleted", "CreatedDate"];
     const [anna] = (await lookUp({ ...ONLINE, KeyWord: "anna neu", formFillFields })).data;
