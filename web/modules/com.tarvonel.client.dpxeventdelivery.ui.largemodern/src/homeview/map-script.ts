@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { loadGoogleMaps } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/google-maps";
+import type { MapService } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service";
 
 declare global {
   /** Where the deployment has its map service, and the id under which that knows the product. The container sets it. */
@@ -30,8 +31,13 @@ async function loadScript(): Promise<void> {
   if (!address.searchParams.has("key")) address.searchParams.set("client", mapScript!.clientId);
   address.searchParams.set("sensor", "true");
   address.searchParams.set("channel", (device?.["device-platform"] ?? "").toLowerCase());
-  const silence = new Promise((_, reject) => setTimeout(reject, PATIENCE, new Error("Its script doesn't come")));
-  await Promise.race([KLOR.cachedScript(address.href), silence]);
+  const silence = new Promise<never>((_, reject) => setTimeout(reject, PATIENCE, new Error("It doesn't come")));
+  globalThis.mapService = await Promise.race([bringService(address.href), silence]);
+}
+
+/** The signal may be lost between the script and what it loads. Run twice, the service disturbs itself. */
+async function bringService(address: string): Promise<MapService> {
+  if (!globalThis.google) await KLOR.cachedScript(address);
   if (!globalThis.google) throw new Error("Its script has brought no service");
-  globalThis.mapService = await loadGoogleMaps(google!);
+  return loadGoogleMaps(google!);
 }
