@@ -40,7 +40,16 @@ it("leads from home over today's work orders, and from each of them to its recor
   await expect.poll(() => orders().count()).toBe(3);
 });
 
-it("runs no script of anybody else", async () => {
+it("lets the map service work in the background, and runs no script of anybody else", async () => {
+  const answer = await page.evaluate(() => {
+    const worker = new Worker(URL.createObjectURL(new Blob(["postMessage('drawn')"])));
+    return new Promise((resolve) => {
+      worker.onmessage = ({ data }) => resolve(data);
+      worker.onerror = () => resolve("refused");
+    });
+  });
+  expect(answer).toBe("drawn");
+
   const refused = await page.evaluate((src) => {
     const answer = new Promise((resolve) => {
       addEventListener("securitypolicyviolation", ({ blockedURI }) => resolve(blockedURI), { once: true });

@@ -168,14 +168,14 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
 }
 
-/** The application's page lets in scripts of the map service beside its own, and of nobody else. */
+/** The application's page lets in scripts of the map service beside its own, and of nobody else. Its workers begin as blobs. */
 function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolder, mapScript }: Serving): void {
   if (!mapScript) return;
   const { origin } = new URL(mapScript.address);
   const sources = origin === "https://maps.googleapis.com" ? `${origin} https://maps.gstatic.com` : origin;
   server.get(startPage, async (_, reply) => {
     const page = await readFile(join(webFolder, startPage), "utf8");
-    return reply.type(HTML).send(page.replace("script-src 'self'", `$& ${sources}`));
+    return reply.type(HTML).send(page.replace("script-src 'self'", `$& ${sources} blob:`));
   });
 }
 
