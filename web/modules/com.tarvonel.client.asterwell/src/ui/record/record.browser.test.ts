@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, Event, EventDispatcher } from "#lib/api";
 import { Deferred } from "#lib/utils";
@@ -114,7 +114,7 @@ answer("ASTERWELL.GET_PAGELAYOUT", () => ({
     recordTypeMappings: ["Machine", "Part"].map((name) => ({ name, recordTypeId: name.toLowerCase() })),
   },
 }));
-answer("ASTERWELL.GET_PAGEDATA", ({ id }: { id: string }) => ({ ...stored.get(id) }));
+answer("ASTERWELL.GET_PAGEDATA", ({ id }: { id: string }) => structuredClone(stored.get(id)));
 answer("ASTERWELL.GET_RECORDS", ({ id }: { id: string }) => [
   { Id: id, Name: `The ${stored.get(id)?.["Name"] ?? id}` },
 ]);
@@ -351,6 +351,17 @@ it("leaves the page to whoever types or chooses while the office's new configura
   (document.activeElement as HTMLElement).blur();
   await expect.poll(() => before.isConnected).toBe(false);
   await expect.element(field("Name")).toHaveValue("Pump by the door");
+});
+
+it("tells only whoever chooses a record that it has gone, and nobody whose sync has taken it away", async () => {
+  const showQuickMessage = vi.fn();
+  Object.assign(AbstractApplication.currentApp!, { showQuickMessage });
+  stored.delete("pump");
+  record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
+  await expect.element(page.getByText("pump", { exact: true })).toBeVisible();
+  expect(showQuickMessage).not.toHaveBeenCalled();
+  await record.showNode(node("pump"));
+  expect(showQuickMessage).toHaveBeenCalledOnce();
 });
 
 it("lets nobody type into records that the office alone may change, but into new ones", async () => {

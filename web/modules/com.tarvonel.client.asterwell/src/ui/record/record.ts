@@ -58,7 +58,7 @@ export class Record extends Container<RecordOptions> {
     for (const record of takeUnfinished()) void this.#save(record, record.edited);
   }
 
-  async showNode(node: IBNode): Promise<void> {
+  async showNode(node: IBNode, isAsked = true): Promise<void> {
     this.#node = node;
     const view = this.#viewFor(node.nodeType);
     const record = await view.read(node.recordId);
@@ -73,6 +73,7 @@ export class Record extends Container<RecordOptions> {
     const name = String(record?.stored["Name"] || node.text);
     this.information.showName(name, node.nodeType);
     if (!record) {
+      if (!isAsked) return;
       const message = translateWords("{{name}} is not available on this device.", { name });
       return application().showQuickMessage("error", message);
     }
@@ -222,7 +223,7 @@ export class Record extends Container<RecordOptions> {
     if (this.isDestroyed) return;
     const node = this.#node;
     this.#reset();
-    if (node) void this.showNode(node);
+    if (node) void this.showNode(node, false); // the sync may have taken the record away, and then the tree leaves it, too
   }
 
   override destroy(): void {
