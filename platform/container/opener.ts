@@ -80,10 +80,13 @@ export function mailLink(address: string, subject: string, message: string): str
   return `mailto:${receiver}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(message)}`;
 }
 
-/** Shows the position when there is one, else where the address is. */
+/**
+ * Shows an address, or a position that has none. It is a web page, since few laptops have a program for links that begin with
+ * "geo:"; a map application, where there is one, takes this link as well.
+ */
 export function mapLink(place: Record<string, unknown>): string {
   const { latitude, longitude, street, city, state, zipcode, country } = place;
-  const position = Number(latitude) || Number(longitude) ? `${Number(latitude)},${Number(longitude)}` : "0,0";
   const address = [street, city, state, zipcode, country].filter(Boolean).join(", ");
-  return `geo:${position}?q=${encodeURIComponent(address || position)}`;
+  const query = address || `${Number(latitude)},${Number(longitude)}`;
+  return `https://www.google.com/maps/search/?${new URLSearchParams({ api: "1", query })}`;
 }

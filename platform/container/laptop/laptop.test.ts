@@ -300,7 +300,7 @@ describe("the device", () => {
     [
       "GEO",
       { street: "Main St 1", city: "Salem", latitude: "0", longitude: "0" },
-      "geo:0,0?q=Main%20St%201%2C%20Salem",
+      "https://www.google.com/maps/search/?api=1&query=Main+St+1%2C+Salem",
     ],
   ])("leaves %s to the machine", async (method, parameters, target) => {
     expect(await stage.execute("MISC", method, parameters)).toMatchObject({ Status: true });
