@@ -15,6 +15,18 @@ export interface Failure {
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
+/** Here the server may answer without a word: it was only told something, or has made no PDFs yet, for which a later run asks. */
+const MAY_BE_SILENT = [
+  "MASTER_SYNC_LOG",
+  "CLEAN_UP",
+  "CLEAN_UP_SELECT",
+  "SYNC_TIME_LOG",
+  "TECH_LOCATION_UPDATE",
+  "LOCATION_HISTORY",
+  "SUBMIT_DOCUMENT",
+  "GENERATE_PDF",
+];
+
 /** Looks at a reply that the device calls a success. */
 export function judgeReply(request: ServerRequest, response: ServiceResponse, step: string): ServerReply | Failure {
   const { protocol, uri } = request;
@@ -60,7 +72,9 @@ export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
 
 /** Even a server that has nothing to tell says that all went well. Taken for that, an empty answer would leave out records for good. */
 function isSilent(request: ServerRequest, reply: unknown): boolean {
-  const mustTell = bodyOf(request).eventType === "SYNC" || ABOUT_TECHNICIAN.includes(request.methodName ?? "");
+  const { eventType, eventName = "" } = bodyOf(request);
+  const isAsking = eventType === "SYNC" && !MAY_BE_SILENT.includes(eventName);
+  const mustTell = isAsking || ABOUT_TECHNICIAN.includes(request.methodName ?? "");
   return mustTell && Object.values(reply ?? {}).every((member) => member === null);
 }
 
