@@ -208,6 +208,20 @@ describe("at the server", () => {
     });
   });
 
+  it("knows what found records refer to, also where that comes as records in place of names", async () => {
+    const Id = "003000000000099AAA";
+    const Account = { attributes: { type: "Account" }, Name: "Harbour Clinic" };
+    const client = KLOR.Package("com.tarvonel.client.nativeservice")["Client"] as typeof AbstractClient;
+    const execute = client.execute;
+    vi.spyOn(client, "execute").mockImplementation((command: Command) => {
+      if (command.type !== "HTTP") return execute(command);
+      const data = { records: [{ Id, Name: "Greta Holm", AccountId: CLINIC, Account }] };
+      command.callback!.handler.call(command.callback!.context, { success: true, data: JSON.stringify(data) });
+    });
+    const { data } = await lookUp({ searchOnlineRecord: true, KeyWord: "greta" });
+    expect(data.map(entriesOf)).toMatchObject([{ Id, AccountId: "Harbour Clinic", AccountId__key: CLINIC }]);
+  });
+
   it("finds cases, which have no name but a number, and what belongs to them", async () => {
     const search_sfid = "SRCH_BY_CASE";
     const component = { named_search: search_sfid, field_name: "ZAVAZ__Case__c", field_type: "REFERENCE" };

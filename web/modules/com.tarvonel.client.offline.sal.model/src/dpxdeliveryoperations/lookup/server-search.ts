@@ -3,12 +3,13 @@ import { KLOR } from "#lib/utils";
 import { Facade } from "../../nativeservice.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { currentIdOf } from "../../utils/sync-data/open-records.ts";
+import type { DescribedField } from "../../utils.ts";
 import { logger } from "../logger.ts";
 import type { LookupQuestion } from "../lookup.ts";
 import type { Criteria } from "./criteria/criteria.ts";
 import { toServerText } from "./criteria/server-text.ts";
 import type { Filters } from "./filters.ts";
-import type { FoundRow } from "./found-records.ts";
+import { type FoundRow, relatedNameColumn } from "./found-records.ts";
 import type { NamedSearch, SearchField } from "./named-search.ts";
 
 interface Reply {
@@ -47,8 +48,16 @@ function toStoredRow(row: FoundRow, brought: readonly SearchField[]): FoundRow {
     const value = row[field.name];
     if (field.type === "boolean") stored[field.name] = String(value);
     if (field.type === "datetime" && value) stored[field.name] = DatetimeUtil.convertDatetimeForSave(String(value));
+    const referred = referredIn(row, field);
+    if (referred) stored[relatedNameColumn(field.name)] = referred[nameBehind(field)] ?? referred["Name"];
   }
   return stored;
+}
+
+/** What a field refers to comes as its name alone, or as a record like those in answers to queries. */
+function referredIn(row: FoundRow, { name, relationshipName }: DescribedField): FoundRow | undefined {
+  const found = [row[relatedNameColumn(name)], row[relationshipName ?? ""]];
+  return found.find((each) => typeof each === "object" && each) as FoundRow | undefined;
 }
 
 async function requestFor(question: LookupQuestion, search: NamedSearch, filters: Filters): Promise<object> {
@@ -84,14 +93,14 @@ async function requestFor(question: LookupQuestion, search: NamedSearch, filters
         ),
         preFilterCriteria: await textOf(preFilter, ObjectName, "Pre filter criteria: "),
         displayFields: brought.map(describe),
-        searchFields: searched.map((search) => ({ ...describe(search), refObjectNameField: nameBehind(search) })),
+        searchFields: searched.map((search) => ({ ...describe(search), refObjectNameField: nameBehind(search.field) })),
       },
     },
   };
 }
 
 /** Of a field that may refer to several objects, the server knows the name under this word only. */
-function nameBehind({ field: { referenceTo } }: SearchField): string {
+function nameBehind({ referenceTo }: DescribedField): string {
   return referenceTo?.length === 1 ? getNameField(referenceTo[0]!) : "Name";
 }
 
