@@ -375,6 +375,22 @@ it.each(["busy", "foreign network"] as const)(
   },
 );
 
+it("keeps templates and searches that the office has replaced until the new configuration comes", async () => {
+  const template = "00P000000000010EAA";
+  const templates = () => device.read<{ Id: string }>("SELECT Id FROM SFAttachments WHERE parent_id LIKE 'a2T%'");
+  const fields = "ZAVAZ__Tarvonel_Config_Data__c";
+  const configured = () => device.read<{ Id: string }>(`SELECT Id FROM ${fields}`);
+  const before = configured();
+  await deleteAtOffice("Attachment", template);
+  await deleteAtOffice(fields, before[0]!.Id);
+  await syncRecords();
+  expect([templates(), configured()]).toEqual([[{ Id: template }], before]);
+  expect([...device.files.keys()].join()).toContain(template);
+
+  await syncRecords("CONFIG");
+  expect([templates(), configured().length]).toEqual([[], before.length - 1]);
+});
+
 it.each([
   { kind: "forbidden", on: "FROM Attachment", arrives: true, conflicts: 0 },
   { kind: "forbidden", on: '"ParentId"', arrives: false, conflicts: 1 },

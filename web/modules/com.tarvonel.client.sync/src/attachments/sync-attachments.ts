@@ -111,6 +111,11 @@ export class SyncAttachmentsConfig extends SyncAttachments {
     });
     const latest = new Map(files.map((file) => [file.ParentId, file]));
     await this._downloadAttachmentsArray([...latest.values()], true);
+    // those that the office has deleted have served until now
+    await this._initSQLServiceRequest({
+      query: `DELETE FROM SFAttachments WHERE parent_id IN (SELECT Id FROM ${templates})
+        AND Id NOT IN (SELECT Id FROM ${attachments})`,
+    });
     await this._downloadPictures(documents!);
   }
 }

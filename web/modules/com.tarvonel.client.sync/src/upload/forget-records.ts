@@ -105,10 +105,21 @@ export async function forgetRecords(step: SyncEvent, objectName: string, ids: st
   await settle(step, ids, { deletedFrom: objectName }); // last: when the power goes before, all this is done once more
 }
 
-/** The files go last: one that nobody names does no harm. */
+/**
+ * The files go last: one that nobody names does no harm. A document's only template stays until the next configuration brings
+ * another one: without it no customer could sign.
+ */
 async function forgetFiles(step: SyncEvent, ids: string[]): Promise<void> {
-  const files = await step._getRecordsByIds<Row<"SFAttachments">>("SFAttachments", ids);
-  await step._deleteRecord("SFAttachments", ids);
+  const listed = `Id IN (${sqlLiteral(ids)})`;
+  const others = `SELECT parent_id FROM SFAttachments WHERE downloaded = 'true' AND NOT ${listed}`;
+  const files = await step._initSQLServiceRequest<Row<"SFAttachments">>({
+    query: `SELECT Id, file_path FROM SFAttachments WHERE ${listed}
+      AND ifnull(parent_id, '') NOT IN (SELECT Id FROM SFDocTemplate EXCEPT ${others})`,
+  });
+  await step._deleteRecord(
+    "SFAttachments",
+    files.map(({ Id }) => Id),
+  );
   await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));
 }
 

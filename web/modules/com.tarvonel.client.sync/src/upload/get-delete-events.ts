@@ -4,7 +4,10 @@ import type { ServiceData } from "../syncevent/service-data.ts";
 import { takeDeletions } from "./forget-records.ts";
 import type { Responder } from "./sync-data-event.ts";
 
-/** Deletes what others have deleted at the server. */
+/** An office that edits a search or a price rule deletes its rows and writes new ones, which only come with the configuration. */
+const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];
+
+/** Deletes what others have deleted at the server. What the next configuration replaces as a whole holds until then. */
 export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
     await this.responseHandler(
@@ -18,8 +21,9 @@ export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   }
 
   async responseHandler(content: unknown): Promise<void> {
+    const configured = ["Document", ...OF_CONFIGURATION.map(KLOR.getCustomObjectName)];
     for (const { value, values } of this._resultToObjectReqs(content as ServiceData)) {
-      await takeDeletions(this, value, values);
+      if (!configured.includes(value)) await takeDeletions(this, value, values);
     }
   }
 }
