@@ -1,6 +1,7 @@
 /** What the tools ask: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { IS_UNBOUND, READ_TEXT } from "./dpxopdocdeliveryutils/signatures.ts";
 import { getConsole } from "./utils/colleagues.ts";
 import { DRAFT } from "./utils/draft.ts";
 import { execQuery } from "./utils/query.ts";
@@ -47,8 +48,13 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
   }
 }
 
-/** What waits beside the changes: finished documents that the server hasn't made yet, and what was written and never saved. */
-const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML UNION SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
+/**
+ * What waits beside the changes: documents that somebody has signed or finished and the server hasn't made yet, and what was
+ * written and never saved. A document that was only open when the device went off is nobody's work.
+ */
+const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML
+  UNION SELECT record_id FROM QuillsheetSignature WHERE ${IS_UNBOUND}
+  UNION SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%' AND key NOT LIKE '${DRAFT}${READ_TEXT}%'`;
 
 /** Counts the records for which the device holds work that the server has never got. */
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {

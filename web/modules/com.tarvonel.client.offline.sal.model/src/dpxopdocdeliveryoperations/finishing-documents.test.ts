@@ -5,6 +5,7 @@ import { keyOfReadText } from "../dpxopdocdeliveryutils/signatures.ts";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { Facade } from "../nativeservice.ts";
 import { TestDevice } from "../testing/device.ts";
+import { CountUnsentRecords } from "../toolspagesoperations.ts";
 import { getConsole } from "../utils/colleagues.ts";
 import { logInterruptedWrites } from "../utils/data/interrupted-writes.ts";
 import { addOpenRecordRemoteId } from "../utils/sync-data/open-records.ts";
@@ -166,6 +167,14 @@ it("forgets the documents that were open when the device went off, once another 
   );
   await new DocumentUtils().clearOrphanSignatures(document);
   expect(device.read("SELECT key FROM ClientCache ORDER BY key")).toEqual(others.map((key) => ({ key })));
+});
+
+it("counts a document that was open when the device went off as unsent work only once somebody has signed it", async () => {
+  const count = () => ask(CountUnsentRecords, {});
+  device.fill("ClientCache", [{ key: `DRAFT.${keyOfReadText({ processId, recordId })}`, value: "{}" }]);
+  expect(await count()).toBe(0);
+  await sign(btoa("ink"));
+  expect(await count()).toBe(1);
 });
 
 it.each([

@@ -19,7 +19,7 @@ type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
 export const IS_UNBOUND = "ifnull(html_name, '') = ''";
 
 /** Begins the keys of drafts that hold what a document said when it was opened to be signed. */
-const READ_TEXT = "REPORT.";
+export const READ_TEXT = "REPORT.";
 
 export function keyOfReadText({ processId, recordId }: DocumentKey): string {
   return `${READ_TEXT}${recordId}.${processId}`;
