@@ -1,7 +1,13 @@
 import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
 
-/** What became of uploaded records: each stands in exactly one place, and a refused one below its reason. */
+/** So many characters of an id name the record's object. */
+const OBJECT = 3;
+
+/**
+ * What became of uploaded records: each stands in exactly one place, and a refused one below its reason. That is given anew for
+ * each object.
+ */
 export class Outcome {
   readonly #refused = new Map<string, Map<string, string[]>>();
 
@@ -17,14 +23,15 @@ export class Outcome {
 
   refuse(kind: "ERROR" | "CONFLICT", reason: string, id: string): void {
     const reasons = this.#refused.get(kind) ?? new Map<string, string[]>();
-    this.#refused.set(kind, reasons.set(reason, [...(reasons.get(reason) ?? []), id]));
+    const own = id.slice(0, OBJECT) + reason;
+    this.#refused.set(kind, reasons.set(own, [...(reasons.get(own) ?? []), id]));
   }
 
   /** Nothing where nothing was refused. */
   entries(): Entry[] {
     return Array.from(this.#refused, ([key, reasons]) => ({
       key,
-      valueMap: Array.from(reasons, ([reason, values]) => ({ key: reason, values })),
+      valueMap: Array.from(reasons, ([own, values]) => ({ key: own.slice(OBJECT), values })),
     }));
   }
 }

@@ -21,8 +21,9 @@ type Fields = Record<string, unknown> & { Id: string };
 export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call): Reply {
   const lastSync = readMoment(textOf(valueMap, "SYNC_TIME_STAMP") ?? "") ?? "";
   const outcome = new Outcome();
-  const taken = new Map<string, string[]>();
+  const taken: Entry[] = []; // also where one object comes twice: with changes, and with those on which the technician insists
   for (const { value: object, valueMap: [list] = [] } of valueMap.filter(({ key }) => key === "object_name")) {
+    const values: string[] = [];
     const changes = changesIn(list, (text) => JSON.parse(state.insertBook.translate(crm.author, text)));
     for (const { fields, before, isForced } of changes) {
       const record = crm.find(fields.Id, { withDeleted: true });
@@ -35,11 +36,12 @@ export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
       }
       outcome.attempt(fields.Id, () => {
         crm.update(fields.Id, fields);
-        taken.set(String(object), [...(taken.get(String(object)) ?? []), fields.Id]);
+        values.push(fields.Id);
       });
     }
+    if (values.length > 0) taken.push({ key: String(object), values });
   }
-  return { valueMap: [...Array.from(taken, ([key, values]) => ({ key, values })), ...outcome.entries()] };
+  return { valueMap: [...taken, ...outcome.entries()] };
 }
 
 function changesIn(list: Entry | undefined, read: (text: string) => Fields): Change[] {

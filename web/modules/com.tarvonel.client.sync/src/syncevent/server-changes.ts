@@ -304,9 +304,12 @@ export function disputedIn(objections: unknown): string[] {
   return Object.values(objections ?? {}).flatMap(idsIn);
 }
 
-/** A list, or an object that has the ids as its values or, where these are empty, as its names. */
-function idsIn(ids: unknown): string[] {
-  if (Array.isArray(ids)) return ids.map(String);
+/**
+ * A list, or an object that has the ids as its values or, where these are empty, as its names. What the server says in several
+ * parts, such as one reason for each object, are lists in the list.
+ */
+export function idsIn(ids: unknown): string[] {
+  if (Array.isArray(ids)) return ids.flatMap(idsIn);
   if (!ids || typeof ids !== "object") return ids ? [String(ids)] : [];
   return Object.entries(ids).map(([name, value]) => String(value || name));
 }

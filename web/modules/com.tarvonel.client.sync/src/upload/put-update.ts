@@ -21,7 +21,7 @@ import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
-import { beginEditAt, disputedIn } from "../syncevent/server-changes.ts";
+import { beginEditAt, disputedIn, idsIn } from "../syncevent/server-changes.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { headersOf, headersOfWaiting } from "./completed-orders.ts";
@@ -33,7 +33,7 @@ import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
-type Answer = Record<string, string | string[]> & { CONFLICT?: unknown; ERROR?: unknown };
+type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
 
 /** In the cache: lines that the server has refused although only formulas had changed them. Most are locked. */
 const REFUSED_LINES = "PURGE_ON_CONFIG_SYNC.REFUSED_LINES";
@@ -160,7 +160,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     const taken: string[] = [];
     for (const object of this.#objects) {
-      const ids = [answer[object] ?? []].flat();
+      const ids = idsIn(answer[object]);
       if (ids.length === 0) continue;
       taken.push(...ids.filter((id) => !disputed.has(id)));
       fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), ...ids])];

@@ -122,6 +122,18 @@ it("sends a change that the office has refused by itself once it is corrected", 
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
+it("tells of each record that the office has refused, also where several objects have the same reason", async () => {
+  org.ownCode.push(({ before }) => {
+    if (before) throw new Refusal(400, "The month is closed");
+  });
+  const [contact] = device.read<{ Id: string }>("SELECT Id FROM Contact");
+  await device.save("Contact", { Id: contact!.Id, LastName: "Berg" });
+  const orders = [KNOWN, "a0W000000000002EAA"];
+  for (const Id of orders) await device.save(ORDER, { Id, ZAVAZ__City__c: "Oslo" });
+  await device.sync();
+  expect(conflicts()).toMatchObject([contact!.Id, ...orders].map((Id) => ({ Id, error_type: "error" })));
+});
+
 it.each(["known", "new"])(
   "gives up a photo with the %s appointment that is deleted before it has gone up",
   async (age) => {
@@ -167,6 +179,15 @@ describe("when two devices have changed the same record", () => {
     await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
     await device.sync();
     expect(unsent()).toEqual([{ Id: KNOWN }]);
+  });
+
+  it("their word arrives together with other changes", async () => {
+    const further = "a0W000000000002EAA";
+    await device.save(ORDER, { Id: further, ZAVAZ__City__c: "Moss" });
+    decide("CLIENT_OVERRIDE");
+    expect(await device.sync()).toBe(true);
+    expect(await ordersAtOrg(`Id IN ('${KNOWN}', '${further}')`)).toMatchObject([{ city: "Oslo" }, { city: "Moss" }]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
   it("a word that comes too late isn't taken for given", async () => {
