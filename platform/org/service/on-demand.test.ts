@@ -104,8 +104,9 @@ it("takes positions once", async () => {
 });
 
 it("names files, prices and checklists of what the device holds", async () => {
-  const files = await device.sync("ADV_DOWNLOAD_CRITERIA");
-  expect(entryOf(files.valueMap, "Attachment")!.values!.map(last)).toEqual([1, 2, 3, 4, 5]);
+  const { valueMap: lists = [] } = await device.sync("ADV_DOWNLOAD_CRITERIA");
+  const files = lists.flatMap(({ key, values = [] }) => (key === "Attachment" ? values : []));
+  expect(files.map(last)).toEqual([1, 2, 3, 4, 5]);
   const passes = [0, 1, 2].map(async (pass) => {
     const work = { key: "LABOR", values: ["Repair"] };
     const { valueMap } = await device.sync("PRICE_CALC_DATA", [{ key: "LAST_INDEX", value: pass }, work]);

@@ -1,3 +1,4 @@
+import type { CrmRecord } from "#org/crm/records";
 import { changedBelongings, deletedRecords, idsOf } from "#org/service/changes";
 import { entryOf } from "#org/service/envelope";
 import type { SyncEvent } from "#org/service/sync-event";
@@ -12,9 +13,13 @@ export const advancedCriteria: SyncEvent = (call) => {
   const deleted = deletedRecords(call).filter(({ Id }) => Id.startsWith("00P") && !handled.has(Id));
 
   const { pageSize } = call.state.switches;
+  const page = files.slice(0, pageSize);
+  const isPhoto = ({ ContentType }: CrmRecord) => String(ContentType).startsWith("image");
+  // one criterion chooses photos, another one what remains: each answers by itself
+  const chosen = [page.filter(isPhoto), page.filter((file) => !isPhoto(file))];
   return {
     valueMap: [
-      { key: "Attachment", values: idsOf(files.slice(0, pageSize)) },
+      ...chosen.map((each) => ({ key: "Attachment", values: idsOf(each) })),
       { key: "DELETE", valueMap: [{ key: "Attachment", values: idsOf(deleted) }] },
       ...(files.length > pageSize
         ? [

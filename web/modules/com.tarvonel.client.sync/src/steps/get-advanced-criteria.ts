@@ -92,9 +92,9 @@ export class SyncGetAdvDownloadCriteria extends SyncEvent {
   }
 }
 
-/** An id may come in quotes. */
+/** An id may come in quotes. Where several criteria choose records of one object, there are lists in the list. */
 function idsIn(list: unknown): string[] {
-  return Array.isArray(list) ? list.map((id) => String(KLOR.toObject(id) ?? id)) : [];
+  return Array.isArray(list) ? list.flat().map((id) => String(KLOR.toObject(id) ?? id)) : [];
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetAdvDownloadCriteria", SyncGetAdvDownloadCriteria);
