@@ -215,11 +215,12 @@ describe("at the server", () => {
     const execute = client.execute;
     vi.spyOn(client, "execute").mockImplementation((command: Command) => {
       if (command.type !== "HTTP") return execute(command);
-      const data = { records: [{ Id, Name: "Greta Holm", AccountId: CLINIC, Account }] };
+      const data = { records: [{ Id, Name: "Greta Holm", AccountId: CLINIC, Account, OwnerId: "005", Owner: null }] };
       command.callback!.handler.call(command.callback!.context, { success: true, data: JSON.stringify(data) });
     });
-    const { data } = await lookUp({ searchOnlineRecord: true, KeyWord: "greta" });
-    expect(data.map(entriesOf)).toMatchObject([{ Id, AccountId: "Harbour Clinic", AccountId__key: CLINIC }]);
+    const { data } = await lookUp({ searchOnlineRecord: true, KeyWord: "greta", formFillFields: ["OwnerId"] });
+    const owner = { OwnerId: "", OwnerId__key: "005" }; // whom the technician may not see
+    expect(data.map(entriesOf)).toMatchObject([{ Id, AccountId: "Harbour Clinic", AccountId__key: CLINIC, ...owner }]);
   });
 
   it("finds cases, which have no name but a number, and what belongs to them", async () => {

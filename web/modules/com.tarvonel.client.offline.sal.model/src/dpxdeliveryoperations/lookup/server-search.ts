@@ -48,16 +48,18 @@ function toStoredRow(row: FoundRow, brought: readonly SearchField[]): FoundRow {
     const value = row[field.name];
     if (field.type === "boolean") stored[field.name] = String(value);
     if (field.type === "datetime" && value) stored[field.name] = DatetimeUtil.convertDatetimeForSave(String(value));
-    const referred = referredIn(row, field);
-    if (referred) stored[relatedNameColumn(field.name)] = referred[nameBehind(field)] ?? referred["Name"];
+    const column = relatedNameColumn(field.name);
+    const source = [column, field.relationshipName ?? ""].find((name) => name in row);
+    if (source) stored[column] = nameIn(row[source], field);
   }
   return stored;
 }
 
-/** What a field refers to comes as its name alone, or as a record like those in answers to queries. */
-function referredIn(row: FoundRow, { name, relationshipName }: DescribedField): FoundRow | undefined {
-  const found = [row[relatedNameColumn(name)], row[relationshipName ?? ""]];
-  return found.find((each) => typeof each === "object" && each) as FoundRow | undefined;
+/** What a field refers to comes as its name alone, or as a record like those in answers to queries: none if it is hidden. */
+function nameIn(referred: unknown, field: DescribedField): unknown {
+  if (typeof referred !== "object" || !referred) return referred;
+  const record = referred as FoundRow;
+  return record[nameBehind(field)] ?? record["Name"];
 }
 
 async function requestFor(question: LookupQuestion, search: NamedSearch, filters: Filters): Promise<object> {
