@@ -6,7 +6,7 @@ import type { FieldDescribes, Values } from "./requests.ts";
 
 export interface OrgList {
   fields: string[];
-  /** Any of them may hold the text. */
+  /** Any of them may hold the text; without one, the name does. */
   searchFields?: string[];
   /** References are known by their describes. */
   fieldsDescribe?: FieldDescribes;
@@ -21,7 +21,7 @@ export function columnsOf(list: OrgList): string[] {
 /** Empty when nothing is looked for. */
 export function holdsText(list: OrgList): string {
   const { text, searchFields = [] } = list;
-  if (!text || searchFields.length === 0) return "";
+  if (!text) return "";
   const texts = searchFields.filter((name) => canHoldText(name, list));
   const columns = (texts.length > 0 ? texts : ["Name"]).map((name) => columnOf(name, list)!);
   return `(${columns.map((column) => `${column} LIKE ${containing(text)}`).join(" OR ")})`;

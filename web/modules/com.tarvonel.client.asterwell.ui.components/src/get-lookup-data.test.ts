@@ -29,6 +29,7 @@ it("finds records that only the org has, by what stands in them and by whom they
   expect(orders).toContainEqual(expect.objectContaining({ ZAVAZ__Case__c: "00001031" })); // cases have numbers, no names
   expect(await find("Contact", ["Id", "Birthdate"], "Anna")).toHaveLength(1); // no day holds a name
   expect(await find("Contact", ["Id", "Name", "OwnerId"], "Anna Brandt")).toHaveLength(1);
+  expect(await find("Contact", ["Id"], "Anna")).toHaveLength(1); // the office hides all fields that are to be searched
   device.isConnected = false;
   expect(await find("Product2", ["Id", "Name"], "")).toEqual([]);
 });
