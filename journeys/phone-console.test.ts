@@ -122,7 +122,7 @@ it("closes by the back key what was opened last, and then goes back", async () =
   await field("City").fill("Plön");
   await discard("an order");
   await button("Details").waitFor();
-  await pressBack();
+  await page.goBack(); // the browser's own way back is that key, too
   await expect.poll(place).toBe("dpxeventdelivery 0");
 });
 

@@ -4,6 +4,7 @@ import { connect } from "#container/page/connection";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
 import { limitRequests } from "#container/page/request-limits";
+import { catchWayBack } from "#container/page/way-back";
 import type { FromContainer } from "#container/page/wire";
 
 type Ready = Extract<FromContainer, { kind: "ready" }>;
@@ -37,6 +38,7 @@ globalThis.nativeBridge = {
 
 limitRequests(() => ready);
 keepPreferences(send);
+catchWayBack();
 
 function settle({ id, succeeded, outcome }: Extract<FromContainer, { kind: "answer" }>, text: string): void {
   const { success, failure } = calls.get(id) ?? {};
