@@ -1,6 +1,7 @@
 import type { Crm } from "#org/crm/crm";
 import type { CrmRecord } from "#org/crm/records";
 import type { Value } from "#org/crm/values";
+import { escaped } from "#org/soap/xml";
 
 export interface Page<Item> {
   items: Item[];
@@ -35,20 +36,21 @@ export function commentJson(crm: Crm, comment: CrmRecord) {
 }
 
 function personOf(crm: Crm, { CreatedById }: CrmRecord) {
-  return { id: CreatedById, displayName: crm.find(CreatedById)?.["Name"] };
+  return { id: CreatedById, displayName: escaped(crm.find(CreatedById)?.["Name"]) };
 }
 
-/** The text whole and in pieces: addresses and words after "#" are links. */
+/** The text whole and in pieces: addresses and words after "#" are links. All of it is written as a web page needs it. */
 function bodyOf(value: Value = "") {
   const text = String(value);
   const messageSegments = text
     .split(/(https?:\/\/\S+|#\w+)/)
     .filter(Boolean)
     .map((piece) => {
-      if (piece.startsWith("http")) return { type: "Link", text: piece, url: piece };
-      return { type: piece.startsWith("#") ? "Hashtag" : "Text", text: piece };
+      const text = escaped(piece);
+      if (piece.startsWith("http")) return { type: "Link", text, url: text };
+      return { type: piece.startsWith("#") ? "Hashtag" : "Text", text };
     });
-  return { text, messageSegments };
+  return { text: escaped(text), messageSegments };
 }
 
 function dateOf(moment: Value = null): string | null {

@@ -15,7 +15,7 @@ export function toXml(members: object): string {
 const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
 const CHARACTERS = Object.fromEntries(Object.entries(ENTITIES).map(([character, entity]) => [entity, character]));
 
-function escaped(value: unknown): string {
+export function escaped(value: unknown): string {
   return String(value).replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 }
 

@@ -67,4 +67,12 @@ export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 }
 
+const CHARACTERS = Object.fromEntries(Object.entries(ENTITIES).map(([character, entity]) => [entity, character]));
+
+export function unescapeMarkup(text: string): string {
+  return text.replace(/&(?:#(\d+)|\w+);/g, (entity, code?: string) =>
+    code ? String.fromCodePoint(Number(code)) : (CHARACTERS[entity] ?? entity),
+  );
+}
+
 Object.assign(KLOR, { stringToXML, xmlToJson, toXML });

@@ -259,12 +259,13 @@ it("reads a feed to its end, with all comments, and writes into it", async () =>
   };
   expect(await read()).toHaveLength(2);
 
-  const posted = await pluginMethods.saveFeedInfo({ data: { recordId: MACHINE, text: "Leak at the valve" } });
+  const text = `Don't <b>tighten</b> "A&B"`;
+  const posted = await pluginMethods.saveFeedInfo({ data: { recordId: MACHINE, text } });
   const feedItemId = (posted as { data: { id: string } }).data.id;
   for (let count = 1; count <= 5; count++) {
     await pluginMethods.saveFeedInfo({ data: { type: "comment", feedItemId, text: `${count}` } });
   }
-  expect((await read())[0]).toEqual(["Leak at the valve", 5]);
+  expect((await read())[0]).toEqual([text, 5]);
 });
 
 interface Feed {

@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, unescapeMarkup } from "#lib/utils";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, askServer } from "./requests.ts";
 
@@ -75,7 +75,7 @@ async function readPosts(firstPage: string, limit: number): Promise<FeedElement[
   const posts: FeedElement[] = [];
   let uri: string | null | undefined = firstPage;
   do {
-    const page: FeedPage = await askServer<FeedPage>({ uri, method: "GET" });
+    const page: FeedPage = await read<FeedPage>(uri);
     posts.push(...(page.elements ?? []));
     uri = page.nextPageUrl;
   } while (uri && posts.length < limit);
@@ -89,11 +89,17 @@ async function completeComments({ id, capabilities }: FeedElement): Promise<void
   const items: object[] = [];
   let uri: string | null | undefined = `${commentsOf(id)}?pageSize=${LARGEST_PAGE}`;
   while (uri) {
-    const next: Page<object> = await askServer<Page<object>>({ uri, method: "GET" });
+    const next: Page<object> = await read<Page<object>>(uri);
     items.push(...(next.items ?? []));
     uri = next.nextPageUrl;
   }
   page.items = items;
+}
+
+/** Servers write the texts of feeds as a web page needs them, "Don&#39;t"; screens show texts as they are. */
+async function read<Answer>(uri: string): Promise<Answer> {
+  const answer = JSON.stringify(await askServer<Answer>({ uri, method: "GET" }));
+  return JSON.parse(answer, (_, value) => (typeof value === "string" ? unescapeMarkup(value) : value));
 }
 
 function commentsOf(postId: string): string {
