@@ -201,10 +201,13 @@ it.each([2, 3, 4])(
   },
 );
 
-it("leaves a PDF whose answer never arrives to the next sync", async () => {
+it.each([
+  ["whose answer never arrives", { kind: "answer lost" }],
+  ["that the server hasn't made yet", { kind: "nothing to say", times: 1 }],
+] as const)("leaves a PDF %s to the next sync", async (_, mishap) => {
   const before = await atTheOrg();
   await signReport(ORDER);
-  org.switches.mishaps = [{ kind: "answer lost", on: "GENERATE_PDF" }];
+  org.switches.mishaps = [{ ...mishap, on: "GENERATE_PDF" }];
   await sync();
   expect(device.read("SELECT Id FROM QuillsheetHTML")).toHaveLength(1);
   org.switches.mishaps = [];

@@ -15,7 +15,7 @@ export interface Failure {
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
-/** Here the server may answer without a word: it was only told something, or has made no PDFs yet, for which a later run asks. */
+/** Here the server may answer without a word: it was only told something, the technician is in no service group, or no PDF is made yet. */
 const MAY_BE_SILENT = [
   "MASTER_SYNC_LOG",
   "CLEAN_UP",
@@ -23,6 +23,7 @@ const MAY_BE_SILENT = [
   "SYNC_TIME_LOG",
   "TECH_LOCATION_UPDATE",
   "LOCATION_HISTORY",
+  "USER_TRUNK",
   "SUBMIT_DOCUMENT",
   "GENERATE_PDF",
 ];
