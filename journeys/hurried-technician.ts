@@ -68,7 +68,7 @@ export class HurriedTechnician {
         const question = [...document.querySelectorAll("dialog:modal")].at(-1);
         const answers = question?.querySelectorAll<HTMLElement>("button:enabled") ?? [];
         if (question?.role === "alertdialog") [...answers].at(-1)?.click();
-        else if (question) document.hardwareBackHandler?.();
+        else if (question) document.dispatchEvent(new Event("backbutton")); // the scanner hears only the key itself
         return !question && globalThis.KLOR?.getCurrentApplication?.() !== undefined;
       });
     };
