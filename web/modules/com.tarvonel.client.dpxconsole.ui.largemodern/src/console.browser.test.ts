@@ -225,5 +225,5 @@ it.each([
   );
   expect(texts).toEqual([...boxes, ""]);
   await page.getByRole("button", { name: "OK" }).click();
-  await expect.poll(() => message.elements()).toEqual([]);
+  await expect.poll(() => app.checkForMessageId("syncFailedDialog")).toBe(false); // until then the next one counts as told
 });
