@@ -18,6 +18,8 @@ const kinds = {
   broken: refuse(500, "UNKNOWN_EXCEPTION", "An unexpected error occurred."),
   /** Something that a consultant has written into the org stumbles over a record. */
   "trigger fails": refuse(500, "APEX_ERROR", "A trigger has failed"),
+  /** The same, where the service notices it and says so itself. */
+  "service fails": (_, reply) => reply.send({ success: false, errors: [{ errorMsg: "A trigger has failed" }] }),
   expired: refuse(401, "SESSION_EXPIRED", "Session expired"),
   forbidden: refuse(403, "INSUFFICIENT_ACCESS", "You may not see this"),
   "feeds off": refuse(403, "FUNCTIONALITY_NOT_ENABLED", "Feeds are not enabled"),

@@ -11,6 +11,8 @@ export interface Failure {
   errorData: ErrorRecord[];
   /** What the run will give as its reason when it ends as failed. */
   isReason?: boolean;
+  /** The service has answered, and says itself that it couldn't do what it was asked for. */
+  isAnswered?: boolean;
 }
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
@@ -49,6 +51,7 @@ export function judgeReply(request: ServerRequest, response: ServiceResponse, st
     isConnectionError: false,
     message: withoutSecrets(`Request error: ${uri}${label}${JSON.stringify(response)}`),
     errorData: errors?.length ? errors : [{ errorMsg: message || `Unexpected Error: ${label}` }],
+    isAnswered: true,
   };
 }
 

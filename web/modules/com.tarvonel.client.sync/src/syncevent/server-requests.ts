@@ -54,7 +54,7 @@ export class StepServerRequests extends StepTimeLogs {
       if (!asked.isFarewell) this.__onRequestCompleted(state);
       if (!this.getSyncThread()) return;
       try {
-        answer.resolve(reply as Reply | null, failure?.message, failure?.errorData);
+        answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.isAnswered);
       } catch (error) {
         this.__logger.error(`Error in HTTP Request Handler: ${error}`);
       }

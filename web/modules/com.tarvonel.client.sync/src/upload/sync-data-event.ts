@@ -54,11 +54,11 @@ export class SyncDataEvent extends SyncEvent {
    */
   _attempt(request: ServerRequest): Promise<{ answer?: ServerReply | null; refusal?: string }> {
     return new Promise((resolve) => {
-      this._initHTTPServiceRequest({ ...request, canFail: true }).done((answer, _, errorData) => {
+      this._initHTTPServiceRequest({ ...request, canFail: true }).done((answer, _, errorData, isAnswered) => {
         const [reason, code] = (errorData ?? []) as ErrorRecord[];
         const isWebService = request.protocol === "WSSOAP";
         const isOwnCode = code?.errorMsg === `Error Code:${isWebService ? "" : "APEX_ERROR"}`;
-        const isRefused = isOwnCode || (!isWebService && isHidden(errorData));
+        const isRefused = isOwnCode || (!isWebService && (Boolean(isAnswered) || isHidden(errorData)));
         resolve({ answer, refusal: isRefused ? reason?.errorMsg : undefined });
       });
     });

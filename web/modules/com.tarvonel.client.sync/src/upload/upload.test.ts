@@ -977,27 +977,30 @@ it.each([
   expect([ordersHere(isNew), unsent()]).toEqual([await ordersAtOrg(isNew), []]);
 });
 
-it("sends all others where the org's own code stumbles over one record, and blames none when it stumbles anyway", async () => {
-  device.set("IPAD018_SET016", "true");
-  const [poisoned, changed] = ["a0W000000000002EAA", "a0W000000000003EAA"];
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
-  await device.save(ORDER, { Id: poisoned, ZAVAZ__City__c: "Poison" });
-  await device.save(ORDER, { Id: changed, ZAVAZ__City__c: "Moss" });
-  await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss" });
-  await device.delete("a0L000000000001EAA");
-  await (await Office.open(org)).change(ORDER, { Id: changed, ZAVAZ__Visit_Note__c: "Ring twice" });
-  org.switches.mishaps = [{ kind: "trigger fails", on: "ONE_CALL_SYNC" }];
-  expect([await device.sync(), conflicts()]).toEqual([false, []]);
+it.each(["trigger fails", "service fails"] as const)(
+  "sends all others where the org's own code stumbles over one record, and blames none when it stumbles anyway: %s",
+  async (kind) => {
+    device.set("IPAD018_SET016", "true");
+    const [poisoned, changed] = ["a0W000000000002EAA", "a0W000000000003EAA"];
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+    await device.save(ORDER, { Id: poisoned, ZAVAZ__City__c: "Poison" });
+    await device.save(ORDER, { Id: changed, ZAVAZ__City__c: "Moss" });
+    await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss" });
+    await device.delete("a0L000000000001EAA");
+    await (await Office.open(org)).change(ORDER, { Id: changed, ZAVAZ__Visit_Note__c: "Ring twice" });
+    org.switches.mishaps = [{ kind, on: "ONE_CALL_SYNC" }];
+    expect([await device.sync(), conflicts()]).toEqual([false, []]);
 
-  org.switches.mishaps = [{ kind: "trigger fails", on: "Poison" }];
-  expect(await device.sync()).toBe(true);
-  expect(conflicts()).toEqual([{ Id: poisoned, operation: "update", error_type: "error", override_flag: "" }]);
-  expect([unsent(), await ordersAtOrg("ZAVAZ__City__c = 'Moss'")]).toMatchObject([[{ Id: poisoned }], [{}, {}, {}]]);
-  await device.save(ORDER, { Id: poisoned, ZAVAZ__City__c: "Moss" });
-  decide("CLIENT_OVERRIDE");
-  await device.sync();
-  expect([...conflicts(), ...unsent()]).toEqual([]);
-});
+    org.switches.mishaps = [{ kind, on: "Poison" }];
+    expect(await device.sync()).toBe(true);
+    expect(conflicts()).toEqual([{ Id: poisoned, operation: "update", error_type: "error", override_flag: "" }]);
+    expect([unsent(), await ordersAtOrg("ZAVAZ__City__c = 'Moss'")]).toMatchObject([[{ Id: poisoned }], [{}, {}, {}]]);
+    await device.save(ORDER, { Id: poisoned, ZAVAZ__City__c: "Moss" });
+    decide("CLIENT_OVERRIDE");
+    await device.sync();
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  },
+);
 
 it("sends the rest where the office has hidden work orders, keeps what waits for them, and sends it once they are back", async () => {
   const created = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss" });
