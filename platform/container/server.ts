@@ -21,7 +21,7 @@ const LONGEST_MESSAGE = 512 * 1024 * 1024;
 const ENTRIES = ["external.js", "native-bridge.js"] as const;
 
 /** Nobody would answer the page of another form of device. One in a window of the application has that one's line. */
-const TO_START_PAGE = 'if (parent === window) location.replace("/"); else ';
+const orToStartPage = (script: string) => `if (parent === window) location.replace("/"); else {${script}\n}`;
 
 /** One form of the container, as the server sees it. */
 export interface Host {
@@ -210,9 +210,10 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript
       const { technician, store } = host.preferences();
       const facts = { isTablet: host.isTablet, keptPreferences: { technician, items: store.read() ?? {} }, mapScript };
       const script = await readFile(join(webFolder, name), "utf8");
-      const way = name === host.entry ? "" : TO_START_PAGE;
       reply.header("Cache-Control", "no-store").type("text/javascript; charset=utf-8");
-      return reply.send(`Object.assign(globalThis, ${JSON.stringify(facts)});${way}${script}`);
+      return reply.send(
+        `Object.assign(globalThis, ${JSON.stringify(facts)});${name === host.entry ? script : orToStartPage(script)}`,
+      );
     });
   }
 

@@ -70,7 +70,7 @@ export function escapeMarkup(text: string): string {
 const CHARACTERS = Object.fromEntries(Object.entries(ENTITIES).map(([character, entity]) => [entity, character]));
 
 export function unescapeMarkup(text: string): string {
-  return text.replace(/&(?:#(\d+)|\w+);/g, (entity, code?: string) =>
+  return text.replace(/&(?:#(\d{1,6})|\w+);/g, (entity, code?: string) =>
     code ? String.fromCodePoint(Number(code)) : (CHARACTERS[entity] ?? entity),
   );
 }

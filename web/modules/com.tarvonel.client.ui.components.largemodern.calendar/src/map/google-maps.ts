@@ -67,6 +67,7 @@ const MARGIN = { left: 60, right: 60, top: 90, bottom: 50 };
 const SURROUNDINGS = 0.005;
 /** Google finds some ten places at once, and then one a second. Milliseconds until it is asked again. */
 const REST = 1000;
+const TRIES = 10;
 /** Pixels between an info box and the edge of the map. */
 const GAP = 8;
 
@@ -89,13 +90,15 @@ function speakTo(maps: GoogleMaps): MapService {
       return { draw: (route) => renderer.setDirections(route), remove: () => renderer.setMap(null) };
     },
     geocoder: {
-      geocode(question, answer, patience = 10) {
-        const take: GoogleAnswer<GooglePlace[]> = (found, status) => {
-          const isLater = status === "OVER_QUERY_LIMIT" && patience > 0;
-          if (isLater) setTimeout(() => this.geocode(question, answer, patience - 1), REST);
-          else answer((found ?? []).map(placeOf), status);
+      geocode(question, answer) {
+        const ask = (triesLeft: number): void => {
+          const take: GoogleAnswer<GooglePlace[]> = (found, status) => {
+            if (status === "OVER_QUERY_LIMIT" && triesLeft > 0) setTimeout(ask, REST, triesLeft - 1);
+            else answer((found ?? []).map(placeOf), status);
+          };
+          hush(geocoder.geocode(question, take));
         };
-        hush(geocoder.geocode(question, take));
+        ask(TRIES);
       },
     },
     directionsService: {

@@ -76,8 +76,7 @@ export interface Place {
 }
 
 export interface Geocoder {
-  /** With patience, a service that has too much to do is asked again so many times. */
-  geocode(question: { address: string } | { location: Position }, answer: Answer<Place[]>, patience?: number): void;
+  geocode(question: { address: string } | { location: Position }, answer: Answer<Place[]>): void;
 }
 
 export interface Journey {
