@@ -5,6 +5,7 @@ import { events } from "#org/service/events";
 import { noteTimes } from "#org/service/job-log";
 import { methods } from "#org/service/methods";
 import { crmFor, type State, tokenOf } from "#org/state";
+import { inManners } from "#org/switches/manners";
 
 const SERVICE = "/services/apexrest/ZAVAZ/klor";
 
@@ -32,7 +33,7 @@ async function answerEvent(request: FastifyRequest<Asked>, state: State): Promis
   const answer = Object.hasOwn(events, eventName) && events[eventName];
   if (!answer) throw new Refusal(400, `The sync service has no event ${eventName}`);
   const reply = await answer({ request: asked, crm, run: state.runs.of(asked.value), state });
-  return noteTimes(crm, asked, { success: true, ...reply });
+  return inManners(noteTimes(crm, asked, { success: true, ...reply }), state.switches.manners);
 }
 
 function bodyOf<T>({ body }: FastifyRequest<Asked>): T {

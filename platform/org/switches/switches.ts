@@ -1,4 +1,5 @@
 import type { Moment } from "#org/crm/times";
+import type { Manner } from "#org/switches/manners";
 import type { Mishap } from "#org/switches/mishaps";
 
 /** What is different while it is thrown. Tests and people do it while the org runs. */
@@ -19,6 +20,8 @@ export interface Switches {
   usageLogging: "always" | "error" | "never";
   /** Since when a consultant has changed the configuration. */
   newerConfiguration?: Moment;
+  /** Says the same in other words, as other orgs do. */
+  manners: Manner[];
   /** Answers that go wrong; see there. */
   mishaps: Mishap[];
 }
@@ -32,6 +35,7 @@ export function allOff(): Switches {
     settings: {},
     forgetsLocalIds: false,
     usageLogging: "never",
+    manners: [],
     mishaps: [],
   };
 }

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { type Org, startOrg } from "#org/org";
+import { allManners } from "#org/switches/manners";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../../syncservice/runs.ts";
 import { Chance } from "../../testing/chance.ts";
@@ -33,7 +34,6 @@ export class RandomDay {
   readonly dropped = new Set<string>();
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
-  readonly #chance: Chance;
   #count = 0;
 
   private constructor(
@@ -41,19 +41,19 @@ export class RandomDay {
     readonly devices: WorkingDevice[],
     private readonly office: Office,
     private readonly technician: Visitor,
-    seed: number,
-  ) {
-    this.#chance = new Chance(seed);
-  }
+    private readonly chance: Chance,
+  ) {}
 
   static async start(seed: number): Promise<RandomDay> {
     const org = await startOrg();
+    const chance = new Chance(seed);
+    org.switches.manners = allManners.filter(() => chance.happens(0.3));
     const devices: WorkingDevice[] = [];
     for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
     // the tablet tells the server of changed fields only, the others of whole records
     devices[0]!.set("IPAD018_SET016", "true");
     for (const device of devices) device.set("PURGE_REC_OLDER_THAN", "30");
-    return new RandomDay(org, devices, await Office.open(org), await signIn(org), seed);
+    return new RandomDay(org, devices, await Office.open(org), await signIn(org), chance);
   }
 
   async stop(): Promise<void> {
@@ -83,10 +83,10 @@ export class RandomDay {
 
   /** Somebody works, or a device syncs. */
   async step(): Promise<void> {
-    const device = this.#chance.one(this.devices);
+    const device = this.chance.one(this.devices);
     await device.takeUp();
-    if (this.#chance.happens(0.5)) return this.#work(device);
-    if (this.#chance.happens(0.1)) await this.#workAtOffice();
+    if (this.chance.happens(0.5)) return this.#work(device);
+    if (this.chance.happens(0.1)) await this.#workAtOffice();
     await this.decide(device);
     await this.#sync(device);
   }
@@ -97,7 +97,7 @@ export class RandomDay {
     device.device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'
       WHERE operation = 'delete' OR operation = 'update' AND Id NOT IN (SELECT Id FROM ${ORDER})`);
     for (const order of this.ordersOn(device, "Id IN (SELECT Id FROM ClientSyncConflict)")) {
-      const isGivingUp = isLast || this.#chance.happens(0.5);
+      const isGivingUp = isLast || this.chance.happens(0.5);
       const name = this.nameOf(order);
       const changed = FIELDS.filter((field) => changesOn(device, order.Id).includes(`"${field}"`));
       this.diary.push(`${device.name} ${isGivingUp ? "gives up" : "keeps"} ${changed} of ${name}`);
@@ -106,7 +106,7 @@ export class RandomDay {
       const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
       const decision = isGivingUp ? givenUp : "'CLIENT_OVERRIDE'";
       device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${decision} WHERE Id = '${order.Id}'`);
-      if (!isLast && this.#chance.happens(0.3)) await this.#type(device, order);
+      if (!isLast && this.chance.happens(0.3)) await this.#type(device, order);
     }
   }
 
@@ -114,13 +114,13 @@ export class RandomDay {
   async #sync(device: WorkingDevice): Promise<void> {
     const { switches } = this.org;
     const on = `clientudid:${device.name}`;
-    if (this.#chance.happens(0.2)) {
-      switches.mishaps.push({ kind: this.#chance.one(["cut", "answer lost", "busy"] as const), on, times: 1 });
+    if (this.chance.happens(0.2)) {
+      switches.mishaps.push({ kind: this.chance.one(["cut", "answer lost", "busy"] as const), on, times: 1 });
     }
-    switches.delay = this.#chance.happens(0.7) ? this.#chance.next() * 40 : 0;
-    const isKilled = this.#chance.happens(0.3);
-    if (isKilled) device.device.requestsLeft = Math.floor(this.#chance.next() * 150);
-    const type = this.#chance.happens(0.08) ? "PURGE" : this.#chance.happens(0.05) ? "CONFIG" : "ONECALLSYNC";
+    switches.delay = this.chance.happens(0.7) ? this.chance.next() * 40 : 0;
+    const isKilled = this.chance.happens(0.3);
+    if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
+    const type = this.chance.happens(0.08) ? "PURGE" : this.chance.happens(0.05) ? "CONFIG" : "ONECALLSYNC";
     this.diary.push(`${device.name} begins ${type}`);
     const steps = type === "ONECALLSYNC" ? [...UPLOAD, ["SyncFetchUpdatedRecords"]] : RUNS[type]!;
     let isOver = false;
@@ -128,9 +128,9 @@ export class RandomDay {
       isOver = true;
     });
     for (let turn = 0; !isOver && turn < 300 && device.device.requestsLeft > 0; turn++) {
-      await wait(this.#chance.next() * 25);
-      if (isOver || !this.#chance.happens(0.3)) continue;
-      await (this.#chance.happens(0.1) ? this.#workAtOffice() : this.#work(device));
+      await wait(this.chance.next() * 25);
+      if (isOver || !this.chance.happens(0.3)) continue;
+      await (this.chance.happens(0.1) ? this.#workAtOffice() : this.#work(device));
     }
     if (isKilled) await device.restart();
     else await end;
@@ -143,24 +143,24 @@ export class RandomDay {
   async #work(device: WorkingDevice): Promise<void> {
     const orders = this.ordersOn(device);
     const fresh = orders.filter(({ street }) => this.made.has(street));
-    const order = this.#chance.one(fresh.length > 0 && this.#chance.happens(0.7) ? fresh : orders.slice(0, 6));
-    const choice = this.#chance.next();
+    const order = this.chance.one(fresh.length > 0 && this.chance.happens(0.7) ? fresh : orders.slice(0, 6));
+    const choice = this.chance.next();
     try {
       if (choice < 0.65) await this.#type(device, order);
       else if (choice < 0.7) await this.#delete(device, order);
       else if (choice < 0.85) await this.#makeOrder(device);
       else if (choice < 0.95) {
         await device.save(LINE, { ZAVAZ__Service_Order__c: order.Id, ZAVAZ__Line_Type__c: "Parts" }, order.Id);
-      } else await device.delete(this.#chance.one(device.read<Order>(`SELECT Id FROM ${LINE}`)).Id);
+      } else await device.delete(this.chance.one(device.read<Order>(`SELECT Id FROM ${LINE}`)).Id);
     } catch (reason) {
       this.diary.push(`${device.name} fails: ${reason}`);
     }
   }
 
   async #type(device: WorkingDevice, order: Order): Promise<void> {
-    const [name, field] = [this.nameOf(order), this.#chance.one(FIELDS)];
+    const [name, field] = [this.nameOf(order), this.chance.one(FIELDS)];
     const before = order[field] ?? "";
-    const text = this.#chance.happens(0.3)
+    const text = this.chance.happens(0.3)
       ? this.typed.correction(name, field, before)
       : `${device.name} ${++this.#count}`;
     this.typed.replace(name, field, before, text);
@@ -188,15 +188,15 @@ export class RandomDay {
 
   /** Somebody who is always online, and always right. */
   async #workAtOffice(): Promise<void> {
-    const order = this.#chance.one(await this.ordersAtOrg());
+    const order = this.chance.one(await this.ordersAtOrg());
     const name = this.nameOf(order);
-    if (this.#chance.happens(0.15)) {
+    if (this.chance.happens(0.15)) {
       await this.office.delete(ORDER, order.Id);
       this.deleted.add(name);
       this.diary.push(`The office deletes ${name}`);
       return;
     }
-    const [field, text] = [this.#chance.one(FIELDS), `office ${++this.#count}`];
+    const [field, text] = [this.chance.one(FIELDS), `office ${++this.#count}`];
     await this.office.change(ORDER, { Id: order.Id, [field]: text });
     this.typed.replace(name, field, order[field] ?? "", text);
     this.typed.note(name, field, text);

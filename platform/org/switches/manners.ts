@@ -1,0 +1,82 @@
+import { findObject } from "#org/crm/objects";
+import type { Entry, Reply } from "#org/service/envelope";
+
+/** A way in which other orgs say the same. Clients understand them all. */
+export type Manner = keyof typeof manners;
+
+const NOTHING = { key: null, value: null, values: null, valueMap: null };
+
+const manners = {
+  /** Answers name every member that they could have. */
+  "says nothing as null": (entry) => ({ ...NOTHING, ...entry }),
+  "says nothing with empty lists": (entry) => ({ values: [], valueMap: [], ...entry }),
+  /** Tables and objects stay: devices empty what comes without a row. */
+  "leaves out empty lists": ({ valueMap, ...entry }) => ({
+    ...entry,
+    ...(valueMap && {
+      valueMap: valueMap.filter((entry) => !/^[A-Z_]+$/.test(entry.key ?? "") || !isEmptyList(entry)),
+    }),
+  }),
+  "names empty fields": (entry) => ({ ...entry, ...(entry.values && { values: entry.values.map(withEmptyFields) }) }),
+  "goes through its objects backwards": ({ valueMap, ...entry }) => ({
+    ...entry,
+    ...(valueMap && { valueMap: backwards(valueMap) }),
+  }),
+  "names an object's records in two parts": ({ valueMap, ...entry }) => ({
+    ...entry,
+    ...(valueMap && { valueMap: valueMap.flatMap(inParts) }),
+  }),
+  "writes True and False": (entry) => ({
+    ...entry,
+    ...(/^(true|false)$/.test(String(entry.value)) && {
+      value: String(entry.value).replace(/^./, (letter) => letter.toUpperCase()),
+    }),
+  }),
+} satisfies Record<string, (entry: Entry) => object>;
+
+export const allManners = Object.keys(manners) as Manner[];
+
+/** An answer of the sync service as an org of such manners gives it. */
+export function inManners(reply: Reply, chosen: Manner[]): Reply {
+  return chosen.reduce((answer, manner) => told(answer, manners[manner]), reply);
+}
+
+function told<T extends Entry | Reply>(part: T, tell: (entry: Entry) => object): T {
+  const inner = {
+    ...part,
+    ...(part.valueMap && { valueMap: part.valueMap.map((entry) => told(entry, tell)) }),
+    ...("lstInternal_Response" in part && {
+      lstInternal_Response: part.lstInternal_Response?.map((reply) => told(reply, tell)),
+    }),
+  };
+  return tell(inner as Entry) as T;
+}
+
+function isEmptyList({ value, values, valueMap, lstInternal_Response: inner }: Entry): boolean {
+  return values?.length === 0 && !value && !valueMap?.length && !inner;
+}
+
+/** What has no name is known by its place, and stays there. The number of the job log comes last. */
+function backwards(entries: Entry[]): Entry[] {
+  const isMovable = ({ key }: Entry) => key && key !== "KLOR_LOG_ID";
+  const moved = entries.filter(isMovable);
+  return entries.map((entry) => (isMovable(entry) ? moved.pop()! : entry));
+}
+
+function inParts(entry: Entry): Entry[] {
+  const fields = entry.key === "Object_Name" ? entry.valueMap?.find(({ key }) => key === "Fields") : undefined;
+  const ids: object[] = typeof fields?.value === "string" ? JSON.parse(fields.value) : [];
+  const half = Math.ceil(ids.length / 2);
+  if (ids.length < 2) return [entry];
+  return [ids.slice(0, half), ids.slice(half)].map((part) => ({
+    ...entry,
+    valueMap: entry.valueMap!.map((each) => (each === fields ? { ...each, value: JSON.stringify(part) } : each)),
+  }));
+}
+
+function withEmptyFields(text: string): string {
+  if (!text.startsWith('{"attributes"')) return text;
+  const record = JSON.parse(text);
+  const { fields } = findObject(record.attributes.type)!;
+  return JSON.stringify({ ...record, ...Object.fromEntries(fields.map(({ name }) => [name, record[name] ?? null])) });
+}
