@@ -146,13 +146,13 @@ export class OneCallSync extends SyncDataEvent {
   }
 
   /**
-   * When the answer to a new record got lost, the org may have it. Then it names it as soon as its code doesn't stumble any more:
-   * better now than after the next download, which would bring the record down beside itself.
+   * Before a single record is blamed, the org gets it once more: it may have stumbled only because somebody else was just saving.
+   * And when the answer to a new record got lost, the org may have it, and names it now: better than after the next download,
+   * which would bring the record down beside itself.
    */
   async #offer(request: ServerRequest, uploads: readonly Upload[]) {
     const result = await this._attempt(request);
-    const isOneNew = uploads.length === 1 && uploads[0]!.part === "PUT_INSERT";
-    return result.refusal && isOneNew ? this._attempt(request) : result;
+    return result.refusal && uploads.length === 1 ? this._attempt(request) : result;
   }
 
   /** Where a web service has refused a record, its changes wait for the technician's decision. */

@@ -100,7 +100,7 @@ const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT 
 
 it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
-  org.switches.mishaps.push({ kind: "trigger fails", on: "Oslo", times: 1 });
+  org.switches.mishaps.push({ kind: "trigger fails", on: "Oslo", times: 2 });
   await device.sync();
   const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
@@ -109,6 +109,13 @@ it("asks about others' changes that a sync finds while the technician still look
   await device.sync();
   expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
+});
+
+it("blames no single change over which the org stumbles only for a moment", async () => {
+  org.switches.mishaps.push({ kind: "service fails", on: "Oslo", times: 1 });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  expect(await device.sync()).toBe(true);
+  expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
 it("sends a change that the office has refused by itself once it is corrected", async () => {
