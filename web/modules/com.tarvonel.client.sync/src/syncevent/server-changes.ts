@@ -169,8 +169,7 @@ export class StepServerChanges extends StepRecordDownloads {
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
   async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
-    if (!errors || typeof errors !== "object" || Array.isArray(errors)) return false;
-    const reasons = Object.entries(errors);
+    const reasons = partsOf(errors).flatMap(Object.entries) as [string, unknown][];
     for (const [error_message, ids] of reasons) {
       const error_type = isConflict ? "conflict" : "error";
       await this._insertUpdateSyncConflict({ Id: idsIn(ids), operation, error_type, error_message });
@@ -301,7 +300,12 @@ export function isSame(one: unknown, other: unknown): boolean {
 
 /** The records that the server's objections are about, whatever their reasons. */
 export function disputedIn(objections: unknown): string[] {
-  return Object.values(objections ?? {}).flatMap(idsIn);
+  return partsOf(objections).flatMap(Object.values).flatMap(idsIn);
+}
+
+/** The server may list its objections in one part, or for each object in one of its own. */
+function partsOf(objections: unknown): object[] {
+  return [objections].flat().filter((part) => part !== null && typeof part === "object") as object[];
 }
 
 /**

@@ -129,17 +129,28 @@ it("sends a change that the office has refused by itself once it is corrected", 
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
-it("tells of each record that the office has refused, also where several objects have the same reason", async () => {
-  org.ownCode.push(({ before }) => {
-    if (before) throw new Refusal(400, "The month is closed");
-  });
-  const [contact] = device.read<{ Id: string }>("SELECT Id FROM Contact");
-  await device.save("Contact", { Id: contact!.Id, LastName: "Berg" });
-  const orders = [KNOWN, "a0W000000000002EAA"];
-  for (const Id of orders) await device.save(ORDER, { Id, ZAVAZ__City__c: "Oslo" });
-  await device.sync();
-  expect(conflicts()).toMatchObject([contact!.Id, ...orders].map((Id) => ({ Id, error_type: "error" })));
-});
+it.each(["together", "object by object"])(
+  "tells of each record that the office has refused, also where several objects have the same reason: listed %s",
+  async (how) => {
+    org.ownCode.push(({ before }) => {
+      if (before) throw new Refusal(400, "The month is closed");
+    });
+    if (how === "object by object") changeAnswers((parts) => parts.map(withErrorsApart));
+    const [contact] = device.read<{ Id: string }>("SELECT Id FROM Contact");
+    await device.save("Contact", { Id: contact!.Id, LastName: "Berg" });
+    const orders = [KNOWN, "a0W000000000002EAA"];
+    for (const Id of orders) await device.save(ORDER, { Id, ZAVAZ__City__c: "Oslo" });
+    await device.sync();
+    expect(conflicts()).toMatchObject([contact!.Id, ...orders].map((Id) => ({ Id, error_type: "error" })));
+  },
+);
+
+function withErrorsApart(part: Entry & { lstInternal_Response?: Entry[] }): object {
+  const { lstInternal_Response: [answer] = [] } = part;
+  const apart = (entry: Entry): Entry[] =>
+    entry.key === "ERROR" ? entry.valueMap!.map((each) => ({ key: "ERROR", valueMap: [each] })) : [entry];
+  return answer ? { ...part, lstInternal_Response: [{ ...answer, valueMap: answer.valueMap?.flatMap(apart) }] } : part;
+}
 
 it.each(["known", "new"])(
   "gives up a photo with the %s appointment that is deleted before it has gone up",
