@@ -375,20 +375,28 @@ it.each(["busy", "foreign network"] as const)(
   },
 );
 
-it("keeps templates and searches that the office has replaced until the new configuration comes", async () => {
+it("keeps templates and searches that the office has replaced until the new ones are here", async () => {
   const template = "00P000000000010EAA";
-  const templates = () => device.read<{ Id: string }>("SELECT Id FROM SFAttachments WHERE parent_id LIKE 'a2T%'");
+  const ready = "SELECT Id, parent_id FROM SFAttachments WHERE parent_id LIKE 'a2T%' AND downloaded = 'true'";
+  const templates = () => device.read<{ Id: string; parent_id: string }>(ready);
+  const ParentId = templates()[0]!.parent_id;
   const fields = "ZAVAZ__Tarvonel_Config_Data__c";
   const configured = () => device.read<{ Id: string }>(`SELECT Id FROM ${fields}`);
   const before = configured();
   await deleteAtOffice("Attachment", template);
   await deleteAtOffice(fields, before[0]!.Id);
   await syncRecords();
-  expect([templates(), configured()]).toEqual([[{ Id: template }], before]);
+  expect([templates(), configured()]).toEqual([[{ Id: template, parent_id: ParentId }], before]);
   expect([...device.files.keys()].join()).toContain(template);
 
+  const file = { ParentId, Name: "REPORT.html", ContentType: "text/html", Body: btoa("<p>New</p>") };
+  const { body: replacement } = await device.technician.post<{ id: string }>(`${FILES}/Attachment`, file);
+  org.switches.mishaps = [{ kind: "busy", on: "/Body" }];
   await syncRecords("CONFIG");
-  expect([templates(), configured().length]).toEqual([[], before.length - 1]);
+  org.switches.mishaps = [];
+  expect([templates(), configured().length]).toMatchObject([[{ Id: template }], before.length - 1]);
+  await syncRecords("CONFIG");
+  expect(templates()).toMatchObject([{ Id: replacement.id }]);
 });
 
 it.each([

@@ -111,10 +111,12 @@ export class SyncAttachmentsConfig extends SyncAttachments {
     });
     const latest = new Map(files.map((file) => [file.ParentId, file]));
     await this._downloadAttachmentsArray([...latest.values()], true);
-    // those that the office has deleted have served until now
+    // those that the office has deleted have served until now, and go on doing so where the new one hasn't arrived
     await this._initSQLServiceRequest({
       query: `DELETE FROM SFAttachments WHERE parent_id IN (SELECT Id FROM ${templates})
-        AND Id NOT IN (SELECT Id FROM ${attachments})`,
+        AND Id NOT IN (SELECT Id FROM ${attachments})
+        AND parent_id NOT IN (SELECT parent_id FROM SFAttachments WHERE ifnull(downloaded, '') <> 'true'
+          AND Id IN (SELECT Id FROM ${attachments}))`,
     });
     await this._downloadPictures(documents!);
   }
