@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { NUMBER_TYPES } from "#lib/utils";
+import { isTrue, NUMBER_TYPES } from "#lib/utils";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { DPXSearchDetailFieldMetaModel } from "../engine.ts";
 import { translate } from "./translate.ts";
@@ -7,15 +7,23 @@ import { translate } from "./translate.ts";
 /** What stands in the place of a time where an appointment takes whole days. */
 const DAY = "2026-06-16";
 
-/** How the value of a field reads. Times come on the server's clock; new records get their names there. */
+/**
+ * How the value of a field reads. Times come on the server's clock; new records get their names there. What the office has
+ * written for people already, as it may do with what only it has found, stays as it is.
+ */
 export function readable(field: DPXSearchDetailFieldMetaModel, value: string): string {
   if (!value) return field.isNameField() ? translate("IPAD.IPAD022_TAG011", "New Record") : "";
-  const { displayType } = field;
+  return inWords(field, value) || field.labelOf(value);
+}
+
+function inWords({ displayType }: DPXSearchDetailFieldMetaModel, value: string): string {
   const isDay = displayType === "DATE" || (displayType === "DATETIME" && value.length === DAY.length);
   if (isDay) return DatetimeUtil.getFormattedDatetime(value, DatetimeUtil.getDefaultDateFormat());
   if (displayType === "DATETIME") return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value));
-  if (displayType === "BOOLEAN") return translate("TODO", value === "true" ? "YES" : "NO");
+  if (displayType === "BOOLEAN" && /^(?:true|false)$/i.test(value)) {
+    return translate("TODO", isTrue(value) ? "YES" : "NO");
+  }
   // in groups of three, a year or a serial number would be hard to read
-  if (NUMBER_TYPES.includes(displayType.toLowerCase())) return value.replace(".", numberFormat.decimal);
-  return field.labelOf(value);
+  const isNumber = NUMBER_TYPES.includes(displayType.toLowerCase()) && Number.isFinite(Number(value));
+  return isNumber ? value.replace(".", numberFormat.decimal) : "";
 }
