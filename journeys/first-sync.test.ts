@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import type { AbstractApplication, Event } from "#lib/api";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { browser, org } from "./demonstration.ts";
@@ -9,6 +9,8 @@ declare const noted: { progress: number[]; opened?: number };
 
 let device: Device;
 
+/** Most orgs have given up what describes and files are asked for at first. */
+beforeAll(() => void org.switches.mishaps.push({ kind: "retired", on: "/services/data/v2" }));
 beforeEach(() => {
   device = new Device(browser, "tablet", org.address);
 });

@@ -1,6 +1,6 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { ScriptedOrg } from "#container/testing/scripted-org";
+import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import type { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Device, openOrg } from "./device.ts";
 import { openBrowser } from "./stage.ts";
@@ -73,6 +73,14 @@ it("calls the office's own services through the container, wherever they are: th
   await send(["HTTP", "default", { Uri: "/services/office/Billing", RequestBody: "x", HttpRequestHeaders }]);
   expect(org.seen.at(-1)).toMatchObject({ method: "POST", body: "x" });
   expect(org.seen.at(-1)!.headers.origin).toBeUndefined(); // pages have to name theirs
+});
+
+it("asks the oldest version of the data API that the org still offers", async () => {
+  const Uri = "/services/data/v24.0/sobjects/Account/describe";
+  org.answers.set(Uri, json(410, "retired"));
+  org.answers.set("/services/data/", json(200, [{ version: "60.0" }, { version: "31.0" }]));
+  expect(await send(["HTTP", "default", { Uri }])).toMatchObject([{ Status: true }]);
+  expect(org.seen.at(-1)!.url.pathname).toBe("/services/data/v31.0/sobjects/Account/describe");
 });
 
 it("waits for a long answer as long as it goes on", async () => {

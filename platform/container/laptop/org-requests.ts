@@ -1,3 +1,4 @@
+import { DataApi } from "#container/data-api";
 import { type Files, writeChunks } from "#container/files";
 import { type HttpRequest, type Network, textOf } from "#container/network";
 import type { Page } from "#container/page";
@@ -23,6 +24,8 @@ const API = "/services/data/v20.0/sobjects";
 
 /** Sends the application's requests with the session's token, and renews the token when the org refuses it. */
 export class OrgRequests {
+  readonly #dataApi = new DataApi((uri) => this.send({ uri }));
+
   /** `onRevoked` is told when the org has ended the session for good. */
   constructor(
     private readonly session: Session,
@@ -34,19 +37,20 @@ export class OrgRequests {
   async send(request: OrgRequest, until?: AbortSignal): Promise<OrgReply> {
     const session = this.#signedIn();
     if (!isOwn(addressOf(request.uri, session), session)) return this.#exchange(prepare(request, session));
-    return this.#withSession((session) => this.#exchange({ ...prepare(request, session), until }));
+    return this.#dataApi.ask(request.uri, (uri) =>
+      this.#withSession((session) => this.#exchange({ ...prepare({ ...request, uri }, session), until })),
+    );
   }
 
   /** Lets the file grow beside the page; it takes its place only when it is whole. */
   download(record: string, files: Files, place: string): Promise<OrgReply> {
-    return this.#withSession((session) => {
-      const request = prepare({ uri: `${API}/${record}/Body` }, session);
-      return this.network.request({ ...request, timeout: this.timeout }, async (response, chunks) => {
+    const fetchFrom = (uri: string) => (session: SignedIn) =>
+      this.network.request({ ...prepare({ uri }, session), timeout: this.timeout }, async (response, chunks) => {
         if (!response.ok) return { ...head(response), body: await textOf(chunks) };
         await files.place(place, (draft) => writeChunks(draft, chunks));
         return { ...head(response), body: "" };
       });
-    });
+    return this.#dataApi.ask(`${API}/${record}/Body`, (uri) => this.#withSession(fetchFrom(uri)));
   }
 
   /** Ends with the page that has asked for it: the next one would not know of it, and send the file once more. */

@@ -17,10 +17,14 @@ type Asked<Name extends string = never> = {
 };
 
 const API = "/services/data/:version";
+/** Those that the org names, though it understands any. */
+const VERSIONS = ["31.0", "36.0", "60.0"];
 
 /** The CRM's own REST service: queries, describes, single records and the contents of files. */
 export function answerDataApi(server: FastifyInstance, state: State): void {
   const answers = new QueryAnswers();
+
+  server.get("/services/data/", () => VERSIONS.map((version) => ({ version, url: `/services/data/v${version}` })));
 
   for (const [name, withDeleted] of [
     ["query", false],

@@ -23,6 +23,8 @@ const kinds = {
   expired: refuse(401, "SESSION_EXPIRED", "Session expired"),
   forbidden: refuse(403, "INSUFFICIENT_ACCESS", "You may not see this"),
   "feeds off": refuse(403, "FUNCTIONALITY_NOT_ENABLED", "Feeds are not enabled"),
+  /** For old versions of the data API, such as all that begin with "/services/data/v2". */
+  retired: refuse(410, "VERSION_RETIRED", "The org no longer offers this version"),
   "too many requests": refuse(403, "REQUEST_LIMIT_EXCEEDED", "The org has answered too many requests today"),
   /** A hotel's network shows its own log-in page whatever is asked for. */
   "foreign network": (_, reply) =>
