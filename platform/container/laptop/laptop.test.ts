@@ -233,17 +233,23 @@ describe("requests", () => {
     await isOpen();
   });
 
-  it("go to the oldest version of the data API that the org still offers", async () => {
+  it("go to the oldest version of the API that the org still offers", async () => {
+    const paths = {
+      "/services/Soap/api/28/": "/services/Soap/api/31/",
+      "/services/data/v24.0/sobjects/Account/describe": "/services/data/v31.0/sobjects/Account/describe",
+      "/services/data/v35.0/query": "/services/data/v35.0/query",
+    };
     const file = "/sobjects/Attachment/00P1/Body";
-    stage.org.answers.set(`/services/data/v20.0${file}`, json(410, "retired"));
     stage.org.answers.set("/services/data/", json(200, [{ version: "60.0" }, { version: "31.0" }]));
+    stage.org.answers.set("/services/Soap/api/28/", json(500, "<faultcode>sf:UNSUPPORTED_API_VERSION</faultcode>"));
+    stage.org.answers.set(`/services/data/v20.0${file}`, json(410, "retired"));
+    for (const [Uri, left] of Object.entries(paths)) {
+      expect(await stage.execute("HTTP", "default", { Uri })).toMatchObject({ Status: true });
+      expect(stage.org.seen.at(-1)!.url.pathname).toBe(left);
+    }
     stage.org.answers.set(`/services/data/v31.0${file}`, (response) => response.end("the plan"));
     const place = { SourceObject: "Attachment", RecordId: "00P1", FileName: "plan.txt" };
     expect(await stage.execute("HTTP", "DOWNLOAD", place)).toMatchObject({ Status: true });
-    await stage.execute("HTTP", "default", { ...query, Uri: "/services/data/v24.0/sobjects/Account/describe" });
-    await stage.execute("HTTP", "default", query);
-    const paths = stage.org.seen.slice(-2).map(({ url }) => url.pathname);
-    expect(paths).toEqual(["/services/data/v31.0/sobjects/Account/describe", "/services/data/v35.0/query"]);
   });
 });
 

@@ -1,4 +1,4 @@
-import { DataApi } from "#container/data-api";
+import { ApiVersions } from "#container/api-versions";
 import { type Files, writeChunks } from "#container/files";
 import { type HttpRequest, type Network, textOf } from "#container/network";
 import type { Page } from "#container/page";
@@ -24,7 +24,7 @@ const API = "/services/data/v20.0/sobjects";
 
 /** Sends the application's requests with the session's token, and renews the token when the org refuses it. */
 export class OrgRequests {
-  readonly #dataApi = new DataApi((uri) => this.send({ uri }));
+  readonly #versions = new ApiVersions((uri) => this.send({ uri }));
 
   /** `onRevoked` is told when the org has ended the session for good. */
   constructor(
@@ -37,7 +37,7 @@ export class OrgRequests {
   async send(request: OrgRequest, until?: AbortSignal): Promise<OrgReply> {
     const session = this.#signedIn();
     if (!isOwn(addressOf(request.uri, session), session)) return this.#exchange(prepare(request, session));
-    return this.#dataApi.ask(request.uri, (uri) =>
+    return this.#versions.ask(request.uri, (uri) =>
       this.#withSession((session) => this.#exchange({ ...prepare({ ...request, uri }, session), until })),
     );
   }
@@ -50,7 +50,7 @@ export class OrgRequests {
         await files.place(place, (draft) => writeChunks(draft, chunks));
         return { ...head(response), body: "" };
       });
-    return this.#dataApi.ask(`${API}/${record}/Body`, (uri) => this.#withSession(fetchFrom(uri)));
+    return this.#versions.ask(`${API}/${record}/Body`, (uri) => this.#withSession(fetchFrom(uri)));
   }
 
   /** Ends with the page that has asked for it: the next one would not know of it, and send the file once more. */

@@ -1,4 +1,4 @@
-import { DataApi } from "#container/data-api";
+import { ApiVersions } from "#container/api-versions";
 import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { credentials } from "./credentials.ts";
 import type { Reply } from "./file.ts";
@@ -30,7 +30,7 @@ interface HttpParameters {
 
 type HttpReply = Reply | { Status: true; Answer: HttpResult };
 
-const dataApi = new DataApi((uri) => HTTP.setSalesforceRequest({ uri }));
+const versions = new ApiVersions((uri) => HTTP.setSalesforceRequest({ uri }));
 let isSigningOut = false;
 
 /**
@@ -88,7 +88,7 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
 /** Many orgs take nothing from a page that their old address has sent on. To the page that looks like a lost connection. */
 async function ask(request: CrmRequest): Promise<HttpAnswer> {
   try {
-    return await dataApi.ask(request.uri ?? "", (uri) => HTTP.setSalesforceRequest({ ...request, uri }));
+    return await versions.ask(request.uri ?? "", (uri) => HTTP.setSalesforceRequest({ ...request, uri }));
   } catch (error) {
     if (!(await leadsElsewhere(request))) throw error;
     const message = "The org has moved to another address. Please sign out and sign in again.";

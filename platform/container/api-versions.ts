@@ -1,22 +1,18 @@
-const VERSION = /(?<=\/services\/data\/v)\d+(?=\.)/;
-const GONE = 410;
+const VERSION = /(?<=\/services\/(data\/v|Soap\/\w+\/))\d+/;
 
-/**
- * The way to an org's data API. Each version of it has an address of its own, and orgs give old ones up: then requests go to
- * the oldest that is left.
- */
-export class DataApi {
+/** The versions of an org's API have addresses of their own. Orgs give old ones up: then requests go to the oldest left. */
+export class ApiVersions {
   #oldest = 0;
 
   constructor(private readonly read: (address: string) => Promise<{ body: string }>) {}
 
-  async ask<Answer extends { status: number }>(
+  async ask<Answer extends { status: number; body: string }>(
     address: string,
     send: (address: string) => Promise<Answer>,
   ): Promise<Answer> {
     const asked = this.#current(address);
     const answer = await send(asked);
-    if (answer.status !== GONE || !VERSION.test(address)) return answer;
+    if (!VERSION.test(address) || !isGivenUp(answer)) return answer;
     if (this.#current(address) === asked) this.#oldest = await this.#readOldest(); // another request may have done so
     const left = this.#current(address);
     return left === asked ? answer : send(left);
@@ -34,4 +30,9 @@ export class DataApi {
       return this.#oldest;
     }
   }
+}
+
+/** SOAP services put it into words. */
+function isGivenUp({ status, body }: { status: number; body: string }): boolean {
+  return status === 410 || (status === 500 && body.includes("UNSUPPORTED_API_VERSION"));
 }
