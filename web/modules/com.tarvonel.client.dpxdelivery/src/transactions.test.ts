@@ -76,6 +76,17 @@ it("opens every record in every process that edits it, and saves nothing but wha
   expect([...new Set(changed)].sort()).toEqual(["Id", "ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Estimated_Total__c"]);
 });
 
+it("opens and saves a page without rules, which some orgs call null", async () => {
+  const { device } = technician;
+  device.run(`DELETE FROM ClientCache WHERE key LIKE '%GetPageLayout_CONTACT_EDIT'`);
+  device.run(`UPDATE SFPageLayout SET page_data = json_set(page_data, '$.businessRules', json('null'))
+    WHERE page_layout_id = 'PL_CONTACT_EDIT'`);
+  const page = await technician.open("CONTACT_EDIT", "003000000000001AAA");
+  expect(technician.messages).toEqual([]);
+  page.type("Title", "Plant manager");
+  expect((await save(page)).data).toMatchObject({ Title: "Plant manager" });
+});
+
 it("takes a technician's work to the org, exactly as it was done", async () => {
   const edited = await technician.open("WO_EDIT", WORK_ORDER);
   edited.type("ZAVAZ__City__c", "Plön");

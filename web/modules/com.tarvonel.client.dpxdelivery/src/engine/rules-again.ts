@@ -13,10 +13,11 @@ type Time = Map<string, { name: string; section: string | null }>;
  * What must not be answered on the first floor must not be answered on the second either, and what is worked out there, too.
  * A checklist is stored with its page, which has no room for the same rules again and again.
  */
-export function withRulesAgain({ header, businessRules = [] }: PageDescription): RuleEntry[] {
-  const [first, ...later] = businessRules.length > 0 ? timesAsked(header) : [];
-  if (!first || later.length === 0) return businessRules;
-  return businessRules.flatMap((rule) => {
+export function withRulesAgain({ header, businessRules }: PageDescription): RuleEntry[] {
+  const rules = businessRules ?? [];
+  const [first, ...later] = rules.length > 0 ? timesAsked(header) : [];
+  if (!first || later.length === 0) return rules;
+  return rules.flatMap((rule) => {
     const again = later.flatMap((time) => ruleAt(time, rule));
     return again.length > 0 ? [...ruleAt(first, rule), ...again] : rule;
   });

@@ -43,7 +43,7 @@ export interface LookupDisplayFields {
 export interface PageDescription {
   header: HeaderDescription;
   details: LineSectionDescription[];
-  businessRules?: RuleEntry[];
+  businessRules?: RuleEntry[] | null;
   lstObjectMapInfo?: FieldMapping[];
   processTitle?: string;
 }

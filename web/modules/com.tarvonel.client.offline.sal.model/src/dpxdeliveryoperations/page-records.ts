@@ -103,8 +103,8 @@ function changedBlindly({ lines, objectName: type, title }: Section, computed: r
 }
 
 /** Nobody has typed what stands there. */
-function formulaFields({ page: { businessRules = [] } }: PageLayoutDocument): unknown[] {
-  return businessRules
+function formulaFields({ page }: PageLayoutDocument): unknown[] {
+  return (page.businessRules ?? [])
     .flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails)
     .map((detail) => packageField(detail, "Formula__c") && packageField(detail, "Field_Name__c"));
 }
