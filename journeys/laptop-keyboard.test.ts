@@ -99,7 +99,7 @@ it("goes back to the screen before also by the browser's own button, not out of 
   const tree = filled.device.explorer.locator(".explorer-tree");
   await tree.waitFor();
   await page.evaluate(() => history.go(-10)); // as often as somebody goes back in the explorer in an hour
-  await page.waitForFunction(() => history.state === null);
+  await page.waitForFunction(() => history.state.step === 0);
   await filled.device.explorer.getByRole("button", { name: "Search" }).click();
   await tree.waitFor({ state: "hidden" });
   await page.goBack();

@@ -9,15 +9,19 @@ const TOUCHED_INSIDE = "touchedinside";
  * over steps in their history that a page has laid while nobody touched it, so each touch lays anew what was used up.
  */
 export function catchWayBack(): void {
-  const stepOf = (state: unknown) => (state as { step?: number } | null)?.step ?? 0;
-  let step = stepOf(history.state);
+  const stepShown = () => (history.state as { step: number } | null)?.step;
+  let step = stepShown() ?? 0;
+  const mark = () => history.replaceState({ step }, "");
+  mark();
   const lay = () => {
     while (step < STEPS) history.pushState({ step: ++step }, "");
   };
   for (const touch of [...TOUCHES, TOUCHED_INSIDE]) window.addEventListener(touch, lay, { capture: true });
-  window.addEventListener("popstate", ({ state }) => {
-    const isBack = stepOf(state) < step;
-    step = stepOf(state);
+  window.addEventListener("popstate", () => {
+    const shown = stepShown();
+    if (shown === undefined) return mark(); // a link has led to another place on the page, as some reports have them
+    const isBack = shown < step;
+    step = shown;
     if (isBack) document.dispatchEvent(new Event("backbutton"));
   });
 }
