@@ -94,6 +94,24 @@ it("finds work orders here and at the office, and brings one along with its line
   await expect.poll(titles).toEqual(["Work Orders (3)", "Installed Products (0)"]);
 });
 
+it("shows what was found also where the technician's browser translates pages", async () => {
+  await openSearch("Customers");
+  await search("Harbour");
+  await expect.poll(names).toEqual(["Harbour Clinic"]);
+  await page.evaluate(() => {
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text;
+      if (!text.parentElement!.translate || !text.data.trim()) continue;
+      const translated = Object.assign(document.createElement("font"), { textContent: text.data });
+      text.replaceWith(translated);
+      texts.currentNode = translated.firstChild!;
+    }
+  });
+  await search("Northfield");
+  await expect.poll(names).toEqual(["Northfield Dairy"]);
+});
+
 it("lets nobody wait for the office, and shows the answer to the last question only", async () => {
   await openSearch("Work Orders");
   if ((await names()).length === 0) await shown(".klor-collapsible-title-bar").first().tap();

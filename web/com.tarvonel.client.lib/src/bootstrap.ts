@@ -13,4 +13,9 @@
   const file = forms[page.__KLOR_LOAD_VERSION__] ?? "framework.js";
   const address = new URL(file, (document.currentScript as HTMLScriptElement).src);
   document.write(`<script type="module" src="${address.href}"></script>`);
+
+  // Browsers that translate a page put elements of their own around its texts. A row that then comes to stand for another
+  // record would keep the words of the one before. Some go by the one, some by the other.
+  document.documentElement.translate = false;
+  document.write('<meta name="google" content="notranslate">');
 }
