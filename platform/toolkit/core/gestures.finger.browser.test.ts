@@ -40,3 +40,12 @@ it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: stri
   const seen = () => ({ heard, scrolls: list.scrollTop > 0 });
   await vi.waitFor(() => expect(seen()).toEqual({ heard: tells, scrolls }));
 });
+
+it("keeps the browser's own menu for a long touch from what has come up by then", () => {
+  const opensMenu = () => document.body.dispatchEvent(new PointerEvent("contextmenu", { cancelable: true }));
+  const opens = ["touch", "mouse"].map((pointerType) => {
+    list.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType }));
+    return opensMenu();
+  });
+  expect(opens).toEqual([false, true]);
+});

@@ -39,10 +39,22 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
     if (start.isPrimary && start.button === 0) follow(element, gestures, start, hold, signal);
   };
   element.addEventListener("pointerdown", begin, { signal });
+  if (gestures.longpress) missMenu(element, signal);
   if (gestures.longpress && gestures.drag) {
     const keepFromScrolling = (move: TouchEvent) => isHeld && move.preventDefault();
     element.addEventListener("touchmove", keepFromScrolling, { signal, passive: false });
   }
+}
+
+/** Browsers have a menu of their own for a long touch. Some open it when the finger is lifted, over what has come up by then. */
+function missMenu(element: HTMLElement, signal: AbortSignal): void {
+  let isTouched = false;
+  const onTouch = ({ pointerType, target }: PointerEvent) => {
+    isTouched = pointerType !== "mouse" && element.contains(target as Node);
+  };
+  const onMenu = (menu: Event) => isTouched && menu.preventDefault();
+  window.addEventListener("pointerdown", onTouch, { signal, capture: true });
+  window.addEventListener("contextmenu", onMenu, { signal, capture: true });
 }
 
 /**
