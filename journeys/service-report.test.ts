@@ -63,6 +63,14 @@ async function draw(name: string): Promise<void> {
   await closePad();
 }
 
+/** As devices do whose owner wants all sites dark. */
+async function darkenPages(): Promise<void> {
+  const { page } = device;
+  await page.emulateMedia({ colorScheme: "dark" });
+  const screen = await page.context().newCDPSession(page);
+  await screen.send("Emulation.setAutoDarkModeOverride", { enabled: true });
+}
+
 /** The device stores no file until `free` is called on the page. */
 function keepBusy(): Promise<void> {
   return device.page.evaluate(() => {
@@ -98,6 +106,10 @@ function expectReport(pdf: Buffer): void {
 it("has a customer sign on a tablet, and brings the report to the order as a PDF", async () => {
   await openReport("tablet");
   const { page } = device;
+  const heading = page.getByRole("heading", { name: "Service report WO-00001" });
+  const onPaper = await heading.screenshot();
+  await darkenPages();
+  expect(onPaper.equals(await heading.screenshot())).toBe(true); // the ink is black, too
   await page.locator("#document_page img").first().evaluate(becomeLarge);
   expect((await page.locator("#document_page").boundingBox())!.width).toBeLessThan(800);
   expect(await button("Done").isDisabled()).toBe(true);
