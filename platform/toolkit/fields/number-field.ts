@@ -109,6 +109,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
       if (document.activeElement === this.input) document.execCommand("insertText", false, ".");
     };
     const look = (event: Event) => {
+      if (!(event as InputEvent).data) return; // so far only the number has gone that was selected
       taken.abort();
       if (!this.input.validity.badInput) return;
       // other browsers keep a comma that they don't understand

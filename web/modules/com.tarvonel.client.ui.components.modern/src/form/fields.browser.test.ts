@@ -114,6 +114,13 @@ describe("numbers", () => {
     expect([typed, pasted, dictated].map((field) => field.getValue())).toEqual([expected, expected, expected]);
   });
 
+  it("begin with a comma also where it replaces another number", async () => {
+    const field = show("klor.field.currency", { value: 12.5 });
+    await userEvent.click(field.input);
+    await userEvent.keyboard("{Control>}a{/Control},5");
+    expect(field.getValue()).toBe(0.5);
+  });
+
   it("take no letters and blanks, also in browsers that would", () => {
     const { input } = show("klor.field.number", {});
     const isTaken = (data: string) => input.dispatchEvent(new InputEvent("beforeinput", { data, cancelable: true }));
