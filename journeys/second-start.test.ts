@@ -7,6 +7,7 @@ import { expect, it } from "vitest";
 import { startContainer } from "#container/container";
 import { browser, org } from "./demonstration.ts";
 import { Device, WEB } from "./device.ts";
+import { openBrowser } from "./stage.ts";
 
 it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s over", async (form) => {
   const device = new Device(browser, form, org.address);
@@ -45,6 +46,22 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
   await device.page.getByRole("button", { name: "Work here" }).click();
   await device.isRunning();
   await device.throwAway();
+});
+
+it("goes on when the browser brings back a page that was left for another", async () => {
+  const ownBrowser = await openBrowser("--disable-back-forward-cache");
+  const device = new Device(ownBrowser, "phone", org.address);
+  await device.start();
+  await device.signIn();
+  await device.isOpen();
+  const { page } = device;
+  await page.goto(org.address);
+  await page.evaluate(() => history.back());
+  await page.waitForURL(/android-index/);
+  await device.isOpen();
+  expect(await device.readDrafts()).toBe("[]"); // the device answers
+  await device.throwAway();
+  await ownBrowser.close();
 });
 
 it("a second start leads to the container that runs", async () => {

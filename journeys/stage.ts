@@ -6,8 +6,9 @@ import { extname, join, normalize } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 import { findChromium } from "../tools/chromium.mjs";
 
-export function openBrowser(): Promise<Browser> {
-  return chromium.launch({ executablePath: findChromium() });
+/** Without these settings for tests it does more of what a technician's browser does. */
+export function openBrowser(...ignoreDefaultArgs: string[]): Promise<Browser> {
+  return chromium.launch({ executablePath: findChromium(), ignoreDefaultArgs });
 }
 
 export interface ServedFolder {

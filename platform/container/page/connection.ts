@@ -47,6 +47,10 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     if (socket.readyState === WebSocket.CLOSED) event.stopImmediatePropagation();
   });
   window.addEventListener("pagehide", () => socket.removeEventListener("close", notice));
+  // the way back to a page that was left may bring it as it stood, but never its line
+  window.addEventListener("pageshow", ({ persisted }) => {
+    if (persisted) location.reload();
+  });
 
   return (header, text) => {
     const message = frame(header, text);
