@@ -32,6 +32,16 @@ it("opens a checklist on the page that it was answered on", async () => {
   expect([fresh.processTitle, fresh.page.header.activeSectionIndex]).toEqual(["Renamed", undefined]);
 });
 
+it("opens a checklist that was begun elsewhere, with a page that has no lists where these are empty", async () => {
+  const text =
+    "json_remove(json_set(ZAVAZ__ChecklistMetaJSON__c, '$.page.header.buttons', NULL), '$.page.header.pageEvents', '$.page.details')";
+  device.run(`UPDATE ZAVAZ__Checklist__c SET ZAVAZ__ChecklistMetaJSON__c = ${text} WHERE Id = '${CHECKLIST}'`);
+  const layout = await layoutFor({ processId: "CL_SAFETY", additionalInfo: { targetId: CHECKLIST } });
+  const page = new DPXChecklistPageMetaModel(layout, {}, engine);
+  await page.initialize();
+  expect(page.getHeaderMetaModel().getChildNode("sections")).toHaveLength(3);
+});
+
 it.each(["", "abc", "{broken"])("says so when the page of a checklist is lost: '%s'", async (text) => {
   device.run(`UPDATE ZAVAZ__Checklist__c SET ZAVAZ__ChecklistMetaJSON__c = '${text}' WHERE Id = '${CHECKLIST}'`);
   const opening = layoutFor({ processId: "CL_SAFETY", additionalInfo: { targetId: CHECKLIST } });

@@ -1,6 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, type Ask, Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { addMissingLists } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout/missing-lists";
 import { checklistListLayout } from "./checklist-list-layout.ts";
 
 type Request = "DPXDELIVERY.GET_PAGELAYOUT";
@@ -22,8 +23,9 @@ export class GetPageLayout extends Command<Request> {
     const question = { recordId, targetId, processId, qualify: false, refreshData: false };
     const data = await this.operate("DPXDELIVERY.GET_PAGEDATA", question);
     const layout = KLOR.toObject<PageLayoutDocument | null>(data.getValueFromPath(packageName("ChecklistMetaJSON__c")));
-    if (layout?.page) return layout;
-    throw data.getError() ?? new Error("Unable to parse Checklist page layout.");
+    if (!layout?.page) throw data.getError() ?? new Error("Unable to parse Checklist page layout.");
+    addMissingLists(layout.page); // it may have been begun elsewhere than on a device
+    return layout;
   }
 }
 

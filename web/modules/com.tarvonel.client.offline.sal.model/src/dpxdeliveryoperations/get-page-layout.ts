@@ -7,6 +7,7 @@ import { logger, textOf } from "./logger.ts";
 import { addFieldMappings } from "./page-layout/field-mappings.ts";
 import { spellFieldNames } from "./page-layout/field-names.ts";
 import { addLinkedProcesses } from "./page-layout/linked-processes.ts";
+import { addMissingLists } from "./page-layout/missing-lists.ts";
 import { addQuestions } from "./page-layout/questions.ts";
 import { lockUnknownReferences, lookupDisplayFields } from "./page-layout/references.ts";
 import { addRules } from "./page-layout/rules.ts";
@@ -78,14 +79,6 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
     lookupDisplayFieldMap: lookupDisplayFields(page),
   };
   return { layout, isComplete: failures.length === 0 };
-}
-
-/** A page may do without any of these. */
-function addMissingLists({ header, details }: PageDescription): void {
-  header.sections ??= [];
-  header.pageEvents ??= [];
-  header.buttons ??= [];
-  for (const section of [...header.sections, ...details]) section.fields ??= [];
 }
 
 async function readProcess(processId: string): Promise<Process | undefined> {
