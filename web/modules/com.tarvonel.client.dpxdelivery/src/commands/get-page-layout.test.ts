@@ -1,5 +1,6 @@
 import { beforeAll, expect, it } from "vitest";
 import { type Answer, type Ask, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { DeliveryEngineImpl, DPXChecklistPageMetaModel, type DPXPageField, type DPXPageSection } from "../engine.ts";
 import { loadModules } from "../testing/modules.ts";
@@ -32,10 +33,14 @@ it("opens a checklist on the page that it was answered on", async () => {
   expect([fresh.processTitle, fresh.page.header.activeSectionIndex]).toEqual(["Renamed", undefined]);
 });
 
-it("opens a checklist that was begun elsewhere, with a page that has no lists where these are empty", async () => {
-  const text =
-    "json_remove(json_set(ZAVAZ__ChecklistMetaJSON__c, '$.page.header.buttons', NULL), '$.page.header.pageEvents', '$.page.details')";
-  device.run(`UPDATE ZAVAZ__Checklist__c SET ZAVAZ__ChecklistMetaJSON__c = ${text} WHERE Id = '${CHECKLIST}'`);
+it("opens a checklist that was begun elsewhere, where empty lists are null", async () => {
+  const [stored] = device.read<{ page: string }>(
+    `SELECT ZAVAZ__ChecklistMetaJSON__c AS page FROM ZAVAZ__Checklist__c WHERE Id = '${CHECKLIST}'`,
+  );
+  const withoutLists = stored!.page
+    .replaceAll("[]", "null")
+    .replaceAll('questionResponses\\":', '$&null,\\"others\\":');
+  device.run(update("ZAVAZ__Checklist__c", { ZAVAZ__ChecklistMetaJSON__c: withoutLists }, { Id: CHECKLIST }));
   const layout = await layoutFor({ processId: "CL_SAFETY", additionalInfo: { targetId: CHECKLIST } });
   const page = new DPXChecklistPageMetaModel(layout, {}, engine);
   await page.initialize();

@@ -25,7 +25,8 @@ interface QuestionInfo {
     precision?: string | number | null;
     scale?: string | number | null;
   };
-  questionResponses?: { response: string; sequence?: number }[];
+  /** Some that were begun elsewhere than on a device have none where nobody chooses. */
+  questionResponses?: { response: string; sequence?: number }[] | null;
 }
 
 /** What rules and formulas take the answers for. All others are texts. */
@@ -33,12 +34,12 @@ const TYPES: Record<string, string> = { number: "double", date: "date", datetime
 
 /** Nothing for a field that asks nothing. */
 export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
-  const { question, questionResponses = [] } = KLOR.toObject<Partial<QuestionInfo>>(
+  const { question, questionResponses } = KLOR.toObject<Partial<QuestionInfo>>(
     packageField(fieldDetail, "QuestionInfoJSON__c") || {},
   );
   if (!question?.questionID) return undefined;
   const questionType = question.responseType?.toLowerCase() ?? "";
-  const responses = [...questionResponses].sort((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0));
+  const responses = [...(questionResponses ?? [])].sort((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0));
   return {
     name: question.questionID,
     label: question.question,
