@@ -88,7 +88,8 @@ export class StepLifecycle extends BaseObject {
     if (this.__finallyComplete) return;
     this.__serviceRequestCount = Math.max(0, this.__serviceRequestCount - 1);
     if (this.__name === "OneCallSync") return; // knows by itself when its exchange is over
-    setTimeout(() => this.complete(), COMPLETION_DELAY);
+    // any delay becomes a second in a hidden window, and a sync has many steps
+    setTimeout(() => this.complete(), globalThis.document?.hidden ? 0 : COMPLETION_DELAY);
   }
 
   /** Keeps the step from completing before the work is done, however it ends. */

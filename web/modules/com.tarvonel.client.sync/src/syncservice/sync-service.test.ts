@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type Event, ExtensionRunner } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
@@ -96,6 +96,17 @@ describe("a run", () => {
       "LAST_SYNC_TIME.CONFIG_SUCCESS": expect.any(String),
     });
     expect(device.manager.getIsRunning()).toBe(false);
+  });
+
+  it("doesn't take a second a step in a hidden window, where browsers run delayed timers once a second", async () => {
+    const { setTimeout: runLater } = globalThis;
+    const inHiddenWindow = (work: () => void, delay = 0) => runLater(work, delay && Math.max(delay, 1000));
+    vi.stubGlobal("setTimeout", inHiddenWindow);
+    vi.stubGlobal("document", { hidden: true, querySelector: () => null });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const begin = performance.now();
+    await run("ONECALLSYNC", Array(10).fill(["Asks"]));
+    expect([done.length, performance.now() - begin < 8000]).toEqual([11, true]);
   });
 
   it.each(["Breaks", "IsUnknown"])("puts nothing in place when a step %s", async (step) => {
