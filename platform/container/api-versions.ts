@@ -25,7 +25,8 @@ export class ApiVersions {
   async #readOldest(): Promise<number> {
     try {
       const offered: { version: string }[] = JSON.parse((await this.read("/services/data/")).body);
-      return Math.min(...offered.map(({ version }) => Number.parseInt(version, 10)));
+      const oldest = Math.min(...offered.map(({ version }) => Number.parseInt(version, 10)));
+      return Number.isFinite(oldest) ? oldest : this.#oldest; // orgs also list their errors
     } catch {
       return this.#oldest;
     }

@@ -240,15 +240,17 @@ describe("requests", () => {
       "/services/data/v35.0/query": "/services/data/v35.0/query",
     };
     const file = "/sobjects/Attachment/00P1/Body";
-    stage.org.answers.set("/services/data/", json(200, [{ version: "60.0" }, { version: "31.0" }]));
+    const place = { SourceObject: "Attachment", RecordId: "00P1", FileName: "plan.txt" };
     stage.org.answers.set("/services/Soap/api/28/", json(500, "<faultcode>sf:UNSUPPORTED_API_VERSION</faultcode>"));
     stage.org.answers.set(`/services/data/v20.0${file}`, json(410, "retired"));
+    stage.org.answers.set("/services/data/", json(503, [{ errorCode: "SERVER_UNAVAILABLE" }]));
+    expect(await stage.execute("HTTP", "DOWNLOAD", place)).toMatchObject({ Status: false });
+    stage.org.answers.set("/services/data/", json(200, [{ version: "60.0" }, { version: "31.0" }]));
     for (const [Uri, left] of Object.entries(paths)) {
       expect(await stage.execute("HTTP", "default", { Uri })).toMatchObject({ Status: true });
       expect(stage.org.seen.at(-1)!.url.pathname).toBe(left);
     }
     stage.org.answers.set(`/services/data/v31.0${file}`, (response) => response.end("the plan"));
-    const place = { SourceObject: "Attachment", RecordId: "00P1", FileName: "plan.txt" };
     expect(await stage.execute("HTTP", "DOWNLOAD", place)).toMatchObject({ Status: true });
   });
 });
