@@ -25,9 +25,10 @@ afterEach(() => {
 });
 
 it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: string[]; scrolls: boolean }>([
+  // the first one: where others have worked before, the browser may give the scrolls to nobody
+  { finger: "scrolls", by: [0, -150], tells: ["dragend"], scrolls: true },
   { finger: "taps", by: [0, 0], tells: ["tap"], scrolls: false },
   { finger: "swipes", by: [-150, 5], tells: ["dragend", "swipe left"], scrolls: false },
-  { finger: "scrolls", by: [0, -150], tells: ["dragend"], scrolls: true },
   { finger: "holds", hold: 900, by: [0, 0], tells: ["longpress", "tap"], scrolls: false },
   { finger: "holds and drags", hold: 900, by: [0, -150], tells: ["longpress", "dragend"], scrolls: false },
 ])("knows a finger that $finger", async ({ hold = 0, by: [x, y], tells, scrolls }) => {

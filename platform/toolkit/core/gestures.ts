@@ -46,15 +46,22 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
   }
 }
 
+/** The latest touch was on something that a long one opens. */
+let isForUs = false;
+const beginTouch = () => {
+  isForUs = false;
+};
+const onMenu = (menu: Event) => isForUs && menu.preventDefault();
+
 /** Browsers have a menu of their own for a long touch. Some open it when the finger is lifted, over what has come up by then. */
 function missMenu(element: HTMLElement, signal: AbortSignal): void {
-  let isTouched = false;
-  const onTouch = ({ pointerType, target }: PointerEvent) => {
-    isTouched = pointerType !== "mouse" && element.contains(target as Node);
+  const onTouch = ({ pointerType }: PointerEvent) => {
+    isForUs ||= pointerType !== "mouse";
   };
-  const onMenu = (menu: Event) => isTouched && menu.preventDefault();
-  window.addEventListener("pointerdown", onTouch, { signal, capture: true });
-  window.addEventListener("contextmenu", onMenu, { signal, capture: true });
+  element.addEventListener("pointerdown", onTouch, { signal });
+  // the window takes them once, however many elements come and go
+  window.addEventListener("pointerdown", beginTouch, { capture: true });
+  window.addEventListener("contextmenu", onMenu, { capture: true });
 }
 
 /**
