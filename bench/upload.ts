@@ -1,4 +1,5 @@
-import type { Page, Request } from "playwright-core";
+import type { Page } from "playwright-core";
+import { type HttpRequest, Network } from "#container/network";
 import type { Event } from "#lib/api";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import type { SyncEvent } from "#modules/com.tarvonel.client.sync/src/syncevent";
@@ -36,15 +37,17 @@ export async function measureUpload(): Promise<Measurement[]> {
     await device.isRunning();
     await device.page.waitForFunction(hasOpened, undefined, { timeout: 120_000 });
 
-    let sent: Request | undefined;
-    device.page.on("request", (request) => {
-      if (!sent && request.postData()?.includes('"PUT_UPDATE"')) sent = request;
-    });
+    let sent: HttpRequest | undefined;
+    const { request } = Network.prototype;
+    Network.prototype.request = function (wanted, read) {
+      if (wanted.body?.includes('"PUT_UPDATE"')) sent ??= wanted;
+      return request.call(this, wanted, read) as ReturnType<typeof read>;
+    };
     const upload = await median(3, () => uploadFrom(device.page));
     const technician = await signIn(org);
     const plain = await median(3, async () => {
       const start = performance.now();
-      await technician.post(new URL(sent!.url()).pathname, sent!.postData()!);
+      await technician.post(new URL(sent!.url).pathname, sent!.body!);
       return performance.now() - start;
     });
     return [{ name: `${RECORDS.toLocaleString("en")} changed records uploaded`, ratio: upload / plain, goal: 3 }];

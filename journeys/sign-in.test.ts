@@ -111,11 +111,10 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await askOrg()).toBe(200);
     });
 
-    const OLD_ADDRESS = ["refuses", "leads there", "leads there in vain"];
+    const OLD_ADDRESS = ["refuses", "leads there"];
     it.each(OLD_ADDRESS)("the session follows the org, whose old address %s", async (answers) => {
       await signIn();
       const moved = await openOrg();
-      moved.answersSentPages = answers !== "leads there in vain";
       if (answers === "refuses") org.accessTokens.clear();
       else org.answers.set(QUERY, (response) => response.writeHead(302, { Location: moved.address + QUERY }).end());
       org.answers.set(
@@ -128,7 +127,6 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
 
     it("the login server may lead to the org for who has signed in", async () => {
       const own = await openOrg();
-      own.answersSentPages = false;
       const { pathname } = new URL(own.identity);
       org.answers.set(pathname, (response) => response.writeHead(302, { Location: own.identity }).end());
       const tokens = { access_token: "access-1", refresh_token: "refresh-1", instance_url: own.address };

@@ -1,5 +1,6 @@
-import type { Browser, Locator, Request } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import type { Browser, Locator } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { Network } from "#container/network";
 import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
@@ -159,14 +160,19 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   container.switches.noNetwork = false;
 
   // whoever goes on to something else while the server is slow isn't interrupted there
-  const isQuestion = (request: Request) => Boolean(request.postData()?.includes("SYNC_CONFIG_LMD"));
-  await page.route("**/apexrest/**", async (route) => {
-    if (isQuestion(route.request())) await button("Calendar").tap();
-    await route.continue();
+  const { request } = Network.prototype;
+  const isAnswered = new Promise<void>((resolve) => {
+    vi.spyOn(Network.prototype, "request").mockImplementation(async function (this: Network, wanted, read) {
+      const isQuestion = wanted.body?.includes("SYNC_CONFIG_LMD");
+      if (isQuestion) await button("Calendar").tap();
+      const answer = await request.call(this, wanted, read);
+      if (isQuestion) resolve();
+      return answer;
+    });
   });
-  const isAnswered = page.waitForResponse((response) => isQuestion(response.request()));
   await button("Purge Data Now").tap();
   await isAnswered;
+  vi.restoreAllMocks();
   await goToTools();
   expect(await questions.count()).toBe(0);
 });

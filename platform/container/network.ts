@@ -1,7 +1,6 @@
 import { networkInterfaces } from "node:os";
 import { ReadableStream } from "node:stream/web";
 import type { Connection } from "#container/page/bridge-types";
-import type { Reception } from "#container/page/wire";
 import type { Switches } from "#container/switches";
 
 export interface HttpRequest {
@@ -29,10 +28,6 @@ export class Network {
   connection(): Connection {
     if (this.switches.noNetwork) return "none";
     return this.#orgIsLocal || hasAddress() ? "ethernet" : "none";
-  }
-
-  reception(): Reception {
-    return { connection: this.connection(), delay: this.switches.networkDelay };
   }
 
   /** Sends a request and hands on its answer. Fails with a text that a person can read when none comes. */

@@ -106,6 +106,8 @@ export interface HttpAnswer {
   status: number;
   responseText: string;
   responseHeaders: Record<string, string>;
+  /** Another address has answered, to which the one that was asked has led. */
+  isFromElsewhere: boolean;
 }
 
 /** The encrypted database. */

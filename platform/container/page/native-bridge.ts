@@ -3,7 +3,6 @@ import type { NativeBridge, StatementResult } from "#container/page/bridge-types
 import { connect } from "#container/page/connection";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
-import { limitRequests } from "#container/page/request-limits";
 import { catchWayBack } from "#container/page/way-back";
 import type { FromContainer } from "#container/page/wire";
 
@@ -16,7 +15,7 @@ let lastCall = 0;
 const send = connect((header, text) => {
   if (header.kind === "answer") settle(header, text);
   if (header.kind === "ask") void answerQuestion(header, send);
-  if (header.kind === "reception" && ready) ready = { ...ready, connection: header.connection, delay: header.delay };
+  if (header.kind === "reception" && ready) ready = { ...ready, connection: header.connection };
   if (header.kind === "replaced" && ready) ready = { ...ready, connection: "none" }; // its syncs end here
   if (header.kind === "event") document.dispatchEvent(new Event(header.name));
   if (header.kind === "ready") start(header);
@@ -36,7 +35,6 @@ globalThis.nativeBridge = {
   },
 } satisfies NativeBridge;
 
-limitRequests(() => ready);
 keepPreferences(send);
 catchWayBack();
 

@@ -5,14 +5,14 @@ export type FromContainer =
   /** The beginning of a long text, whose rest comes with the next message [it]. */
   | { kind: "piece" }
   /** The secret was right; from now on the container answers. */
-  | ({ kind: "ready"; device: Device } & Reception)
+  | { kind: "ready"; device: Device; connection: Connection }
   /** An outcome for the function that a command names [its result]. */
   | ({ kind: "reply"; jsCallback: string } & Record<string, unknown>)
   /** The end of a bridge call [the answer or failure as JSON; for a statement the records]. */
   | { kind: "answer"; id: number; succeeded: boolean; outcome?: { rowsAffected: number; insertId?: number } }
   /** A question that only the window can answer. */
   | { kind: "ask"; id: number; question: keyof Questions; detail: unknown }
-  | ({ kind: "reception" } & Reception)
+  | { kind: "reception"; connection: Connection }
   /** A message for a global function of the page [the message]. */
   | { kind: "message"; handler: string }
   | { kind: "event"; name: "backbutton" }
@@ -20,13 +20,6 @@ export type FromContainer =
   | { kind: "replaced" }
   /** The technician is in the middle of something in another window. */
   | { kind: "refused" };
-
-/** What the device knows of its network. */
-export interface Reception {
-  connection: Connection;
-  /** Milliseconds that every request waits before it leaves. */
-  delay: number;
-}
 
 /** What the page sends. */
 export type FromPage =

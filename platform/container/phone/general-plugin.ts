@@ -82,6 +82,7 @@ function requestOf({ targetURL, headers, timeout }: HttpCall) {
   return { url: targetURL, headers: Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])), timeout };
 }
 
-function answer({ status, headers }: Response, responseText: string): string {
-  return JSON.stringify({ status, responseText, responseHeaders: Object.fromEntries(headers) } satisfies HttpAnswer);
+function answer({ status, headers, redirected: isFromElsewhere }: Response, responseText: string): string {
+  const responseHeaders = Object.fromEntries(headers);
+  return JSON.stringify({ status, responseText, responseHeaders, isFromElsewhere } satisfies HttpAnswer);
 }

@@ -103,22 +103,11 @@ it("sends a file as the record that the org takes it for", async () => {
 });
 
 it("cuts the page off with the device, and tells it of the back key", async () => {
-  const ask = () =>
-    stage.page.evaluate(
-      (address) =>
-        new Promise((resolve) => {
-          const request = new XMLHttpRequest();
-          request.open("GET", address);
-          request.onloadend = () => resolve([nativeBridge.connection, request.status]);
-          request.send();
-        }),
-      `${stage.org.address}/open`,
-    );
-  stage.org.answers.set("/open", (response) => response.writeHead(200, { "Access-Control-Allow-Origin": "*" }).end());
-  expect(await ask()).toEqual(["ethernet", 200]);
+  expect(await stage.page.evaluate(() => nativeBridge.connection)).toBe("ethernet");
   stage.container.switches.noNetwork = true;
   await stage.page.waitForFunction(() => nativeBridge.connection === "none");
-  expect(await ask()).toEqual(["none", 0]);
+  const request = { targetURL: stage.org.address, type: "GET", postData: "", headers: [], timeout: 60_000 };
+  await expect(call("KLORGeneralPlugin", "executeHttp", request)).rejects.toThrow("No network connection");
 
   await stage.page.evaluate(() => document.addEventListener("backbutton", () => messages.push("back")));
   const scan = call("BarcodeScanner", "scan");

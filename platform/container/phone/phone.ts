@@ -1,12 +1,10 @@
 import { join } from "node:path";
-import { isDeepStrictEqual } from "node:util";
 import type { Base } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
 import { Logins, type Tokens } from "#container/logins";
 import type { Page } from "#container/page";
-import type { Device } from "#container/page/bridge-types";
-import type { Reception } from "#container/page/wire";
+import type { Connection, Device } from "#container/page/bridge-types";
 import { PhoneHost } from "#container/phone/host";
 import type { PhoneSignIn } from "#container/phone/services";
 import { SealedFile } from "#container/sealed-file";
@@ -28,16 +26,16 @@ export class Phone implements Host {
   /** Whose workspace is open: that of whoever has signed in last, until they sign out. */
   #owner: string;
   #tokens: Partial<Tokens> = {};
-  #reception: Reception;
+  #connection: Connection;
   /** A device tells at once that its connection is gone; a laptop has to be asked. */
-  readonly #watch = setInterval(() => this.#tellReception(), 500).unref();
+  readonly #watch = setInterval(() => this.#tellConnection(), 500).unref();
 
   constructor(
     private readonly base: Base,
     readonly isTablet: boolean,
   ) {
     this.startPage = isTablet ? "/unified-index.html" : "/android-index.html";
-    this.#reception = base.network.reception();
+    this.#connection = base.network.connection();
     this.#workspaces = new Workspaces(join(base.dataFolder, "technicians"), base.key, base.log);
     this.#logins = new Logins(base.org, base.network);
     this.#lastOwner = new SealedFile(join(base.dataFolder, "technician"), derive(base.key, "technician"));
@@ -99,7 +97,7 @@ export class Phone implements Host {
     // a laptop in the same folder has a database of its own: taken for one device, each would overwrite the other unasked
     const uuid = `${this.base.deviceId}-mobile`;
     const device: Device = { platform: "Android", uuid, model: "Container", version: process.versions.node };
-    page.send({ kind: "ready", device, ...this.base.network.reception() });
+    page.send({ kind: "ready", device, connection: this.base.network.connection() });
     return {
       take: (header, text) => {
         if (header.kind === "call") void host.take(header, text);
@@ -113,11 +111,11 @@ export class Phone implements Host {
     this.#workspaces.close();
   }
 
-  #tellReception(): void {
-    const reception = this.base.network.reception();
-    if (isDeepStrictEqual(reception, this.#reception)) return;
-    this.#reception = reception;
-    for (const page of this.base.pages) page.send({ kind: "reception", ...reception });
+  #tellConnection(): void {
+    const connection = this.base.network.connection();
+    if (connection === this.#connection) return;
+    this.#connection = connection;
+    for (const page of this.base.pages) page.send({ kind: "reception", connection });
   }
 
   get #workspace(): Workspace {

@@ -21,8 +21,6 @@ export class ScriptedOrg {
   technician = "0051";
   /** Answers of the test's own, by path. */
   readonly answers = new Map<string, Answer>();
-  /** Whether it also answers pages that another server has sent on to it. */
-  answersSentPages = true;
   #challenge?: string;
   /** The one that the org takes: each can be used once. */
   #refreshToken = 1;
@@ -49,8 +47,6 @@ export class ScriptedOrg {
 
   async #serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = "", headers } = incoming;
-    if (headers.origin && (this.answersSentPages || headers.origin !== "null")) allow(headers.origin, response);
-    if (method === "OPTIONS") return void response.writeHead(204).end();
     const request = { method, headers, url: new URL(incoming.url!, this.address), body: await text(incoming) };
     this.seen.push(request);
     const answer = this.answers.get(request.url.pathname) ?? this.#usual(request);
@@ -94,12 +90,6 @@ export class ScriptedOrg {
     }
     return json(200, { method, body });
   }
-}
-
-/** Lets pages of that origin ask, as the web view of a phone does. */
-function allow(origin: string, response: ServerResponse): void {
-  response.setHeader("Access-Control-Allow-Origin", origin);
-  response.setHeader("Access-Control-Allow-Headers", "Authorization, Cache-Control, Pragma, Content-Type, SOAPAction");
 }
 
 export function json(status: number, value: unknown): Answer {

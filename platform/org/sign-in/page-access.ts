@@ -1,15 +1,12 @@
 import type { FastifyInstance } from "fastify";
 
-/** Phones and tablets give their pages a new name at every start. */
-const DEVICE = /^http:\/\/[\da-f]{32}\.localhost(:\d+)?$/;
-
 /**
- * Some pages send their requests themselves, which the web view allows only with the org's consent: those of devices, and
- * those to which a login page has led.
+ * Pages in a browser send their requests themselves, which that allows only with the org's consent. An org has to know them
+ * beforehand: here they are those to which a login page has led.
  */
 export function letPagesAsk(server: FastifyInstance, signedInPages: ReadonlySet<string>): void {
   server.addHook("onRequest", async ({ headers: { origin = "" }, method }, reply) => {
-    if (!DEVICE.test(origin) && !signedInPages.has(origin)) return;
+    if (!signedInPages.has(origin)) return;
     reply.headers({
       "Access-Control-Allow-Origin": origin,
       "Access-Control-Allow-Headers": "Authorization, Cache-Control, Pragma, Content-Type, SOAPAction",

@@ -2,16 +2,7 @@ import { ApiVersions } from "#container/api-versions";
 import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { credentials } from "./credentials.ts";
 import type { Reply } from "./file.ts";
-import {
-  askIdentity,
-  type CrmRequest,
-  type Header,
-  HTTP,
-  type HttpAnswer,
-  isOurs,
-  leadsElsewhere,
-  refusesToken,
-} from "./http.ts";
+import { askIdentity, type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs, refusesToken } from "./http.ts";
 import { OAUTH } from "./sign-in.ts";
 
 interface HttpParameters {
@@ -85,15 +76,8 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
   return { headers, uri, data: RequestBody, type };
 }
 
-/** Many orgs take nothing from a page that their old address has sent on. To the page that looks like a lost connection. */
-async function ask(request: CrmRequest): Promise<HttpAnswer> {
-  try {
-    return await versions.ask(request.uri ?? "", (uri) => HTTP.setSalesforceRequest({ ...request, uri }));
-  } catch (error) {
-    if (!(await leadsElsewhere(request))) throw error;
-    const message = "The org has moved to another address. Please sign out and sign in again.";
-    return { status: 401, headers: [], body: JSON.stringify([{ errorCode: "MOVED", message }]), isFromElsewhere: true };
-  }
+function ask(request: CrmRequest): Promise<HttpAnswer> {
+  return versions.ask(request.uri ?? "", (uri) => HTTP.setSalesforceRequest({ ...request, uri }));
 }
 
 function isForOrg({ uri = "" }: CrmRequest): boolean {

@@ -38,7 +38,6 @@ export interface HttpAnswer {
 export class NoAnswer extends Error {}
 
 const THREE_MINUTES = 180_000;
-const SHORT_PATIENCE = 3000;
 let defaultTimeout = THREE_MINUTES;
 
 export const HTTP = { setTimeout, sendRequest, sendRequestNative, setSalesforceRequest };
@@ -47,27 +46,27 @@ function setTimeout(minutes: unknown): void {
   defaultTimeout = Number(minutes) > 0 ? Number(minutes) * 60_000 : THREE_MINUTES;
 }
 
-/** Sends a request from the page itself. */
-function sendRequest({ uri = "/", type = "GET", data = "", headers = [], timeout = defaultTimeout }: HttpRequest) {
+/**
+ * Reads what the page was loaded with, and asks everybody else through the container: a web view sends a page's requests only to
+ * servers that admit the page by name, and this one has another name at each start.
+ */
+function sendRequest(request: HttpRequest): Promise<HttpAnswer> {
+  return /^https?:/i.test(request.uri ?? "") ? sendRequestNative(request) : sendFromPage(request);
+}
+
+function sendFromPage({ uri = "/", type = "GET", data = "", headers = [], timeout = defaultTimeout }: HttpRequest) {
   return new Promise<HttpAnswer>((resolve, reject) => {
     const request = new XMLHttpRequest();
     const method = type.toUpperCase();
     request.open(method, uri);
     request.overrideMimeType("text/plain; charset=utf-8");
     request.timeout = timeout;
-    const begun = performance.now();
-    // on a slow line a long answer takes its time: only silence ends it
-    request.onprogress = () => {
-      request.timeout = performance.now() - begun + timeout;
-    };
     for (const { Header, Value } of headers) request.setRequestHeader(Header, Value);
     for (const name of ["Cache-Control", "Pragma"]) request.setRequestHeader(name, "no-cache");
     request.onload = () => {
       const { status, responseText: body } = request;
       // a page that was opened as a file gets its neighbours without a status
-      const isAnswer = status > 0 || (body !== "" && !/^\w+:/.test(uri));
-      const isFromElsewhere = originOf(request.responseURL) !== originOf(uri);
-      if (isAnswer) resolve({ status: status || 200, body, headers: headersOf(request), isFromElsewhere });
+      if (status > 0 || body !== "") resolve({ status: status || 200, body, headers: headersOf(request) });
       else reject(new NoAnswer("No answer"));
     };
     request.onerror = () => reject(new NoAnswer("No answer"));
@@ -90,7 +89,7 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
     type: isRead(request) ? "GET" : (request.type ?? "POST"),
     headers: isOurs(address) ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token] : headers,
   };
-  return isForContainer(request) ? sendRequestNative(prepared) : sendRequest(prepared);
+  return sendRequestNative(prepared);
 }
 
 function addressOf({ uri = "" }: CrmRequest): string {
@@ -110,27 +109,17 @@ export function isOurs(address: string): boolean {
   return address === user_info_url || originOf(address) === originOf(instance_url);
 }
 
-/** Whether the org only names another address for what it is asked. */
-export async function leadsElsewhere(request: CrmRequest): Promise<boolean> {
-  const address = addressOf(request);
-  if (!isOurs(address)) return false;
-  const signal = AbortSignal.timeout(SHORT_PATIENCE);
-  const answer = await fetch(address, { redirect: "manual", signal }).catch(() => undefined);
-  return answer?.type === "opaqueredirect";
-}
-
 /**
- * Asks whose token it is. A login server may lead to the org itself for this. The token gets lost on the way to another host, or
- * the web view doesn't go there at all: then the org is asked at its own address.
+ * Asks whose token it is. A login server may lead to the org itself for this. The token gets lost on the way to another host: then
+ * the org is asked at its own address.
  */
 export async function askIdentity(
   ask: (uri: string) => Promise<HttpAnswer>,
   identity: string,
   instance: string,
 ): Promise<HttpAnswer> {
-  const isSameHost = originOf(identity) === originOf(instance);
-  const answer = await (isSameHost ? ask(identity) : ask(identity).catch(() => undefined));
-  return answer && !answer.isFromElsewhere ? answer : ask(instance + new URL(identity).pathname);
+  const answer = await ask(identity);
+  return answer.isFromElsewhere ? ask(instance + new URL(identity).pathname) : answer;
 }
 
 /** The org no longer takes the access token that came with the request. */
@@ -140,24 +129,6 @@ export function refusesToken({ status, body }: HttpAnswer): boolean {
 
 function originOf(address: string): string | undefined {
   return URL.canParse(address) ? new URL(address).origin : undefined;
-}
-
-/** The web view can't receive the PDF that the org makes of an output document. */
-function isForContainer(request: CrmRequest): boolean {
-  const { actionType = "", uri = "", data = "" } = request;
-  const isPdf = uri.includes("/klor/MobServiceIntf/DataSyncRequest") && data.includes('"eventName":"GENERATE_PDF"');
-  return isPdf || mustArriveOnce(request) || actionType === "download" || actionType === "upload";
-}
-
-/**
- * When a connection breaks before the answer, the web view sends a request again by itself, once for each connection that it
- * has kept. What the data API creates or a customer's own service does would then be done as often. The org knows the
- * requests of a sync again.
- */
-function mustArriveOnce(request: CrmRequest): boolean {
-  const { uri = "", headers = [] } = request;
-  const isSoap = headers.some(({ Header }) => Header === "SOAPAction"); // each org has its services at addresses of its own
-  return isSoap || (uri.startsWith("/services/data/") && !isRead(request));
 }
 
 async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
@@ -187,7 +158,8 @@ async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
     throw new NoAnswer(`Request Exception. ${error instanceof Error ? error.message : error}`);
   }
   const received = Object.entries(answer.responseHeaders).map(([Header, Value]) => ({ Header, Value }));
-  return { status: answer.status, body: answer.responseText, headers: received };
+  const { status, responseText: body, isFromElsewhere } = answer;
+  return { status, body, headers: received, isFromElsewhere };
 }
 
 function headersOf(request: XMLHttpRequest): Header[] {
