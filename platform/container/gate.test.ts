@@ -69,7 +69,7 @@ it.each<[who: string, path: string, headers: () => Record<string, string>, body?
   [
     "a sign-in that the technician has not asked for",
     "/signed-in?code=code-1&state=x",
-    () => ({ Host: stage.container.origin.replace(/.*:/, "127.0.0.1:") }),
+    () => ({ Host: stage.container.origin.replace(/.*:/, "localhost:") }),
   ],
 ])("refuses %s and tells nothing", async (_, path, headers, body) => {
   expect(await ask(path, headers(), body)).toEqual({ status: 403, text: "Please start the application again." });

@@ -27,9 +27,9 @@ export class Gate {
     return `http://${this.#host}:${this.#port}`;
   }
 
-  /** Where the org's login page leads to: an address that the org can know beforehand. */
+  /** Where the org's login page leads to: an address that the org can know beforehand. Without https many take this name only. */
   get callback(): string {
-    return `http://127.0.0.1:${this.#port}/signed-in`;
+    return `http://localhost:${this.#port}/signed-in`;
   }
 
   get cookie(): string {

@@ -9,7 +9,7 @@ interface Client {
 
 const clients: Client[] = [
   // the container of laptops, tablets and phones
-  { id: "field-service", callbacks: ["http://127.0.0.1/signed-in"], gets: "code" },
+  { id: "field-service", callbacks: ["http://localhost/signed-in"], gets: "code" },
   // pages in an ordinary browser, as they name themselves
   {
     id: "Wq4ZrT8pLx2NcV6bHm1JdK9sFg3YeU7aQo5RiE0tXw_PyB8nMz4LcG2vSh6DkA9jF1uO3qT7rI5eW0mN8bZx4",
@@ -26,6 +26,6 @@ export function findClient(id: string, callback: string, wanted: string): Client
 
 /** Pages on loopback come with a port and a query of their own. */
 function withoutChanging(callback: string): string {
-  const [, host, path = ""] = /^(http:\/\/127\.0\.0\.1)(?::\d+)?(?=[/?]|$)([^?#]*)/.exec(callback) ?? [];
+  const [, host, path = ""] = /^(http:\/\/(?:localhost|127\.0\.0\.1))(?::\d+)?(?=[/?]|$)([^?#]*)/.exec(callback) ?? [];
   return host ? host + path : callback;
 }

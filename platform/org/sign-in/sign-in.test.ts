@@ -6,7 +6,7 @@ import { allOff } from "#container/switches";
 import { type Org, startOrg } from "#org/org";
 import { Sessions } from "#org/sign-in/sessions";
 
-const CALLBACK = "http://127.0.0.1:5000/signed-in";
+const CALLBACK = "http://localhost:5000/signed-in";
 
 let org: Org;
 beforeEach(async () => {
@@ -114,7 +114,7 @@ it("a wrong password or an unknown program leads nowhere", async () => {
   expect((await logIn(authorize(device), "guess")).headers.get("location")).toBeNull();
   const strangers = [
     { client_id: "other" },
-    { redirect_uri: "http://127.0.0.1.evil.example/signed-in" },
+    { redirect_uri: "http://localhost.evil.example/signed-in" },
     { response_type: "token" },
   ];
   for (const stranger of strangers) expect((await logIn(authorize({ ...device, ...stranger }))).status).toBe(400);

@@ -22,7 +22,7 @@ export interface Answer<T> {
 
 export async function signIn(org: Org, username = "tech@demo.example"): Promise<Visitor> {
   const verifier = randomUUID();
-  const client = { client_id: "field-service", redirect_uri: "http://127.0.0.1/signed-in" };
+  const client = { client_id: "field-service", redirect_uri: "http://localhost/signed-in" };
   const code_challenge = createHash("sha256").update(verifier).digest("base64url");
   const query = { ...client, response_type: "code", code_challenge };
   const login = await fetch(`${org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`, {
