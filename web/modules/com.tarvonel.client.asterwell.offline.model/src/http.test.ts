@@ -25,6 +25,7 @@ it.each<[Mishap["kind"], times: number, questions: string[]]>([
   ["busy", 2, []],
   ["busy", 3, ["Server Error"]],
   ["busy", 5, ["Server Error", "Server Error"]],
+  ["service fails", 3, ["Server Error"]],
   ["cut", 1, []],
   ["cut", 2, ["Connection Warning"]],
   ["foreign network", 2, ["Connection Warning"]],

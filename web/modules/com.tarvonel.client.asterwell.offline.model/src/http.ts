@@ -156,13 +156,30 @@ function timeBefore(headers: Record<string, string> = {}, milliseconds: number):
 }
 
 async function attempt<Body>(call: Call): Promise<{ data: Body; headers?: Record<string, string> }> {
+  let answer: { data: Body; headers?: Record<string, string> };
   try {
-    const { data, headers } = await Facade.createHTTPRequest().execute<Body>(call);
-    if (isOfOrg(call, data)) return { data, headers };
+    answer = await Facade.createHTTPRequest().execute<Body>(call);
   } catch (error) {
     throw failureOf(error);
   }
+  const refusal = refusalIn(answer.data);
+  if (refusal) throw new RequestFailed("server", refusal, refusal);
+  if (isOfOrg(call, answer.data)) return answer;
   throw new RequestFailed("connection", "The answer is none of the org's: this network may want a log-in first");
+}
+
+/** What went wrong may also stand in an answer that the org sends as a success. One about single records says it of each. */
+function refusalIn(data: unknown): string | undefined {
+  const { success, message, errors, recordsStatus } = (data ?? {}) as Refusal;
+  if (success !== false || recordsStatus) return undefined;
+  return errors?.[0]?.errorMsg || message || "The org gives no reason";
+}
+
+interface Refusal {
+  success?: boolean;
+  message?: string | null;
+  errors?: { errorMsg?: string }[] | null;
+  recordsStatus?: object | null;
 }
 
 /** A query that finds nothing has a list, too. */

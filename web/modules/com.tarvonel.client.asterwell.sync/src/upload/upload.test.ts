@@ -464,14 +464,17 @@ it("brings what was typed into a new place that the org has taken without an ans
   expect([...conflicts(), ...waiting()]).toEqual([]);
 });
 
-it("sends the other changes when the org stumbles over one", async () => {
+it.each([
+  ["trigger fails", "APEX_ERROR: A trigger has failed"],
+  ["service fails", "A trigger has failed"],
+] as const)("sends the other changes when the org stumbles over one, and its %s", async (kind, Message) => {
   const parts = (await atOrg(MACHINE, "Name IN ('Dosing Pump No. 2001', 'Seal Kit')", "Id")).map(({ Id }) =>
     String(Id),
   );
   for (const [at, Id] of [FILLER, ...parts].entries()) await change(MACHINE, Id, { Name: `Number ${at}` });
-  org.switches.mishaps.push({ kind: "trigger fails", on: "Number 1" });
+  org.switches.mishaps.push({ kind, on: "Number 1" });
   await device.sync({ type: "incremental" });
-  expect(conflicts()).toMatchObject([{ Id: parts[0], Message: "APEX_ERROR: A trigger has failed" }]);
+  expect(conflicts()).toMatchObject([{ Id: parts[0], Message }]);
   expect(await atOrg(MACHINE, "Name LIKE 'Number%'")).toMatchObject([{ Name: "Number 0" }, { Name: "Number 2" }]);
 });
 
