@@ -1,6 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { isTrue, KLOR, withFallback } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { explorer, type RequestChoice } from "./explorer.ts";
 
 /** So often a request is sent before the technician is asked. */
@@ -166,20 +167,6 @@ async function attempt<Body>(call: Call): Promise<{ data: Body; headers?: Record
   if (refusal) throw new RequestFailed("server", refusal, refusal);
   if (isOfOrg(call, answer.data)) return answer;
   throw new RequestFailed("connection", "The answer is none of the org's: this network may want a log-in first");
-}
-
-/** What went wrong may also stand in an answer that the org sends as a success. One about single records says it of each. */
-function refusalIn(data: unknown): string | undefined {
-  const { success, message, errors, recordsStatus } = (data ?? {}) as Refusal;
-  if (success !== false || recordsStatus) return undefined;
-  return errors?.[0]?.errorMsg || message || "The org gives no reason";
-}
-
-interface Refusal {
-  success?: boolean;
-  message?: string | null;
-  errors?: { errorMsg?: string }[] | null;
-  recordsStatus?: object | null;
 }
 
 /** A query that finds nothing has a list, too. */

@@ -161,7 +161,11 @@ it("brings a case with what the office has put on its page as lines", async () =
   // and has never seen warranties, while the server sends the order's all the same
   device.run("DROP TABLE ZAVAZ__Warranty__c");
   await device.readMetadata();
-  await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Case" } });
+  const download = () =>
+    Promise.resolve(device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Case" } }));
+  org.switches.mishaps.push({ kind: "service fails", on: "TX_FETCH", times: 1 });
+  await expect(download()).rejects.toMatchObject({ error: "A trigger has failed" }); // without them it would look complete
+  await download();
   org.switches.mishaps.pop();
   expect(device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__Case__c = '${recordId}'`)).toEqual([
     { Id: order },

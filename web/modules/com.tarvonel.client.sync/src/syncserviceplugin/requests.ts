@@ -4,6 +4,7 @@ import {
   type ServiceRequestError,
   type ServiceRequests,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { translate } from "../syncutils/translate.ts";
 import { RequestBase } from "./request-base.ts";
 
@@ -52,6 +53,8 @@ const FOREIGN_NETWORK = "The server could not be reached. This network may want 
 export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
   const { data } = await new ServerRequest<Reply>().execute(call);
   if (typeof data === "string") throw translate("TODO", FOREIGN_NETWORK);
+  const refusal = refusalIn(data);
+  if (refusal) throw refusal;
   return data;
 }
 

@@ -2,6 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { Facade } from "../../nativeservice.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
+import { refusalIn } from "../../utils/refusal-in.ts";
 import { currentIdOf } from "../../utils/sync-data/open-records.ts";
 import type { DescribedField } from "../../utils.ts";
 import { logger } from "../logger.ts";
@@ -33,6 +34,8 @@ export async function searchServer(
       data: { lookupRequest },
     });
     if (typeof data !== "object") throw "This network may want the technician to log in first.";
+    const refusal = refusalIn(data);
+    if (refusal) throw refusal;
     if (data.message) logger().error(data.message);
     return (data.records ?? []).map((row) => toStoredRow(row, search.brought));
   } catch (reason) {

@@ -1,0 +1,14 @@
+interface Answer {
+  success?: boolean | null;
+  message?: string | null;
+  errors?: { errorMsg?: string }[] | null;
+  /** What the org says of single records. */
+  recordsStatus?: object | null;
+}
+
+/** The org's reason where it refuses a whole request in an answer that counts as a success. */
+export function refusalIn(answer: unknown): string | undefined {
+  const { success, message, errors, recordsStatus } = (answer ?? {}) as Answer;
+  if (success !== false || recordsStatus) return undefined;
+  return errors?.[0]?.errorMsg || message || "The org gives no reason";
+}
