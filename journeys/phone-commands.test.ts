@@ -83,6 +83,12 @@ it("asks the oldest version of the data API that the org still offers", async ()
   expect(org.seen.at(-1)!.url.pathname).toBe("/services/data/v31.0/sobjects/Account/describe");
 });
 
+it("says in the words that screens know that nobody has answered", async () => {
+  org.answers.set("/services/apexrest/silent", (response) => response.destroy());
+  const [reply] = await send(["HTTP", "default", { Uri: "/services/apexrest/silent" }]);
+  expect(reply).toMatchObject({ Status: false, Result: "No answer" });
+});
+
 it("waits for a long answer as long as it goes on", async () => {
   const PATIENCE = 2500;
   org.answers.set("/services/apexrest/long", async (response) => {

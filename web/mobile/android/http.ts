@@ -155,7 +155,9 @@ async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
       answer = JSON.parse(await KLORPlugin.executeHttp({ ...call, type, postData: type === "POST" ? data : "" }));
     }
   } catch (error) {
-    throw new NoAnswer(`Request Exception. ${error instanceof Error ? error.message : error}`);
+    const reason = error instanceof Error ? error.message : String(error);
+    if (actionType) throw new NoAnswer(`Request Exception. ${reason}`); // the device may have had no room for the file
+    throw new NoAnswer(reason === "Request Timeout" ? reason : "No answer"); // screens know it by these words
   }
   const received = Object.entries(answer.responseHeaders).map(([Header, Value]) => ({ Header, Value }));
   const { status, responseText: body, isFromElsewhere } = answer;
