@@ -5,7 +5,7 @@ import { events } from "#org/service/events";
 import { noteTimes } from "#org/service/job-log";
 import { methods } from "#org/service/methods";
 import { crmFor, type State, tokenOf } from "#org/state";
-import { inManners } from "#org/switches/manners";
+import { inManners, membersInManners } from "#org/switches/manners";
 
 const SERVICE = "/services/apexrest/ZAVAZ/klor";
 
@@ -17,11 +17,13 @@ export function answerService(server: FastifyInstance, state: State): void {
     server.post<Asked>(`${SERVICE}/MobServiceIntf/${name}`, (request) => answerEvent(request, state));
   }
   for (const place of ["MobServiceIntf/:method", "rest/:service/:method/:version"]) {
-    server.post<Asked>(`${SERVICE}/${place}`, (request) => {
+    server.post<Asked>(`${SERVICE}/${place}`, async (request) => {
       const { method } = request.params;
       const answer = Object.hasOwn(methods, method) && methods[method];
       if (!answer) throw new Refusal(404, `The service has no method ${method}`);
-      return answer({ crm: crmFor(request, state), state, body: bodyOf(request), token: tokenOf(request) });
+      const crm = crmFor(request, state);
+      const reply = await answer({ crm, state, body: bodyOf(request), token: tokenOf(request) });
+      return membersInManners(reply, state.switches.manners);
     });
   }
 }

@@ -41,6 +41,26 @@ export function inManners(reply: Reply, chosen: Manner[]): Reply {
   return chosen.reduce((answer, manner) => told(answer, manners[manner]), reply);
 }
 
+type Members = [name: string, value: unknown][];
+
+/** What manners mean for answers without entries, such as the explorer's configuration. */
+const ofMembers: { [name in Manner]?: (members: Members) => Members } = {
+  "says nothing as null": (members) => members.map(([name, value]) => [name, isNothing(value) ? null : value]),
+  "leaves out empty lists": (members) => members.filter(([, value]) => !isNothing(value)),
+  "goes through its objects backwards": (members) => members.reverse(),
+};
+
+export function membersInManners(answer: unknown, chosen: Manner[]): unknown {
+  if (Array.isArray(answer)) return answer.map((each) => membersInManners(each, chosen));
+  if (typeof answer !== "object" || !answer) return answer;
+  const members: Members = Object.entries(answer).map(([name, value]) => [name, membersInManners(value, chosen)]);
+  return Object.fromEntries(chosen.reduce((told, manner) => ofMembers[manner]?.(told) ?? told, members));
+}
+
+function isNothing(value: unknown): boolean {
+  return value === "" || value === null || (Array.isArray(value) && value.length === 0);
+}
+
 function told<T extends Entry | Reply>(part: T, tell: (entry: Entry) => object): T {
   const inner = {
     ...part,

@@ -6,6 +6,7 @@ import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
+import { allManners } from "#org/switches/manners";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { ExplorerDevice } from "../../testing/explorer-device.ts";
 
@@ -52,6 +53,7 @@ export class RandomDay {
 
   static async start(seed: number): Promise<RandomDay> {
     const org = await startOrg();
+    org.switches.manners = allManners.filter((_, index) => (seed >> index) % 2 === 1);
     org.switches.forgetsLocalIds = seed % 2 === 0; // then the explorer has to look what has arrived
     const device = await ExplorerDevice.start(org);
     await device.sync({ type: "initial", IBs: ["a0I000000000001EAA"] });
@@ -103,7 +105,7 @@ export class RandomDay {
   /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
   async #sync(): Promise<void> {
     const { switches } = this.org;
-    const kinds = ["cut", "answer lost", "busy", "broken", "trigger fails"] as const;
+    const kinds = ["cut", "answer lost", "busy", "broken", "trigger fails", "service fails"] as const;
     if (this.#chance.happens(0.4)) {
       const on = this.#chance.happens(0.6) ? "insertRecords" : "GearlensServiceIntf";
       switches.mishaps.push({ kind: this.#chance.one(kinds), on, times: 1 + Math.floor(this.#chance.next() * 3) });
