@@ -10,6 +10,12 @@ const ATTEMPTS = { connection: 2, server: 3 };
 /** By these the org says that it won't do something. Others pass: a session ends, or there are too many requests. */
 const REFUSALS = [400, 403, 404];
 
+/** What the technician reads where the org gives no reason. */
+const NO_REASON = {
+  connection: "The org could not be reached. Please try again later.",
+  server: "The org could not do what it was asked for. Please try again later.",
+};
+
 /** The technician has given up waiting for the org. */
 export class RequestCanceled extends Error {
   constructor() {
@@ -25,8 +31,15 @@ export class RequestFailed extends Error {
     /** What the org says to the technician. */
     readonly explanation?: string,
     readonly isRefusal = false,
+    /** What the device has heard, word for word. */
+    cause?: string,
   ) {
-    super(message);
+    super(message, { cause });
+  }
+
+  /** The org has looked at the request, and would say the same the next time. */
+  get isAnswered(): boolean {
+    return Boolean(this.explanation) || this.isRefusal;
   }
 }
 
@@ -118,8 +131,8 @@ export class Http extends BaseObject {
       } catch (error) {
         if (Http.#cancellations !== cancellations) throw new RequestCanceled();
         const failure = error as RequestFailed;
-        logger().error(`Request error: ${call.url} (${failure.message})`);
-        if (isSentOnce || (canBeRefused && failure.isRefusal) || (canBreakOff && failure.explanation)) throw failure;
+        logger().error(`Request error: ${call.url} (${failure.cause ?? failure.message})`);
+        if (isSentOnce || (canBeRefused && failure.isRefusal) || (canBreakOff && failure.isAnswered)) throw failure;
         const isConnected = await checkConnectivity();
         failures[failure.kind]++;
         if (isConnected && failures[failure.kind] < ATTEMPTS[failure.kind]) continue;
@@ -177,14 +190,14 @@ function isOfOrg({ url }: Call, data: unknown): boolean {
 
 function failureOf(error: unknown): RequestFailed {
   const text = error instanceof ServiceRequestError ? error.message : String(error);
-  const message = text.replace(/^InternalServerError /, ""); // some containers put it before what the org says
-  const { StatusCode, ResponseBody } = readObject(message);
-  const [reason] = [KLOR.toObject<{ errorCode?: string; message?: string }>(ResponseBody ?? message)].flat();
+  const answer = text.replace(/^InternalServerError /, ""); // some containers put it before what the org says
+  const { StatusCode, ResponseBody } = readObject(answer);
+  const [reason] = [KLOR.toObject<{ errorCode?: string; message?: string }>(ResponseBody ?? answer)].flat();
   const explanation = reason?.errorCode === "APEX_ERROR" ? `APEX_ERROR: ${reason.message}` : undefined;
   const hasAnswered = /^[45]/.test(String(StatusCode)) && reason?.errorCode !== "UNKNOWN_EXCEPTION";
   const kind = explanation || hasAnswered ? "server" : "connection";
   const isRefusal = REFUSALS.includes(Number(StatusCode)) && reason?.errorCode !== "REQUEST_LIMIT_EXCEEDED";
-  return new RequestFailed(kind, message, explanation, isRefusal);
+  return new RequestFailed(kind, reason?.message || NO_REASON[kind], explanation, isRefusal, answer);
 }
 
 function readObject(text: string): { StatusCode?: number | string; ResponseBody?: string } {

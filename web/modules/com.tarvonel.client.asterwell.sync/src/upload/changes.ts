@@ -75,7 +75,7 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
       await send(sync, batch.slice(0, half), lastSyncTimestamp);
       return send(sync, batch.slice(half), lastSyncTimestamp);
     }
-    answered = [{ success: false, recId, message: error.explanation }];
+    answered = [{ success: false, recId, message: error.explanation ?? error.message }];
   }
   const own = await findOwnConflicts(sync, batch, answered, lastSyncTimestamp);
   const others = answered.filter(({ recId }) => !own.some(({ change }) => change.Id === recId));

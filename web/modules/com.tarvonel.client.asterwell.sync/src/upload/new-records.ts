@@ -147,7 +147,7 @@ async function deliver(sync: SyncRun, attempt: Attempt, left: readonly SentRecor
   try {
     statuses = await send(sync, attempt);
   } catch (error) {
-    if (!(error instanceof RequestFailed && error.explanation)) throw error;
+    if (!(error instanceof RequestFailed && error.isAnswered)) throw error;
     // the org has taken none of them because of one: the others go without it
     const half = records.length >> 1;
     if (half > 0) {
@@ -155,7 +155,7 @@ async function deliver(sync: SyncRun, attempt: Attempt, left: readonly SentRecor
       const refused = await deliver(sync, { ...attempt, records: first }, [...second, ...left]);
       return [...refused, ...(await deliver(sync, { ...attempt, records: second }, left))];
     }
-    statuses = [{ success: false, message: error.explanation }];
+    statuses = [{ success: false, message: error.explanation ?? error.message }];
   }
   return takeAnswer(sync, attempt, statuses, left);
 }

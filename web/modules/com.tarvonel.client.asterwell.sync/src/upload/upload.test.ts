@@ -467,7 +467,8 @@ it("brings what was typed into a new place that the org has taken without an ans
 it.each([
   ["trigger fails", "APEX_ERROR: A trigger has failed"],
   ["service fails", "A trigger has failed"],
-] as const)("sends the other changes when the org stumbles over one, and its %s", async (kind, Message) => {
+  ["forbidden", "You may not see this"],
+] as const)("sends the other changes when the org takes one amiss: %s", async (kind, Message) => {
   const parts = (await atOrg(MACHINE, "Name IN ('Dosing Pump No. 2001', 'Seal Kit')", "Id")).map(({ Id }) =>
     String(Id),
   );
@@ -476,6 +477,14 @@ it.each([
   await device.sync({ type: "incremental" });
   expect(conflicts()).toMatchObject([{ Id: parts[0], Message }]);
   expect(await atOrg(MACHINE, "Name LIKE 'Number%'")).toMatchObject([{ Name: "Number 0" }, { Name: "Number 2" }]);
+});
+
+it("says in the org's words why new records have to wait", async () => {
+  org.switches.forgetsLocalIds = true;
+  await make(PLACE, "a0S_local_5_2", { Name: "Hall 5" });
+  org.switches.mishaps.push({ kind: "busy", on: "insertRecords" });
+  await device.sync({ type: "incremental" });
+  expect(device.heard).toContainEqual({ type: "error", msg: "Service temporarily unavailable" });
 });
 
 it("sends a change again of which the org has said nothing, and keeps what is decided meanwhile", async () => {
