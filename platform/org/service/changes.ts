@@ -2,17 +2,10 @@ import type { Crm } from "#org/crm/crm";
 import { objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { type Moment, readMoment } from "#org/crm/times";
-import { type Entry, type SyncRequest, textOf } from "#org/service/envelope";
-import { namedRecords } from "#org/service/id-lists";
+import { type SyncRequest, textOf } from "#org/service/envelope";
 import type { RecordSet } from "#org/service/record-set";
 import type { Call } from "#org/service/sync-event";
-import {
-  calendarRecords,
-  changedSince,
-  criteriaObjects,
-  recordsByCriteria,
-  remainingEvents,
-} from "#org/service/wanted";
+import { calendarRecords, changedSince, criteriaObjects, recordsByCriteria } from "#org/service/wanted";
 
 /** When the device has synced last; nothing when it asks for everything. */
 export function lastSyncOf({ valueMap }: SyncRequest): string | undefined {
@@ -33,16 +26,15 @@ export function deletedAmong(names: string[], since: Moment | undefined, crm: Cr
     .filter((record) => String(record["LastModifiedDate"]) >= since && record["ChangedBy"] !== crm.author);
 }
 
-/** Changes around the calendar, and all appointments that the device keeps, those included that have just come up. */
-export function calendarChanges(call: Call): Entry[] {
-  const changed = changedSince(lastSyncOf(call.request), calendarRecords(call), call);
-  return namedRecords(changed, remainingEvents(call));
+/** Changes around the calendar. */
+export function changedInCalendar(call: Call): RecordSet {
+  return changedSince(lastSyncOf(call.request), calendarRecords(call), call);
 }
 
 /** Changes of all other records that devices hold by themselves. */
 export function otherChanges(call: Call): CrmRecord[] {
   const since = lastSyncOf(call.request);
-  const known = changedSince(since, calendarRecords(call), call);
+  const known = changedInCalendar(call);
   const records = criteriaObjects.flatMap((object) => recordsByCriteria(object, call));
   return [...changedSince(since, records, call)].filter((record) => !known.has(record));
 }

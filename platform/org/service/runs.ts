@@ -9,8 +9,8 @@ export interface Run {
   explorerTime?: string;
   /** Records by criteria, of each object, while they are handed out page by page. */
   byCriteria?: Map<string, CrmRecord[]>;
-  /** What a data sync hands out page by page. */
-  changes?: CrmRecord[];
+  /** What a data sync hands out page by page, by the part of its answer. */
+  changes?: Map<string, CrmRecord[]>;
 }
 
 /** The sync runs that are under way, by the client id that the device has given them. */

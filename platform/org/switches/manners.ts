@@ -26,6 +26,21 @@ const manners = {
     ...entry,
     ...(valueMap && { valueMap: valueMap.flatMap(inParts) }),
   }),
+  "names objects as keys": ({ valueMap, ...entry }) => ({
+    ...entry,
+    ...(valueMap && { valueMap: valueMap.flatMap(asKey) }),
+  }),
+  "names a single deleted record without a list": (entry) =>
+    entry.key === "Sucess" && entry.values?.length === 1 ? { key: entry.key, value: entry.values[0] } : entry,
+  "names records twice": ({ values, valueMap, ...entry }) => ({
+    ...entry,
+    ...(values && { values: [...values, ...values.filter(isRecord).slice(0, 1)] }),
+    ...(valueMap && { valueMap: valueMap.flatMap(asParentAndChild) }),
+  }),
+  "writes the zone of times in figures": (entry) => ({
+    ...entry,
+    ...(entry.values && { values: entry.values.map((text) => text.replaceAll(/(:\d\d\.\d{3})Z"/g, '$1+0000"')) }),
+  }),
   "writes True and False": (entry) => ({
     ...entry,
     ...(/^(true|false)$/.test(String(entry.value)) && {
@@ -92,6 +107,24 @@ function inParts(entry: Entry): Entry[] {
     ...entry,
     valueMap: entry.valueMap!.map((each) => (each === fields ? { ...each, value: JSON.stringify(part) } : each)),
   }));
+}
+
+/** What else is said of the object stands in an entry of its own. */
+function asKey(entry: Entry): Entry[] {
+  const fields = entry.key === "Object_Name" ? entry.valueMap?.find(({ key }) => key === "Fields") : undefined;
+  if (!fields) return [entry];
+  const [key, others] = [String(entry.value), entry.valueMap!.filter((each) => each !== fields)];
+  return [{ key, value: fields.value }, ...(others.length > 0 ? [{ key, valueMap: others }] : [])];
+}
+
+/** New orders have come as what they are, and as parents of their lines. */
+function asParentAndChild(entry: Entry): Entry[] {
+  return entry.key === "Parent_Object" ? [entry, { ...entry, key: "Child_Object" }] : [entry];
+}
+
+/** Rows of the configuration are none. */
+function isRecord(text: string): boolean {
+  return /^(\{"attributes"|\w{18}$)/.test(text);
 }
 
 function withEmptyFields(text: string): string {

@@ -1,12 +1,14 @@
-import { calendarChanges } from "#org/service/changes";
+import { changedInCalendar } from "#org/service/changes";
 import { textOf } from "#org/service/envelope";
+import { namedRecords } from "#org/service/id-lists";
 import type { SyncEvent } from "#org/service/sync-event";
+import { remainingEvents } from "#org/service/wanted";
 
 /** What has changed around the calendar, and which appointments the device keeps. */
 export const getUpdate: SyncEvent = (call) => ({
   valueMap: [
     // the next sync begins where this one did, so that nothing in between is lost
     { key: "LAST_SYNC", value: textOf(call.request.valueMap, "LAST_SYNC_TIME") ?? "" },
-    ...calendarChanges(call),
+    ...namedRecords(changedInCalendar(call), remainingEvents(call)),
   ],
 });

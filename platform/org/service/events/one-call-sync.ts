@@ -1,5 +1,6 @@
+import type { CrmRecord } from "#org/crm/records";
 import { now, syncTime } from "#org/crm/times";
-import { calendarChanges, deletedRecords, lastSyncOf, otherChanges } from "#org/service/changes";
+import { changedInCalendar, deletedRecords, lastSyncOf, otherChanges } from "#org/service/changes";
 import { type Entry, entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
@@ -7,37 +8,46 @@ import type { Call, SyncEvent } from "#org/service/sync-event";
 import { deleteRecords } from "#org/service/uploads/deletes";
 import { insertRecords } from "#org/service/uploads/inserts";
 import { updateRecords } from "#org/service/uploads/updates";
-import { criteriaObjects } from "#org/service/wanted";
+import { criteriaObjects, remainingEvents } from "#org/service/wanted";
 
-/** The groups of an answer, in the order in which the org works: first it takes in, then it tells what has changed. */
-const groups: Record<Group, (call: Call) => Reply | undefined> = {
+/** The groups of an answer, in the order in which the org works. */
+const groups: Record<Group, (call: Call, start: number) => Reply | undefined> = {
   PUT_DELETE: upload("PUT_DELETE", deleteRecords),
   PUT_INSERT: upload("PUT_INSERT", insertRecords),
-  PUT_UPDATE: upload("PUT_UPDATE", updateRecords),
   GET_DELETE: deletions,
-  GET_UPDATE: (call) => ({ valueMap: calendarChanges(call) }),
+  PUT_UPDATE: upload("PUT_UPDATE", updateRecords),
+  GET_UPDATE: (call, start) => ({
+    valueMap: pageOf("GET_UPDATE", changedInCalendar, call, start, remainingEvents(call)),
+  }),
   GET_UPDATE_DC_OPTIMZED: furtherChanges,
 };
 type Group = "PUT_DELETE" | "PUT_INSERT" | "PUT_UPDATE" | "GET_DELETE" | "GET_UPDATE" | "GET_UPDATE_DC_OPTIMZED";
 
-/** What waits until the device has called web services for its new records. */
-const AFTER_WEB_SERVICES: Group[] = ["PUT_UPDATE", "GET_UPDATE", "GET_UPDATE_DC_OPTIMZED"];
+/** From here on everything waits until the device has called web services for its new records. */
+const AFTER_WEB_SERVICES: Group = "PUT_UPDATE";
 
 /** The data sync: everything that the technician has done goes up, and everything that others have done comes down. */
 export const oneCallSync: SyncEvent = (call) => {
   const { valueMap } = call.request;
   const time = syncTime(now());
   const continued = entryOf(valueMap, "CALL_BACK")?.valueMap?.map(({ value }) => value as Group);
-  const due = continued ?? (Object.keys(groups) as Group[]);
-  const isBreak = !continued && textOf(partOf("PUT_INSERT", call)?.valueMap, "After_Insert_Web_Service") === "true";
+  const due = (Object.keys(groups) as Group[]).filter((group) => continued?.includes(group) ?? true);
+  const isBroken = textOf(partOf("PUT_INSERT", call)?.valueMap, "After_Insert_Web_Service") === "true";
+  const breakAt = isBroken && due.includes("PUT_INSERT") ? AFTER_WEB_SERVICES : undefined;
 
   const answers: Entry[] = [];
-  for (const group of due.filter((each) => !isBreak || !AFTER_WEB_SERVICES.includes(each))) {
-    const answer = groups[group](call);
+  let following: Group[] = [];
+  for (const [at, group] of due.entries()) {
+    if (group === breakAt) {
+      following = due.slice(at);
+      break;
+    }
+    const answer = groups[group](call, at === 0 ? Number(textOf(valueMap, "LAST_INDEX") ?? 0) : 0);
     if (answer) answers.push({ key: group, lstInternal_Response: [answer] });
+    if (textOf(answer?.valueMap, "LAST_INDEX") === undefined) continue;
+    following = due.slice(at); // the page is full
+    break;
   }
-  const isLonger = textOf(answers.at(-1)?.lstInternal_Response?.[0]?.valueMap, "LAST_INDEX") !== undefined;
-  const following = isBreak ? AFTER_WEB_SERVICES : isLonger ? [due.at(-1)!] : [];
   return {
     valueMap: [
       ...(continued ? [] : [{ key: "LAST_SYNC", value: time }]),
@@ -53,28 +63,35 @@ function partOf(name: Group, { request }: Call): SyncRequest | undefined {
   return entryOf(request.valueMap, name)?.lstInternal_Request?.[0];
 }
 
-function upload(name: Group, take: (part: SyncRequest, call: Call) => Reply) {
-  return (call: Call): Reply | undefined => {
+function upload(name: Group, take: (part: SyncRequest, call: Call, start: number) => Reply) {
+  return (call: Call, start: number): Reply | undefined => {
     const part = partOf(name, call);
-    return part && take(part, call);
+    return part && take(part, call, start);
   };
 }
 
-function deletions(call: Call): Reply | undefined {
-  return lastSyncOf(call.request) ? { valueMap: namedRecords(new RecordSet(deletedRecords(call))) } : undefined;
+function deletions(call: Call, start: number): Reply | undefined {
+  return lastSyncOf(call.request) ? { valueMap: pageOf("GET_DELETE", deletedRecords, call, start) } : undefined;
 }
 
-/** Page by page: what was found first is remembered for the rest of the run. */
-function furtherChanges(call: Call): Reply {
-  const { request, run, state } = call;
-  const start = Number(textOf(request.valueMap, "LAST_INDEX") ?? 0);
-  if (start === 0 || !run.changes) run.changes = otherChanges(call);
+function furtherChanges(call: Call, start: number): Reply {
+  const page = pageOf("GET_UPDATE_DC_OPTIMZED", otherChanges, call, start);
+  return { valueMap: [{ key: "DOWNLOAD_CRITERIA_OBJECTS", values: criteriaObjects }, ...page] };
+}
+
+/** What was found first is remembered for the rest of the run. */
+function pageOf(
+  group: Group,
+  find: (call: Call) => Iterable<CrmRecord>,
+  call: Call,
+  start: number,
+  toHold?: Iterable<[object: string, ids: string[]]>,
+): Entry[] {
+  const { run, state } = call;
+  run.changes ??= new Map();
+  const records = (start > 0 && run.changes.get(group)) || [...find(call)];
+  run.changes.set(group, records);
   const end = start + state.switches.pageSize;
-  return {
-    valueMap: [
-      { key: "DOWNLOAD_CRITERIA_OBJECTS", values: criteriaObjects },
-      ...namedRecords(new RecordSet(run.changes.slice(start, end))),
-      ...(end < run.changes.length ? [{ key: "LAST_INDEX", value: String(end) }] : []),
-    ],
-  };
+  const page = namedRecords(new RecordSet(records.slice(start, end)), toHold);
+  return end < records.length ? [...page, { key: "LAST_INDEX", value: String(end) }] : page;
 }

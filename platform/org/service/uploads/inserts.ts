@@ -11,11 +11,13 @@ interface NewRecord {
 }
 
 /** Takes in the records that were made on the device, and tells the ids that they have from now on. */
-export function insertRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call): Reply {
+export function insertRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call, start: number): Reply {
   const book = state.insertBook;
   const outcome = new Outcome();
   const ids = new Map<string, Entry[]>();
-  for (const { object, localId, text } of inOrder(newRecords(valueMap))) {
+  const records = inOrder(newRecords(valueMap));
+  const end = start + state.switches.pageSize;
+  for (const { object, localId, text } of records.slice(start, end)) {
     outcome.attempt(localId, () => {
       const isKnown = !localId.includes("_local_") && objectOf(localId) !== undefined;
       const id = isKnown ? localId : (book.find(crm.author, localId) ?? insert(object, localId, text));
@@ -23,7 +25,9 @@ export function insertRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
     });
   }
   const inserted = Array.from(ids, ([object, pairs]) => ({ key: "Parent_Object", value: object, valueMap: pairs }));
-  return { valueMap: [{ key: "PUT_INSERT_TIME", value: syncTime(now()) }, ...inserted, ...outcome.entries()] };
+  const time = { key: "PUT_INSERT_TIME", value: syncTime(now()) };
+  const next = end < records.length ? [{ key: "LAST_INDEX", value: String(end) }] : [];
+  return { valueMap: [time, ...inserted, ...outcome.entries(), ...next] };
 
   function insert(object: string, localId: string, text: string): string {
     const { Id } = crm.insert(object, JSON.parse(book.translate(crm.author, text)));

@@ -18,14 +18,18 @@ interface Change {
 type Fields = Record<string, unknown> & { Id: string };
 
 /** Takes over what the technician has changed, unless somebody else has changed the same meanwhile. */
-export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call): Reply {
+export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call, start: number): Reply {
   const lastSync = readMoment(textOf(valueMap, "SYNC_TIME_STAMP") ?? "") ?? "";
   const outcome = new Outcome();
   const taken: Entry[] = []; // also where one object comes twice: with changes, and with those on which the technician insists
+  const end = start + state.switches.pageSize;
+  let count = 0;
   for (const { value: object, valueMap: [list] = [] } of valueMap.filter(({ key }) => key === "object_name")) {
     const values: string[] = [];
     const changes = changesIn(list, (text) => JSON.parse(state.insertBook.translate(crm.author, text)));
-    for (const { fields, before, isForced } of changes) {
+    const place = count;
+    count += changes.length;
+    for (const { fields, before, isForced } of changes.slice(Math.max(start - place, 0), Math.max(end - place, 0))) {
       const record = crm.find(fields.Id, { withDeleted: true });
       const isToldAnyway = record?.["IsDeleted"] && isForeignTo(crm, record, lastSync); // by the list of deletions
       if (isToldAnyway && !isForced) continue;
@@ -41,7 +45,8 @@ export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
     }
     if (values.length > 0) taken.push({ key: String(object), values });
   }
-  return { valueMap: [...taken, ...outcome.entries()] };
+  const next = end < count ? [{ key: "LAST_INDEX", value: String(end) }] : [];
+  return { valueMap: [...taken, ...outcome.entries(), ...next] };
 }
 
 function changesIn(list: Entry | undefined, read: (text: string) => Fields): Change[] {

@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, vi } from "vitest";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { Reply } from "#org/service/envelope";
+import { allManners } from "#org/switches/manners";
 import type { RequestState, StepGroup, SyncType } from "../api.ts";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -16,26 +16,10 @@ const { org, device } = await startDevice();
 
 beforeAll(async () => {
   org.switches.pageSize = 100; // so that everything comes in several pages
-  const { post } = device.technician;
-  device.technician.post = async (path, body, headers) => {
-    const answer = await post<never>(path, body, headers);
-    return String(body).includes('"DOWNLOAD_CREITERIA_SYNC"') ? { ...answer, body: inParts(answer.body) } : answer;
-  };
+  org.switches.manners = allManners;
   await device.open();
   await device.readMetadata();
 });
-
-/** As from an office that chooses the records of an object by several criteria. */
-function inParts(reply: Reply): never {
-  const valueMap = reply.valueMap?.flatMap((entry) => {
-    const [fields, ...others] = entry.key === "Object_Name" ? (entry.valueMap ?? []) : [];
-    if (!fields) return [entry];
-    const records = JSON.parse(String(fields.value));
-    const parts = [records.slice(0, records.length / 2), records.slice(records.length / 2)];
-    return parts.map((part) => ({ ...entry, valueMap: [{ ...fields, value: JSON.stringify(part) }, ...others] }));
-  });
-  return { ...reply, valueMap } as never;
-}
 
 const column = (select: string) => device.read(select).map((row) => Object.values(row)[0]);
 
@@ -46,7 +30,8 @@ async function sync(type: SyncType, eventConfig?: StepGroup[]): Promise<void> {
 }
 
 it.each([
-  ["appointments, without those that were withdrawn", "SELECT Id FROM Event WHERE Id = '00U000000000010EAA'", 0],
+  ["appointments", "SELECT Id FROM Event", 10],
+  ["none that was withdrawn", "SELECT Id FROM Event WHERE Id = '00U000000000010EAA'", 0],
   ["the records that appointments are about", "SELECT Name FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00001'", 1],
   ["records by criteria", "SELECT Id FROM Product2", 412],
   ["checklists", "SELECT Id FROM ZAVAZ__Checklist__c", 3],

@@ -3,7 +3,7 @@ import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { namedIn } from "./get-events.ts";
+import { listedIn } from "./get-events.ts";
 
 export interface CriteriaQuestion {
   eventName: string;
@@ -58,7 +58,7 @@ export class SyncGetDownloadCriteria extends SyncEvent {
     return objectNames.flatMap((entry) => {
       const [value = ""] = entry.split(",");
       if (!result[value]) return [];
-      const values = namedIn(result[value]);
+      const values = listedIn(result[value]).ids;
       for (const id of values) this.__processedIds.add(id);
       return [{ value, values }];
     });

@@ -16,13 +16,20 @@ export interface EventQuestion {
   lastSyncTimeType?: ChangeKind;
 }
 
-/** What the server says of one object. */
-interface Listed {
-  /** A part, and in `Fields_` all of them when there are several: JSON texts of records. */
+/** A part of what the server says of one object. It may also be a text alone, which is that of `Fields`. */
+interface Part {
+  /** Of several, the last text, and in `Fields_` all of them: JSON texts of records. */
   Fields?: string;
   Fields_?: string[];
-  /** All records of the object that the technician shall have. */
+  /** In the same way, all records of the object that the technician shall have. */
   REC_IDS?: string;
+  REC_IDS_?: string[];
+}
+
+interface Listed {
+  ids: string[];
+  /** All that the technician shall have, where the server says so. */
+  allowed?: Set<string>;
 }
 
 /** Downloads the technician's appointments and tasks, with the records that they are about. */
@@ -56,42 +63,37 @@ export class SyncGetEvents extends SyncEvent {
       lastSyncTime: result["LAST_SYNC"] as string | undefined,
       lastSyncTimeType: "UPDATE",
     });
-    const allowed = idsIn(listed(update["Event"]).REC_IDS);
-    const { Fields, Fields_ = [], ...event } = listed(result["Event"]);
-    const records = [Fields, ...Fields_].flatMap(recordsIn).filter(({ Id }) => allowed.has(Id));
-    result["Event"] = { ...event, Fields: JSON.stringify(records) };
+    const allowed = listedIn(update["Event"]).allowed;
+    const records = namedIn(result["Event"]).filter((id) => allowed?.has(id));
+    result["Event"] = { Fields: JSON.stringify(records.map((Id) => ({ Id }))) };
   }
 
   /** The ids that an answer names, by object. */
   _resultToObjectReqs(result: ServiceData): ObjectRequest[] {
     return Object.entries(result)
       .filter(([name, value]) => value && !OTHERS.includes(name))
-      .map(([name, value]) => {
-        const { REC_IDS } = listed(value);
-        const allowed = REC_IDS ? idsIn(REC_IDS) : undefined;
-        return { value: name, values: namedIn(value).filter((id) => allowed?.has(id) ?? true) };
-      });
+      .map(([name, value]) => ({ value: name, values: namedIn(value) }));
   }
 }
 
-/** The ids in what an answer says of one object, in however many parts. */
+/** The ids in what an answer says of one object, without those that the technician shall not have. */
 export function namedIn(value: unknown): string[] {
-  const { Fields, Fields_ = [Fields] } = listed(value);
-  const ids = Fields_.flatMap(recordsIn).map(({ Id }) => Id);
-  return [...new Set(ids)].filter(Boolean);
+  const { ids, allowed } = listedIn(value);
+  return allowed ? ids.filter((id) => allowed.has(id)) : ids;
 }
 
-function listed(value: unknown): Listed {
-  return typeof value === "string" ? { Fields: value } : ((value ?? {}) as Listed);
+/** An object may come in any number of parts. */
+export function listedIn(value: unknown): Listed {
+  const parts = [value ?? []].flat().map((part): Part => (typeof part === "string" ? { Fields: part } : part));
+  const ids = listsIn(parts.flatMap(({ Fields, Fields_ = [Fields] }) => Fields_));
+  const allowed = listsIn(parts.flatMap(({ REC_IDS, REC_IDS_ = [REC_IDS] }) => REC_IDS_));
+  return { ids: [...new Set(ids.flat())], allowed: allowed.length > 0 ? new Set(allowed.flat()) : undefined };
 }
 
-function idsIn(text?: string): Set<string> {
-  return new Set(recordsIn(text).map(({ Id }) => Id));
-}
-
-function recordsIn(text?: string): { Id: string }[] {
-  const records = KLOR.toObject(text);
-  return Array.isArray(records) ? records : [];
+/** The ids in each text that is a list of records. */
+function listsIn(texts: (string | undefined)[]): string[][] {
+  const lists = texts.map((text) => KLOR.toObject<{ Id: string }[]>(text)).filter(Array.isArray);
+  return lists.map((records) => records.map(({ Id }) => Id).filter(Boolean));
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetEvents", SyncGetEvents);

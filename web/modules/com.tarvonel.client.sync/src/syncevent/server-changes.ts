@@ -27,6 +27,7 @@ import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
+import { idsIn } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 type Log = "ClientSyncLog" | "ClientSuccSyncLog";
@@ -306,14 +307,4 @@ export function disputedIn(objections: unknown): string[] {
 /** The server may list its objections in one part, or for each object in one of its own. */
 function partsOf(objections: unknown): object[] {
   return [objections].flat().filter((part) => part !== null && typeof part === "object") as object[];
-}
-
-/**
- * A list, or an object that has the ids as its values or, where these are empty, as its names. What the server says in several
- * parts, such as one reason for each object, are lists in the list.
- */
-export function idsIn(ids: unknown): string[] {
-  if (Array.isArray(ids)) return ids.flatMap(idsIn);
-  if (!ids || typeof ids !== "object") return ids ? [String(ids)] : [];
-  return Object.entries(ids).map(([name, value]) => String(value || name));
 }

@@ -11,6 +11,16 @@ export function serviceDataToObject(reply: unknown): ServiceData {
   return ((reply && contentOf(KLOR.toObject(reply))) ?? {}) as ServiceData;
 }
 
+/**
+ * A list, or an object that has the ids as its values or, where these are empty, as its names. What the server says in several
+ * parts, such as one reason for each object, are lists in the list.
+ */
+export function idsIn(ids: unknown): string[] {
+  if (Array.isArray(ids)) return ids.flatMap(idsIn);
+  if (!ids || typeof ids !== "object") return ids ? [String(ids)] : [];
+  return Object.entries(ids).map(([name, value]) => String(value || name));
+}
+
 function contentOf(reply: unknown): unknown {
   if (!reply || typeof reply !== "object") return reply;
   const { valueMap, value, values, data, pageUI } = reply as ServerReply & { data?: unknown[]; pageUI?: unknown };

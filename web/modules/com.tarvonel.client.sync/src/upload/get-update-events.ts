@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
-import { SyncGetEvents } from "../steps/get-events.ts";
+import { listedIn, SyncGetEvents } from "../steps/get-events.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import type { Responder } from "./sync-data-event.ts";
@@ -21,7 +21,7 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   }
 
   async responseHandler(content: unknown): Promise<void> {
-    const changes = joinParts(content as ServiceData);
+    const changes = content as ServiceData;
     const calendars = this.#calendarsIn(changes);
     for (const calendar of calendars) await this.#purgeExtraEvents(calendar);
     await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "update.incremental");
@@ -33,11 +33,8 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   /** All appointments that the technician shall have, of both kinds. */
   #calendarsIn(changes: ServiceData): ObjectRequest[] {
     return ["Event", KLOR.getCustomObjectName("KLOR_Event")].flatMap((value) => {
-      const { REC_IDS } = (changes[value] ?? {}) as { REC_IDS?: string };
-      const listed = KLOR.toObject<{ Id: string }[]>(REC_IDS);
-      return Array.isArray(listed) && this._isTableInDatabase(value)
-        ? { value, values: listed.map(({ Id }) => Id) }
-        : [];
+      const { allowed } = listedIn(changes[value]);
+      return allowed && this._isTableInDatabase(value) ? { value, values: [...allowed] } : [];
     });
   }
 
@@ -46,16 +43,6 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
       WHERE Id NOT IN (${sqlLiteral(values)}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
     await this._initSQLServiceRequest({ query });
   }
-}
-
-/** The package's events may come in two parts: the changed ones, and the ids of all. */
-function joinParts(content: ServiceData): ServiceData {
-  const name = KLOR.getCustomObjectName("KLOR_Event");
-  const parts = content[name];
-  if (!Array.isArray(parts)) return content;
-  const Fields = parts.findLast((part) => typeof part === "string");
-  const REC_IDS = parts.findLast((part) => part?.REC_IDS)?.REC_IDS;
-  return { ...content, [name]: { Fields, REC_IDS } };
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetUpdateEvents", SyncGetUpdateEvents);

@@ -69,7 +69,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const answer = this._serviceDataToObject(content) as Answer;
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
     const inserted = [...this.#objects].flatMap((object) =>
-      Object.entries(answer[object] ?? {}).map(([localId, serverId]) => ({ object, localId, serverId })),
+      Object.entries(answer[object] ?? {})
+        .filter(([localId]) => this.#records[localId]) // the server may name one twice, or without an id
+        .map(([localId, serverId]) => ({ object, localId, serverId })),
     );
     const known = inserted.filter(({ localId }) => !isLocalId(localId));
     await settle(

@@ -17,6 +17,7 @@ import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
+import { allManners } from "#org/switches/manners";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../syncservice/runs.ts";
@@ -97,6 +98,25 @@ async function typeAndGiveUpDuringSync(): Promise<void> {
 
 const conflicts = () => device.read("SELECT Id, operation, error_type, override_flag FROM ClientSyncConflict");
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSuccSyncLog");
+
+it("understands the org whatever form its answers have, and however little they hold", async () => {
+  org.switches.manners = allManners;
+  org.switches.pageSize = 2;
+  const [made, line] = [await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss" }), LINE];
+  for (const ZAVAZ__Line_Type__c of ["Parts", "Labor", "Travel"]) {
+    await device.save(line, { ZAVAZ__Service_Order__c: made, ZAVAZ__Line_Type__c }, made);
+  }
+  const known = ordersHere(`Id <> '${made}' ORDER BY Id LIMIT 3`).map(({ Id }) => Id);
+  for (const Id of known) await device.save(ORDER, { Id, ZAVAZ__City__c: "Moss" });
+  const [gone] = device.read<Order>(`SELECT Id FROM ${line} ORDER BY Id`);
+  await device.delete(gone!.Id);
+  expect([await device.sync(), unsent(), conflicts()]).toEqual([true, [], []]);
+  expect(ordersHere("ZAVAZ__City__c = 'Moss'")).toHaveLength(4);
+  expect(
+    device.read(`SELECT Id FROM ${line} WHERE ZAVAZ__Service_Order__c NOT IN ('${known.join("', '")}')
+    AND ZAVAZ__Service_Order__c IN (SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Moss')`),
+  ).toHaveLength(3);
+});
 
 it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });

@@ -17,6 +17,11 @@ export interface Order extends Partial<Record<(typeof FIELDS)[number], string>> 
   street: string;
 }
 
+interface Answer {
+  records: Record<string, string | null>[];
+  nextRecordsUrl?: string;
+}
+
 const OWN = `FROM ${ORDER} WHERE OwnerId = '005000000000001AAA' ORDER BY Id`;
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"];
 
@@ -48,6 +53,7 @@ export class RandomDay {
     const org = await startOrg();
     const chance = new Chance(seed);
     org.switches.manners = allManners.filter(() => chance.happens(0.3));
+    org.switches.pageSize = chance.one([3, 20, 2000]);
     const devices: WorkingDevice[] = [];
     for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
     // the tablet tells the server of changed fields only, the others of whole records
@@ -67,9 +73,14 @@ export class RandomDay {
 
   async ordersAtOrg(): Promise<Order[]> {
     const q = `SELECT Id, ZAVAZ__Street__c, ${FIELDS} ${OWN}`;
-    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
-    const { body } = await this.technician.get<{ records: Record<string, string | null>[] }>(path);
-    return body.records.map((record) => {
+    const records: Record<string, string | null>[] = [];
+    let path: string | undefined = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    while (path) {
+      const { body }: { body: Answer } = await this.technician.get<Answer>(path);
+      records.push(...body.records);
+      path = body.nextRecordsUrl;
+    }
+    return records.map((record) => {
       const texts = FIELDS.map((field) => [field, record[field] ?? ""]);
       return { Id: record["Id"]!, street: record["ZAVAZ__Street__c"] ?? "", ...Object.fromEntries(texts) };
     });
