@@ -23,6 +23,7 @@ import {
   countFrom,
   readCounts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import type { ServerReply } from "../api.ts";
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
@@ -302,6 +303,23 @@ export function isSame(one: unknown, other: unknown): boolean {
 /** The records that the server's objections are about, whatever their reasons. */
 export function disputedIn(objections: unknown): string[] {
   return partsOf(objections).flatMap(Object.values).flatMap(idsIn);
+}
+
+/**
+ * What the server objects to in its answer to uploaded records, by its reasons. One that names none of these is about all that
+ * the answer leaves out: otherwise they would wait for ever, and nobody would hear of it.
+ */
+export function objectionsIn(
+  { success, message }: Pick<ServerReply, "success" | "message">,
+  objections: unknown,
+  { sent, answered }: { sent: readonly string[]; answered: readonly string[] },
+): Record<string, string[]>[] {
+  const reasons = partsOf(objections).flatMap(Object.entries) as [string, unknown][];
+  if (success === false) reasons.push([message || "Unexpected Error", []]);
+  const named = reasons.map(([reason, ids]) => ({ reason, ids: idsIn(ids).filter((id) => sent.includes(id)) }));
+  const mentioned = new Set([...answered, ...named.flatMap(({ ids }) => ids)]);
+  const leftOut = sent.filter((id) => !mentioned.has(id));
+  return named.map(({ reason, ids }) => ({ [reason]: ids.length > 0 ? ids : leftOut }));
 }
 
 /** The server may list its objections in one part, or for each object in one of its own. */

@@ -290,13 +290,11 @@ function nextIndex({ valueMap }: ValueMapEntry, page: Page): unknown {
 
 /** The ids stand by themselves, or are those of whole records. */
 function deletedRecords({ valueMap }: ValueMapEntry): ObjectRequest[] {
-  return (valueMap ?? [])
-    .filter(({ key }) => key === "Object_Name")
-    .map(({ value, values, valueMap: lists }) => {
-      const fields = lists?.find(({ key }) => key === "Fields")?.value;
-      const records = KLOR.toObject<{ Id: string }[]>(String(fields ?? "[]"));
-      return { value: String(value), values: values?.length ? values : records.map(({ Id }) => Id) };
-    });
+  return (valueMap ?? []).map(({ key, value, values, valueMap: lists }) => {
+    const fields = lists?.find((list) => list.key === "Fields")?.value;
+    const records = KLOR.toObject<{ Id: string }[]>(String(fields ?? "[]"));
+    return { value: String(value ?? key), values: values?.length ? values : records.map(({ Id }) => Id) };
+  });
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("OneCallSync", OneCallSync);

@@ -5,12 +5,12 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { ValueMapEntry } from "../api.ts";
+import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { disputedIn } from "../syncevent/server-changes.ts";
+import { disputedIn, objectionsIn } from "../syncevent/server-changes.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
@@ -70,7 +70,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
     const inserted = [...this.#objects].flatMap((object) =>
       Object.entries(answer[object] ?? {})
-        .filter(([localId]) => this.#records[localId]) // the server may name one twice, or without an id
+        .filter(([localId, serverId]) => serverId && this.#records[localId]) // it may also come twice, or have got none
         .map(([localId, serverId]) => ({ object, localId, serverId })),
     );
     const known = inserted.filter(({ localId }) => !isLocalId(localId));
@@ -79,9 +79,12 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       known.map(({ serverId }) => serverId),
     );
     if (known.length < inserted.length) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
-    await this._handleServerErrors(answer.ERROR, "insert");
+    const answered = [...known.map(({ localId }) => localId), ...Object.keys(this._getState("MAP_REMOTE_IDS") ?? {})];
+    const sent = Object.keys(this.#records);
+    const objections = objectionsIn(content as ServerReply, answer.ERROR, { sent, answered });
+    await this._handleServerErrors(objections, "insert");
     // what the org refuses in an answer it hasn't got; where it has only stumbled, it tells no time, and nobody knows
-    const Id = answer.PUT_INSERT_TIME ? disputedIn(answer.ERROR) : [];
+    const Id = answer.PUT_INSERT_TIME ? disputedIn(objections) : [];
     if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
   }
 

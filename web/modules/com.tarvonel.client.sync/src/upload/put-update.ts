@@ -16,12 +16,12 @@ import {
   readCounts,
   WAITING_COUNTS,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
-import type { ValueMapEntry } from "../api.ts";
+import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
-import { beginEditAt, disputedIn } from "../syncevent/server-changes.ts";
+import { beginEditAt, disputedIn, objectionsIn } from "../syncevent/server-changes.ts";
 import { idsIn } from "../syncevent/service-data.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
@@ -157,6 +157,10 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   async responseHandler(content: unknown): Promise<void> {
     const answer = this._serviceDataToObject(content) as Answer;
+    const listed = [...this.#objects].flatMap((object) => idsIn(answer[object]));
+    const earlier = this._getState("TAKEN_UPDATES");
+    const answered = [...listed, ...disputedIn(answer.CONFLICT), ...Object.keys(earlier ?? {})];
+    answer.ERROR = objectionsIn(content as ServerReply, answer.ERROR, { sent: [...this.#sent.keys()], answered });
     const disputed = new Set([answer.CONFLICT, answer.ERROR].flatMap(disputedIn));
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     const taken: string[] = [];
@@ -172,7 +176,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
     await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);
-    const earlier = this._getState("TAKEN_UPDATES");
     this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
     await this._beginEditsAt(values); // those that were made meanwhile
     await this.#markAsSent(false);

@@ -118,6 +118,23 @@ it("understands the org whatever form its answers have, and however little they 
   ).toHaveLength(3);
 });
 
+it.each([
+  ["only names another one", { valueMap: [{ key: "ERROR", valueMap: [{ key: "Locked", values: [KNOWN] }] }] }],
+  ["has taken none of them", { success: false, message: "Locked", valueMap: null }],
+])("says which new records the org has refused, also when it %s", async (_, refusal) => {
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, body, headers) => {
+    const answer = await post<{ valueMap?: Entry[] }>(path, body, headers);
+    const inserts = answer.body.valueMap?.find(({ key }) => key === "PUT_INSERT");
+    if (inserts) inserts.lstInternal_Response = [refusal as never];
+    return answer as never;
+  };
+  const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER });
+  await device.sync();
+  expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
+});
+
 it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   org.switches.mishaps.push({ kind: "trigger fails", on: "Oslo", times: 2 });

@@ -53,7 +53,7 @@ export class RandomDay {
     const org = await startOrg();
     const chance = new Chance(seed);
     org.switches.manners = allManners.filter(() => chance.happens(0.3));
-    org.switches.pageSize = chance.one([3, 20, 2000]);
+    org.switches.pageSize = chance.one([10, 100, 2000]);
     const devices: WorkingDevice[] = [];
     for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
     // the tablet tells the server of changed fields only, the others of whole records
