@@ -26,6 +26,10 @@ const manners = {
     ...entry,
     ...(valueMap && { valueMap: valueMap.flatMap(inParts) }),
   }),
+  "names each object in an answer of its own": ({ valueMap, ...entry }) => ({
+    ...entry,
+    ...(valueMap && { valueMap: valueMap.flatMap(listByList) }),
+  }),
   "names objects as keys": ({ valueMap, ...entry }) => ({
     ...entry,
     ...(valueMap && { valueMap: valueMap.flatMap(asKey) }),
@@ -107,6 +111,11 @@ function inParts(entry: Entry): Entry[] {
     ...entry,
     valueMap: entry.valueMap!.map((each) => (each === fields ? { ...each, value: JSON.stringify(part) } : each)),
   }));
+}
+
+function listByList(entry: Entry): Entry[] {
+  const isDivided = ["ERROR", "CONFLICT", "DELETE", "SAFE_TO_DELETE", "PRICE"].includes(entry.key ?? "");
+  return isDivided && entry.valueMap ? entry.valueMap.map((list) => ({ ...entry, valueMap: [list] })) : [entry];
 }
 
 /** What else is said of the object stands in an entry of its own. */

@@ -4,7 +4,7 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import type { ValueMapEntry } from "../api.ts";
 import { hasMore } from "../steps/get-download-criteria.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import type { ServiceData } from "../syncevent/service-data.ts";
+import { partsOf, type ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
 
 /** The server selects in three passes: what covers the work orders, what contracts say, and price lists. */
@@ -58,7 +58,7 @@ export class SyncGetPriceData extends SyncEvent {
           ...(followUp ? { values: followUp.values } : {}),
         },
       });
-      const parts = Object.values(this._serviceDataToObject(reply)).filter(isObject);
+      const parts = Object.values(this._serviceDataToObject(reply)).flatMap(partsOf);
       const callBackValues = reply?.valueMap?.[0]?.values ?? [];
       await Promise.all([
         this._commonSyncObjectRecords(parts.flatMap(listedRecords), action),
@@ -144,10 +144,6 @@ function followUpsOf(parts: ServiceData[], callBackValues: string[], earlier: st
 
 function idOf(record: unknown): string {
   return KLOR.toObject<{ Id?: string } | undefined>(record)?.Id ?? "";
-}
-
-function isObject(value: unknown): value is ServiceData {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetPriceData", SyncGetPriceData);

@@ -42,6 +42,7 @@ it.each([
     "SELECT Id FROM ZAVAZ__KLOR_Event__c WHERE length(ZAVAZ__WhatId__c) = 15",
     0,
   ],
+  ["what prices are worked out from", "SELECT Id FROM ZAVAZ__Service_Contract__c", 1],
   ["settings", "SELECT setting_id FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'", 1],
   [
     "the fields of objects",

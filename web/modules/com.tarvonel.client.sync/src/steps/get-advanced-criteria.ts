@@ -3,7 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import type { ServiceData } from "../syncevent/service-data.ts";
+import { partsOf, type ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { hasMore } from "./get-download-criteria.ts";
@@ -86,7 +86,7 @@ export class SyncGetAdvDownloadCriteria extends SyncEvent {
   }
 
   async _handleDeletes(result: ServiceData, { deleteHandler }: AdvancedQuestion): Promise<void> {
-    const lists = Object.values((result["DELETE"] ?? {}) as ServiceData).map(idsIn);
+    const lists = partsOf(result["DELETE"]).flatMap(Object.values).map(idsIn);
     for (const id of lists.flat()) this.__processedIds.add(id);
     await Promise.all(lists.filter((ids) => ids.length > 0).map((ids) => deleteHandler(ids)));
   }

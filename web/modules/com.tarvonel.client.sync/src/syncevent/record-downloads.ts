@@ -3,7 +3,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import type { ServerRequest } from "../api.ts";
 import type { SyncRecord } from "./described-records.ts";
 import { withoutOwnCopies } from "./own-copies.ts";
-import { idsIn, type ServiceData, serviceDataToObject } from "./service-data.ts";
+import { idsIn, partsOf, type ServiceData, serviceDataToObject } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepSyncTimes } from "./sync-times.ts";
 
@@ -238,7 +238,7 @@ export class StepRecordDownloads extends StepSyncTimes {
 
 /** Records that the server has no more, or not for this technician. */
 export function absentFrom(reply: ServiceData, objectName: string): string[] {
-  return idsIn((reply["SAFE_TO_DELETE"] as ServiceData | undefined)?.[objectName]);
+  return partsOf(reply["SAFE_TO_DELETE"]).flatMap((part) => idsIn(part[objectName]));
 }
 
 /** The records in a part of a reply. */

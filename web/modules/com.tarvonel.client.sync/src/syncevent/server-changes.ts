@@ -28,7 +28,7 @@ import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
-import { idsIn } from "./service-data.ts";
+import { idsIn, partsOf } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 type Log = "ClientSyncLog" | "ClientSuccSyncLog";
@@ -320,9 +320,4 @@ export function objectionsIn(
   const mentioned = new Set([...answered, ...named.flatMap(({ ids }) => ids)]);
   const leftOut = sent.filter((id) => !mentioned.has(id));
   return named.map(({ reason, ids }) => ({ [reason]: ids.length > 0 ? ids : leftOut }));
-}
-
-/** The server may list its objections in one part, or for each object in one of its own. */
-function partsOf(objections: unknown): object[] {
-  return [objections].flat().filter((part) => part !== null && typeof part === "object") as object[];
 }

@@ -11,6 +11,11 @@ export function serviceDataToObject(reply: unknown): ServiceData {
   return ((reply && contentOf(KLOR.toObject(reply))) ?? {}) as ServiceData;
 }
 
+/** What stands under a key may come as one object, or for each list as one of its own. */
+export function partsOf(content: unknown): ServiceData[] {
+  return [content].flat().filter(isObject);
+}
+
 /**
  * A list, or an object that has the ids as its values or, where these are empty, as its names. What the server says in several
  * parts, such as one reason for each object, are lists in the list.

@@ -6,6 +6,7 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { Operation, SyncConflict } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { absentFrom, recordsIn } from "../syncevent/record-downloads.ts";
+import { idsIn } from "../syncevent/service-data.ts";
 import { translate } from "../syncutils/translate.ts";
 import { deleteUnsentFilesOf, forgetRecords } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
@@ -13,8 +14,8 @@ import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 /** Under this key the cache holds the deletions about which the technician has been asked, and hasn't decided. */
 const ASKED = "ASKED_DELETIONS";
 
-/** What the server says of each object, and its refusals: by their text the ids that they concern. */
-type Answer = Record<string, { Sucess?: string | string[] }> & { ERROR?: unknown };
+/** What the server says of each object, in several parts under the second name, and its refusals: by their text the ids. */
+type Answer = Record<string, { Sucess?: unknown; Sucess_?: unknown }> & { ERROR?: unknown };
 
 /** Tells the server what the technician has deleted. */
 export class SyncPutDelete extends SyncDataEvent implements Responder {
@@ -37,7 +38,8 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     if (this.#objects.size === 0) return;
     const answer = this._serviceDataToObject(content) as Answer;
     for (const objectName of this.#objects) {
-      const ids = [answer[objectName]?.Sucess ?? []].flat();
+      const { Sucess, Sucess_ } = answer[objectName] ?? {};
+      const ids = [...new Set(idsIn([Sucess, Sucess_]))];
       if (ids.length === 0) continue;
       await this._deleteRecord(objectName, ids);
       await deleteUnsentFilesOf(this, ids);
