@@ -48,6 +48,7 @@ export function createObject(name: string, entry: Entry): CrmObject {
     ...(knownFields(name) ?? USUAL_FIELDS),
     ...entry.fields,
   };
+  if (canBelongToGroups(name) && entries["OwnerId"]) entries["OwnerId"] = "reference Group User";
   const fields = Object.keys(entries).map((field) =>
     createField(field, entries, {
       isName: field === nameField,
@@ -72,6 +73,10 @@ export function createObject(name: string, entry: Entry): CrmObject {
     recordTypes: [...recordTypes, MASTER],
     isInternal: entry.internal ?? false,
   };
+}
+
+function canBelongToGroups(object: string): boolean {
+  return object.endsWith("__c") || ["Case", "Task"].includes(object);
 }
 
 function knownFields(object: string): Record<string, string> | undefined {

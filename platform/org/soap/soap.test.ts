@@ -49,5 +49,6 @@ it("calls web services of the org, which may refuse", async () => {
 
   const refused = await call("class/DemoService", "Refuse", parameters);
   expect(refused).toMatchObject({ status: 500, text: expect.stringContaining("<faultstring>Billing is closed.<") });
-  expect((await call("class/DemoService", "OrderSaved", "", "stranger")).status).toBe(401);
+  const stranger = await call("class/DemoService", "OrderSaved", "", "stranger");
+  expect(stranger).toMatchObject({ status: 500, text: expect.stringContaining("<faultstring>SESSION_EXPIRED: ") });
 });

@@ -15,8 +15,6 @@ export function answerSoap(server: FastifyInstance, state: State): void {
   const answer = (path: string, act: (call: string, crm: Crm, service: string) => object | Promise<object>) => {
     server.post<Asked>(path, async (request, reply) => {
       const { body = "", headers, params } = request;
-      // these services look into the call only, whatever session stands in the request's header
-      const crm = crmOf(textsOf(body, "sessionId")[0] ?? "", state);
       const method = headers.soapaction?.replaceAll('"', "") ?? "";
       if (!/^[\t\n\r -~]*$/.test(body) && !/charset=/i.test(headers["content-type"] ?? "")) {
         throw new Refusal(400, "Without a charset a call can hold ASCII only");
@@ -24,10 +22,14 @@ export function answerSoap(server: FastifyInstance, state: State): void {
       if (!/^\w+$/.test(method)) throw new Refusal(400, "SOAPAction has to name a method");
       reply.type("text/xml; charset=utf-8");
       try {
+        // these services look into the call only, whatever session stands in the request's header
+        const crm = crmOf(textsOf(body, "sessionId")[0] ?? "", state);
         return envelope({ [`${method}Response`]: await act(body, crm, `${params["class"]}.${method}`) });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        return reply.code(500).send(envelope({ Fault: { faultcode: error.code, faultstring: error.message } }));
+        const { code, message } = error;
+        const faultstring = code === "APEX_ERROR" ? message : `${code}: ${message}`;
+        return reply.code(500).send(envelope({ Fault: { faultcode: code, faultstring } }));
       }
     });
   };
