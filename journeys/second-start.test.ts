@@ -3,6 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { promisify } from "node:util";
+import type { WebSocketRoute } from "playwright-core";
 import { expect, it } from "vitest";
 import { startContainer } from "#container/container";
 import { browser, org } from "./demonstration.ts";
@@ -62,6 +63,23 @@ it("goes on when the browser brings back a page that was left for another", asyn
   expect(await device.readDrafts()).toBe("[]"); // the device answers
   await device.throwAway();
   await ownBrowser.close();
+});
+
+it("goes on when a hidden page wakes that the browser had put to sleep", async () => {
+  const device = new Device(browser, "laptop", org.address);
+  let line!: WebSocketRoute;
+  const hold = (opened: WebSocketRoute) => {
+    opened.connectToServer();
+    line = opened;
+  };
+  await device.start((page) => page.routeWebSocket("**/container", hold));
+  await device.signIn();
+  await device.isOpen();
+  await device.page.evaluate(() => document.dispatchEvent(new Event("freeze")));
+  await Promise.all([device.page.waitForEvent("domcontentloaded"), line.close()]);
+  await device.isOpen();
+  expect(await device.readDrafts()).toBe("[]"); // the device answers
+  await device.throwAway();
 });
 
 it("a second start leads to the container that runs", async () => {

@@ -41,12 +41,21 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     };
     return showNotice(text, { label: "Work here", onclick });
   };
-  socket.addEventListener("close", notice);
+  // a browser that puts a hidden page to sleep cuts its line, and the page hears of it when it wakes
+  let hasSlept = false;
+  document.addEventListener("freeze", () => (hasSlept = true));
+  const onClose = async () => {
+    if (end || !hasSlept || !(await isContainerThere())) return notice();
+    const goOn = () => document.hidden || location.reload(); // it takes over from other windows, so somebody has to look at it
+    document.addEventListener("visibilitychange", goOn);
+    goOn();
+  };
+  socket.addEventListener("close", onClose);
   // without the line nothing can be saved here any more: the browser needn't ask whether to stay for it
   window.addEventListener("beforeunload", (event) => {
     if (socket.readyState === WebSocket.CLOSED) event.stopImmediatePropagation();
   });
-  window.addEventListener("pagehide", () => socket.removeEventListener("close", notice));
+  window.addEventListener("pagehide", () => socket.removeEventListener("close", onClose));
   // the way back to a page that was left may bring it as it stood, but never its line
   window.addEventListener("pageshow", ({ persisted }) => {
     if (persisted) location.reload();
@@ -57,4 +66,11 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     if (socket.readyState === WebSocket.CONNECTING) waiting.push(message);
     else socket.send(message);
   };
+}
+
+function isContainerThere(): Promise<boolean> {
+  return fetch(location.pathname, { method: "HEAD" }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
 }
