@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { drag, pause, touch } from "../testing/finger.ts";
+import { drag, mouse, pause, touch } from "../testing/finger.ts";
 import { listenToGestures } from "./gestures.ts";
 
 /** A list of 300 by 300 pixels that scrolls, and what is heard of a finger on it. */
@@ -40,6 +40,15 @@ it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: stri
   await pause(50);
   const seen = () => ({ heard, scrolls: list.scrollTop > 0 });
   await vi.waitFor(() => expect(seen()).toEqual({ heard: tells, scrolls }));
+});
+
+it("follows the mouse also where text is selected, which browsers would carry away", async () => {
+  list.firstElementChild!.textContent = "Northfield Dairy ".repeat(200);
+  getSelection()!.selectAllChildren(list);
+  await mouse("mousePressed", 200, 100);
+  for (let x = 190; x >= 50; x -= 10) await mouse("mouseMoved", x, 100);
+  await mouse("mouseReleased", 50, 100);
+  await vi.waitFor(() => expect(heard).toEqual(["dragend", "swipe left"]));
 });
 
 it("keeps the browser's own menu for a long touch from what has come up by then", () => {

@@ -39,6 +39,8 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
     if (start.isPrimary && start.button === 0) follow(element, gestures, start, hold, signal);
   };
   element.addEventListener("pointerdown", begin, { signal });
+  // where text is selected, browsers would carry that away and take the mouse from us
+  if (gestures.drag) element.addEventListener("dragstart", (event) => event.preventDefault(), { signal });
   if (gestures.longpress) missMenu(element, signal);
   if (gestures.longpress && gestures.drag) {
     const keepFromScrolling = (move: TouchEvent) => isHeld && move.preventDefault();

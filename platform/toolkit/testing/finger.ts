@@ -19,16 +19,26 @@ export function fingers(type: "touchStart" | "touchMove" | "touchEnd", ...points
   return send(type, Date.now(), points);
 }
 
+/** A true mouse with its left button. */
+export async function mouse(
+  type: "mousePressed" | "mouseMoved" | "mouseReleased",
+  x: number,
+  y: number,
+): Promise<void> {
+  const button = { button: "left", buttons: type === "mouseReleased" ? 0 : 1, clickCount: 1 };
+  await cdp().send("Input.dispatchMouseEvent" as never, { type, ...button, ...onScreen({ x, y }) } as never);
+}
+
 async function send(type: string, time: number, points: Finger[]): Promise<void> {
-  // the page under test stands in a frame, which may be shown smaller than it is
+  const touchPoints = points.map(onScreen);
+  await cdp().send("Input.dispatchTouchEvent" as never, { type, timestamp: time / 1000, touchPoints } as never);
+}
+
+/** The page under test stands in a frame, which may be shown smaller than it is. */
+function onScreen(point: Finger): Finger {
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
   const scale = frame.width / innerWidth;
-  const touchPoints = points.map((point) => ({
-    ...point,
-    x: frame.x + point.x * scale,
-    y: frame.y + point.y * scale,
-  }));
-  await cdp().send("Input.dispatchTouchEvent" as never, { type, timestamp: time / 1000, touchPoints } as never);
+  return { ...point, x: frame.x + point.x * scale, y: frame.y + point.y * scale };
 }
 
 /** Until the screen shows what the page holds now: a finger scrolls what it touches there. */
