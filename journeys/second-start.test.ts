@@ -3,9 +3,10 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { promisify } from "node:util";
-import type { WebSocketRoute } from "playwright-core";
+import { chromium, type WebSocketRoute } from "playwright-core";
 import { expect, it } from "vitest";
 import { startContainer } from "#container/container";
+import { findChromium } from "../tools/chromium.mjs";
 import { browser, org } from "./demonstration.ts";
 import { Device, WEB } from "./device.ts";
 import { openBrowser } from "./stage.ts";
@@ -80,6 +81,24 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   await device.isOpen();
   expect(await device.readDrafts()).toBe("[]"); // the device answers
   await device.throwAway();
+});
+
+it("opens by its address after the browser was closed", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "closed-"));
+  const container = await startContainer({
+    org: { address: org.address, clientId: "field-service" },
+    dataFolder: join(folder, "data"),
+    webFolder: WEB,
+  });
+  for (const address of [container.entrance, `${container.origin}/offline-index.html`]) {
+    const context = await chromium.launchPersistentContext(join(folder, "profile"), { executablePath: findChromium() });
+    const page = await context.newPage();
+    await page.goto(address);
+    await page.getByLabel("Username").waitFor(); // nobody has signed in yet
+    await context.close();
+  }
+  await container.stop();
+  await rm(folder, { recursive: true });
 });
 
 it("a second start leads to the container that runs", async () => {

@@ -1,6 +1,9 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingHttpHeaders } from "node:http";
 
+/** In seconds: longer than any run. */
+const YEAR = 31_536_000;
+
 /**
  * Knows the pages of this run from everybody else who can reach the port: pages of other sites, programs of other users.
  *
@@ -32,8 +35,9 @@ export class Gate {
     return `http://localhost:${this.#port}/signed-in`;
   }
 
+  /** It outlives the browser, as the secret in the page does: who opens the address from the browser's history gets in again. */
   get cookie(): string {
-    return `pass=${this.#pass}; Path=/; HttpOnly; SameSite=Lax`;
+    return `pass=${this.#pass}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${YEAR}`;
   }
 
   isSecret(text: unknown): boolean {
