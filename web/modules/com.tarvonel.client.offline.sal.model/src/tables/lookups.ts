@@ -1,10 +1,10 @@
-import { flag, key, oneOf, table, text } from "./table.ts";
+import { flag, key, objectName, oneOf, table, text } from "./table.ts";
 
 /** How records are looked up for reference fields. */
 export const lookupTables = {
   SFNamedSearch: table("config", {
     search_sfid: key,
-    object_name: text,
+    object_name: objectName,
     /** "true" once per object. */
     is_default: flag,
     default_lookup_column: text,
@@ -29,7 +29,7 @@ export const lookupTables = {
     name: text,
     /** In the server's query language. */
     parent_object_criteria: text,
-    source_object_name: text,
+    source_object_name: objectName,
     field_name: text,
     allow_override: flag,
     default_on: flag,

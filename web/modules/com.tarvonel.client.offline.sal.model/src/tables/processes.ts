@@ -1,4 +1,4 @@
-import { automatic, flag, key, oneOf, table, text } from "./table.ts";
+import { automatic, flag, key, objectName, oneOf, table, text, textWith } from "./table.ts";
 
 /** Configured transactions, checklists, documents and wizards. Rows are shown and applied in the order of the table. */
 export const processTables = {
@@ -7,8 +7,15 @@ export const processTables = {
     process_id: key,
     /** What screens and requests call the process id. */
     process_unique_id: text,
-    /** "VIEW RECORD", "STANDALONE EDIT", "STANDALONE CREATE", "SOURCE TO TARGET ALL", "CHECKLIST" ... */
-    process_type: text,
+    process_type: textWith(
+      "VIEW RECORD",
+      "STANDALONE EDIT",
+      "STANDALONE CREATE",
+      "SOURCE TO TARGET ALL",
+      "SOURCE TO TARGET CHILD",
+      "CHECKLIST",
+      "OUTPUT DOCUMENT",
+    ),
     process_name: text,
     process_description: text,
     page_layout_id: text,
@@ -23,7 +30,7 @@ export const processTables = {
       process_id: text,
       /** "TARGET" is the header, and every process has exactly one; a "TARGETCHILD" stands for each line section. */
       component_type: oneOf("TARGET", "SOURCE", "TARGETCHILD", "SOURCECHILD"),
-      object_name: text,
+      object_name: objectName,
       layout_id: text,
       /** The field of a line that holds the id of its header. */
       parent_column: text,
@@ -71,7 +78,7 @@ export const processTables = {
   SFSourceUpdate: table("config", {
     process: text,
     target_process_node: text,
-    configuration_type: text,
+    configuration_type: textWith("Source Update"),
     /** The field that changes. */
     source_field_name: text,
     /** The field of the saved record that gives the value; without one it is `display_value`. */
@@ -107,7 +114,7 @@ export const processTables = {
     wizard_id: text,
     wizard_name: text,
     wizard_description: text,
-    object_name: text,
+    object_name: objectName,
     sequence: text,
     expression_id: text,
     is_active: flag,
@@ -148,7 +155,7 @@ export const processTables = {
     doc_template: text,
     alias: text,
     type: oneOf("Header_Object", "Detail_Object"),
-    object_name: text,
+    object_name: objectName,
     /** The column that holds the id of the document's record. */
     header_ref_fld: text,
     /** JSON with the fields to read. */

@@ -1,4 +1,4 @@
-import { key, oneOf, table, text } from "./table.ts";
+import { key, objectName, oneOf, table, text, textWith } from "./table.ts";
 
 /** Conditions: what qualifies, what must not be saved, which fields follow from others. */
 export const ruleTables = {
@@ -23,7 +23,7 @@ export const ruleTables = {
       operator: text,
       value: text,
       parameter_type: oneOf("", "Value", "Constant", "Field Value"),
-      expression_type: text,
+      expression_type: textWith("Business_Rule", "Field_Update_Rule"),
       formula: text,
       action_type: text,
     },
@@ -36,11 +36,11 @@ export const ruleTables = {
     name: text,
     process_ID: text,
     description: text,
-    source_object_name: text,
+    source_object_name: objectName,
     advanced_expression: text,
     /** "Error" stops a save, another text warns, an empty one says nothing. */
-    message_type: text,
-    rule_type: text,
+    message_type: textWith("Error"),
+    rule_type: textWith("Field Update Rule"),
     error_msg: text,
   }),
 

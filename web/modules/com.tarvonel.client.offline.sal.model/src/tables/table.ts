@@ -22,6 +22,10 @@ export interface Column<Value = unknown> {
   sftype?: string;
   /** The objects that a reference may point to. The last one is where names are read. */
   referenceTo?: readonly string[];
+  /** What the application looks for there, as it spells it. */
+  words?: readonly string[];
+  /** Holds the name of a CRM object. */
+  namesObject?: true;
   holds?: Value;
 }
 
@@ -52,13 +56,19 @@ export function table<C extends Columns>(life: Life, columns: C, { indexes = [] 
 export const text: Column<string> = { type: "VARCHAR" };
 export const key: Column<string> = { type: "VARCHAR", unique: true };
 /** Empty counts as false. */
-export const flag: Column<"true" | "false" | ""> = { type: "VARCHAR" };
+export const flag: Column<"true" | "false" | ""> = { type: "VARCHAR", words: ["true", "false"] };
+export const objectName: Column<string> = { type: "VARCHAR", namesObject: true };
 export const integer: Column<number | ""> = { type: "INTEGER" };
 export const automatic: Column<number> = { type: "INTEGER", primary: true, auto: true };
 
 /** A text that is one of a few. */
-export function oneOf<Value extends string>(..._values: Value[]): Column<Value> {
-  return { type: "VARCHAR" };
+export function oneOf<Value extends string>(...words: Value[]): Column<Value> {
+  return { type: "VARCHAR", words };
+}
+
+/** A text of which the application knows some. */
+export function textWith(...words: string[]): Column<string> {
+  return { type: "VARCHAR", words };
 }
 
 /** A column whose emptiness is a real NULL, while elsewhere the empty text stands for no value. */

@@ -4,6 +4,7 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { hasMore } from "./get-download-criteria.ts";
+import { inOurSpelling } from "./our-spelling.ts";
 
 /** By table: JSON texts of its rows. */
 type Texts = Record<string, string[]>;
@@ -47,7 +48,12 @@ export abstract class ConfigurationDownload extends SyncEvent {
     for (const [table, texts] of Object.entries(TABLES ?? {})) {
       if (!SQLSchema.tables[table]) continue; // a newer org has more to tell than this application understands
       if (isFirst) await this._ensureTempTableIsEmpty(table);
-      await this._insertMetadata(table, (texts ?? []).map(rowOf));
+      const objects = Object.keys(SQLSchema.tables);
+      const rows = (texts ?? []).map((text): SyncRecord => JSON.parse(text));
+      await this._insertMetadata(
+        table,
+        rows.map((row) => inOurSpelling(table, row, objects)),
+      );
     }
     for (const [objectName, texts] of Object.entries(RECORDS ?? {})) {
       // the table of files holds those of the technician's records as well
@@ -76,10 +82,6 @@ export class SyncSettings extends ConfigurationDownload {
 
 export class SyncRecordTypes extends ConfigurationDownload {
   protected override readonly section = "RECORD_TYPES";
-}
-
-function rowOf(text: string): SyncRecord {
-  return JSON.parse(text);
 }
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");

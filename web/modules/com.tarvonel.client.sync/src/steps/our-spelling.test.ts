@@ -1,0 +1,24 @@
+import { expect, it } from "vitest";
+import { inOurSpelling } from "./our-spelling.ts";
+
+it.each<[string, table: string, row: object, stored: object]>([
+  ["ticks", "SFProcessComponent", { enable_attachment: "TRUE" }, { enable_attachment: "true" }],
+  [
+    "ticks as numbers",
+    "SFNamedSearchCriteria",
+    { allow_override: 1, default_on: "0" },
+    { allow_override: "true", default_on: "false" },
+  ],
+  ["ticks among the settings", "MobileDeviceSettings", { value: " False " }, { value: "false" }],
+  ["words", "SFProcessComponent", { component_type: "Target" }, { component_type: "TARGET" }],
+  ["names of objects", "SFWizard", { object_name: "account " }, { object_name: "Account" }],
+  [
+    "but not what people read or compare",
+    "SFExpressionComponent",
+    { value: "TRUE ", operator: null },
+    { value: "TRUE ", operator: null },
+  ],
+  ["nor words that nobody knows", "SFBusinessRule", { message_type: "Hint" }, { message_type: "Hint" }],
+])("spells %s as the screens know them", (_, table, row, stored) => {
+  expect(inOurSpelling(table, { ...row }, ["Account"])).toEqual(stored);
+});
