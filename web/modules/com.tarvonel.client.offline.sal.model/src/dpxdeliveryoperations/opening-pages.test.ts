@@ -87,6 +87,15 @@ describe("the layout of a page", () => {
     expect(lookupDisplayFieldMap!.head).toMatchObject({ ZAVAZ__Case__c: "CaseNumber" });
   });
 
+  it("holds all conditions of a rule, also where the office has numbered none", async () => {
+    const before = (await layoutOf("WO_EDIT")).page.businessRules!;
+    device.run("UPDATE SFExpressionComponent SET sequence = ''");
+    forget("WO_EDIT");
+    const { businessRules } = (await layoutOf("WO_EDIT")).page;
+    const counts = (rules: typeof before) => rules.map(({ ruleInfo }) => ruleInfo.bizRuleDetails.length);
+    expect(counts(businessRules!)).toEqual(counts(before));
+  });
+
   it("takes one read when it is opened again, whatever the page did with it, and brings the templates of lines", async () => {
     const first = await layoutOf("WO_EDIT");
     const asText = JSON.stringify(first);

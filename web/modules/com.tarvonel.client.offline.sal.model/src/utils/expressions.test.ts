@@ -76,6 +76,16 @@ describe("a record qualifies by", () => {
     expect(await Expressions.evaluate({ expressionId: "E1", data: order({ ZAVAZ__City__c: "Rome" }) })).toEqual([true]);
   });
 
+  it("every condition, also where the office has numbered none", async () => {
+    configure("1 AND 2", [
+      ["City", "string", "eq", "Rome"],
+      ["Zip", "string", "eq", "00184"],
+    ]);
+    device.run("UPDATE SFExpressionComponent SET sequence = ''");
+    const data = [order({ City: "Rome", Zip: "00184" }), order({ City: "Rome", Zip: "00185" })];
+    expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([true, false]);
+  });
+
   it("every condition, unless the expression says otherwise, and with its reason", async () => {
     configure("1 OR 2", [
       ["City", "string", "eq", "Rome"],

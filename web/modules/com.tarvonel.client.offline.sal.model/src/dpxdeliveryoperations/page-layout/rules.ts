@@ -46,7 +46,9 @@ export async function addRules(page: PageDescription, processId: string, section
   if (uses.length === 0) return;
   const fields = await fieldsOnPage(page);
   // repeated rows count once: the last one, in the place of the first
-  const distinct = new Map(conditions.map((row) => [`${row.expression_id} ${row.sequence}`, row]));
+  const distinct = new Map(
+    conditions.map((row, at) => [`${row.expression_id} ${row.sequence || `without number ${at}`}`, row]),
+  );
   page.businessRules = uses.flatMap((use): RuleEntry | [] => {
     const rule = rules.find(({ Id }) => Id === use.business_rule);
     if (!rule) return [];

@@ -81,7 +81,8 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
     query: `SELECT SFExpression.*, source_field_name, field_type, operator, value FROM SFExpression
       LEFT JOIN SFExpressionComponent ON SFExpressionComponent.expression_id = SFExpression.expression_id
       WHERE SFExpression.expression_id = ${sqlLiteral(expressionId)}
-      GROUP BY sequence ORDER BY CAST(sequence AS INTEGER)`,
+      GROUP BY coalesce(nullif(sequence, ''), 'row ' || SFExpressionComponent.rowid)
+      ORDER BY CAST(sequence AS INTEGER), SFExpressionComponent.rowid`,
   });
   if (rows.length === 0) throw new Error(`No expressions found in DB for ${expressionId}`);
   writeToJSCache(CACHE, expressionId, rows);
