@@ -6,10 +6,19 @@ import { GetMetadata } from "./operations/get-metadata.ts";
 
 const { device } = await startDevice();
 
-it("leaves out what the office has never set up", async () => {
+it("leaves out what the office has never set up, and reads numbers and ticks that the org writes as texts", async () => {
   await device.open();
   device.run("DELETE FROM Configuration");
-  const Value = JSON.stringify({ actions: null, mappings: [{ name: "INSPECTED", mappingFields: null }] });
+  const ibPriorityFields = [{ name: "Name", priority: "1", required: "false" }];
+  const Value = JSON.stringify({
+    actions: null,
+    mappings: [{ name: "INSPECTED", mappingFields: null }],
+    ibPriorityFields,
+  });
   device.run(insertInto("Configuration", { Type: "user", Value }));
-  expect(await ask(GetMetadata, {})).toStrictEqual({ mappings: [{ name: "INSPECTED" }], state: {} });
+  expect(await ask(GetMetadata, {})).toStrictEqual({
+    mappings: [{ name: "INSPECTED" }],
+    ibPriorityFields: [{ name: "Name", priority: 1, required: false }],
+    state: {},
+  });
 });
