@@ -72,7 +72,10 @@ it.each<[who: string, path: string, headers: () => Record<string, string>, body?
     () => ({ Host: stage.container.origin.replace(/.*:/, "localhost:") }),
   ],
 ])("refuses %s and tells nothing", async (_, path, headers, body) => {
-  expect(await ask(path, headers(), body)).toEqual({ status: 403, text: "Please start the application again." });
+  expect(await ask(path, headers(), body)).toEqual({
+    status: 403,
+    text: "Each start of the application has an address of its own. Please open the page that the latest one has named.",
+  });
 });
 
 it.each([

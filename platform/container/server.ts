@@ -70,7 +70,9 @@ export interface Serving {
 }
 
 const HTML = "text/html; charset=utf-8";
-const REFUSAL = "Please start the application again.";
+/** Mostly for windows that the browser has brought back from the day before. */
+const REFUSAL =
+  "Each start of the application has an address of its own. Please open the page that the latest one has named.";
 /** A document from the org is shown, but nothing in it may act for the application, and no copy of it stays. */
 const FROM_ELSEWHERE = { "Content-Security-Policy": "sandbox", "Cache-Control": "no-store" };
 /** The pages in the web folder, and the way to the first of them. */
