@@ -1,4 +1,4 @@
-import { automatic, flag, key, objectName, oneOf, table, text, textWith } from "./table.ts";
+import { automatic, fieldName, flag, key, objectName, oneOf, table, text, textWith } from "./table.ts";
 
 /** Configured transactions, checklists, documents and wizards. Rows are shown and applied in the order of the table. */
 export const processTables = {
@@ -33,7 +33,7 @@ export const processTables = {
       object_name: objectName,
       layout_id: text,
       /** The field of a line that holds the id of its header. */
-      parent_column: text,
+      parent_column: fieldName,
       parent_object: text,
       /** What qualifies for the process; empty for everything. */
       expression_id: text,

@@ -24,8 +24,8 @@ export interface Column<Value = unknown> {
   referenceTo?: readonly string[];
   /** What the application looks for there, as it spells it. */
   words?: readonly string[];
-  /** Holds the name of a CRM object. */
-  namesObject?: true;
+  /** Holds the name of a CRM object, or of a field of the row's object. */
+  names?: "object" | "field";
   holds?: Value;
 }
 
@@ -57,7 +57,9 @@ export const text: Column<string> = { type: "VARCHAR" };
 export const key: Column<string> = { type: "VARCHAR", unique: true };
 /** Empty counts as false. */
 export const flag: Column<"true" | "false" | ""> = { type: "VARCHAR", words: ["true", "false"] };
-export const objectName: Column<string> = { type: "VARCHAR", namesObject: true };
+export const objectName: Column<string> = { type: "VARCHAR", names: "object" };
+/** A field of the object that the row names as its `object_name`. */
+export const fieldName: Column<string> = { type: "VARCHAR", names: "field" };
 export const integer: Column<number | ""> = { type: "INTEGER" };
 export const automatic: Column<number> = { type: "INTEGER", primary: true, auto: true };
 

@@ -48,11 +48,10 @@ export abstract class ConfigurationDownload extends SyncEvent {
     for (const [table, texts] of Object.entries(TABLES ?? {})) {
       if (!SQLSchema.tables[table]) continue; // a newer org has more to tell than this application understands
       if (isFirst) await this._ensureTempTableIsEmpty(table);
-      const objects = Object.keys(SQLSchema.tables);
       const rows = (texts ?? []).map((text): SyncRecord => JSON.parse(text));
       await this._insertMetadata(
         table,
-        rows.map((row) => inOurSpelling(table, row, objects)),
+        rows.map((row) => inOurSpelling(table, row, SQLSchema.tables)),
       );
     }
     for (const [objectName, texts] of Object.entries(RECORDS ?? {})) {

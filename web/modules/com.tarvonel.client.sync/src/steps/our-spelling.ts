@@ -1,21 +1,27 @@
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import type { SQLSchema } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 
 /** How else offices tick a box. */
 const TICKS: Record<string, string> = { "1": "true", "0": "false" };
 const YES_OR_NO = ["true", "false"];
 
+/** Of all tables that the device knows. */
+type Schemas = Readonly<Record<string, Pick<(typeof SQLSchema.tables)[string], "fields">>>;
+
 /**
- * Offices write "TRUE", "Target" or the name of an object as they like. Statements find it all the same, but the screens know
- * each word in one spelling only: a row takes that before it is stored, so that no screen has to think of the others.
+ * Offices write "TRUE", "Target" or the names of objects and fields as they like. Statements find them all the same, but the
+ * screens know each in one spelling only: a row takes that before it is stored, so that no screen has to think of the others.
  */
-export function inOurSpelling(table: string, row: SyncRecord, objects: readonly string[]): SyncRecord {
+export function inOurSpelling(table: string, row: SyncRecord, schemas: Schemas): SyncRecord {
   const columns = findTable(table)?.columns ?? {};
+  const objectName = String(spell(row["object_name"], Object.keys(schemas)));
   const spelled = Object.entries(row).map(([name, value]) => {
-    const { words, namesObject } = columns[name] ?? {};
+    const { words, names } = columns[name] ?? {};
     if (table === "MobileDeviceSettings" && name === "value") return [name, spell(value, YES_OR_NO)];
     if (words?.includes("true")) return [name, spell(TICKS[String(value)] ?? value, words)];
-    return [name, words || namesObject ? spell(value, words ?? objects) : value];
+    if (names === "field") return [name, spell(value, Object.keys(schemas[objectName]?.fields ?? {}))];
+    return [name, words || names ? spell(value, words ?? Object.keys(schemas)) : value];
   });
   return Object.fromEntries(spelled);
 }
