@@ -50,6 +50,14 @@ const manners = {
     ...(/^(true|false)$/.test(String(entry.value)) && {
       value: String(entry.value).replace(/^./, (letter) => letter.toUpperCase()),
     }),
+    // rows of the configuration are texts throughout; records hold true truth values
+    ...(entry.values && {
+      values: entry.values.map((text) =>
+        text.startsWith('{"attributes"')
+          ? text
+          : text.replace(/:"[tf](?=(rue|alse)")/g, (start) => start.toUpperCase()),
+      ),
+    }),
   }),
 } satisfies Record<string, (entry: Entry) => object>;
 
