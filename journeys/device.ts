@@ -219,6 +219,9 @@ export class Device {
 export async function openOrg(): Promise<ScriptedOrg> {
   const org = await ScriptedOrg.start();
   org.answers.set(`${SERVICE}/MetaSyncRequest`, json(200, { values: ["a1G1"] }));
-  org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
+  org.answers.set(`${SERVICE}/getKLORVersion`, (...exchange) => {
+    const isTyped = exchange[1].headers["content-type"] === "application/json"; // also of a question without words
+    json(isTyped ? 200 : 415, [{ value: "14.20000" }])(...exchange);
+  });
   return org;
 }

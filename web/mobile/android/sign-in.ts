@@ -281,8 +281,10 @@ async function request(
   { accessToken }: Connection,
   wanted: { uri: string; type?: string; data?: string },
 ): Promise<HttpAnswer> {
-  const headers = [{ Header: "Authorization", Value: `OAuth ${accessToken}` }];
-  if (wanted.data) headers.push({ Header: "Content-Type", Value: "application/json" });
+  const headers = [
+    { Header: "Authorization", Value: `OAuth ${accessToken}` },
+    { Header: "Content-Type", Value: "application/json" }, // an org may refuse to look at a request that names no type
+  ];
   const answer = await HTTP.sendRequest({ ...wanted, headers, timeout: PATIENCE }).catch(() => undefined);
   if (answer && answer.status < 500) return answer;
   throw new SignInFailure("The server does not answer. Please check the connection and sign in again.");
