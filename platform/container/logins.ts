@@ -55,7 +55,9 @@ export class Logins {
       code_challenge_method: "S256",
       prompt: "login",
     };
-    const isReached = await exchange(this.network, { url: this.org.address, method: "HEAD" }, FIRST_PATIENCE).then(
+    // the front page may lead on to a company's single sign-on, which answers browsers only
+    const url = `${this.org.address}/services/oauth2/token`;
+    const isReached = await exchange(this.network, { url, method: "HEAD" }, FIRST_PATIENCE).then(
       () => true,
       () => false,
     );

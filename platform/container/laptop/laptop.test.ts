@@ -24,7 +24,7 @@ describe("the session", () => {
     await isOpen();
     await stage.execute("SQL", "default", { SQL: "CREATE TABLE Account (Id)" });
     await stage.stop();
-    stage.org.answers.set("/", (response) => response.destroy());
+    stage.org.answers.set("/services/oauth2/token", (response) => response.destroy());
     await stage.start();
     await isOpen();
     expect(await stage.execute("SQL", "default", { SQL: "SELECT * FROM Account" })).toMatchObject({ Result: "[]" });
@@ -146,6 +146,13 @@ describe("the session", () => {
     stage.org.answers.clear();
     await stage.page.getByRole("link", { name: "Try again" }).click();
     await isOpen();
+  });
+
+  it("begins also where the login server's front page leads to a single sign-on that answers browsers only", async () => {
+    stage.org.answers.set("/", (response) => response.destroy());
+    await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+    await stage.page.waitForEvent("load");
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
   });
 
   it("doesn't begin while the org doesn't say who has signed in", async () => {
