@@ -80,6 +80,17 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   await Promise.all([device.page.waitForEvent("domcontentloaded"), line.close()]);
   await device.isOpen();
   expect(await device.readDrafts()).toBe("[]"); // the device answers
+
+  const setHidden = (value: boolean) =>
+    device.page.evaluate((value) => {
+      Object.defineProperty(document, "hidden", { value, configurable: true });
+      document.dispatchEvent(new Event(value ? "freeze" : "visibilitychange"));
+    }, value);
+  await setHidden(true);
+  await line.close();
+  await device.container.stop();
+  await setHidden(false);
+  await device.page.getByText("The application has stopped").waitFor();
   await device.throwAway();
 });
 

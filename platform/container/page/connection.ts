@@ -45,10 +45,9 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
   let hasSlept = false;
   document.addEventListener("freeze", () => (hasSlept = true));
   const onClose = async () => {
-    if (end || !hasSlept || !(await isContainerThere())) return notice();
-    const goOn = () => document.hidden || location.reload(); // it takes over from other windows, so somebody has to look at it
-    document.addEventListener("visibilitychange", goOn);
-    goOn();
+    if (end || !hasSlept) return notice();
+    await isSeen(); // a new beginning takes over from other windows, and the application may stop until somebody comes back
+    return (await isContainerThere()) ? location.reload() : notice();
   };
   socket.addEventListener("close", onClose);
   // without the line nothing can be saved here any more: the browser needn't ask whether to stay for it
@@ -66,6 +65,14 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     if (socket.readyState === WebSocket.CONNECTING) waiting.push(message);
     else socket.send(message);
   };
+}
+
+function isSeen(): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => document.hidden || resolve();
+    document.addEventListener("visibilitychange", look);
+    look();
+  });
 }
 
 function isContainerThere(): Promise<boolean> {
