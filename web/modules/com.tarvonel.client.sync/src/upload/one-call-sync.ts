@@ -112,8 +112,9 @@ export class OneCallSync extends SyncDataEvent {
 
   /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */
   async #exchange(given: UploadBody, isBroken: boolean): Promise<boolean> {
+    const all = uploadsIn(given);
     let request = given;
-    let uploads = uploadsIn(request);
+    let uploads = all;
     let further: ValueMapEntry[] = [{ key: "LAST_INDEX", value: "0" }];
     for (;;) {
       if (this._getState("FAILED")) return false; // a web service has refused
@@ -129,7 +130,7 @@ export class OneCallSync extends SyncDataEvent {
         // a new record whose id could not be stored would come down once more, beside itself
         if (this._getState("FAILED")) return false;
         if ("GET_UPDATE" in group && uploads.length > 0) await refreshWaitingHeaders(this);
-        await this.#handleGroup(group, page);
+        await this.#handleGroup(group, page, all);
         // others may have deleted a new record before its id has arrived here
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
       }
@@ -178,7 +179,7 @@ export class OneCallSync extends SyncDataEvent {
     if (!(await this.#exchange(withOnly(request, []), isBroken))) return false;
     const [{ part, id }] = uploads as [Upload];
     const refusal = { key: "ERROR", valueMap: [{ key: reason, values: [id] }] };
-    await this.#handleGroup({ [part]: part }, { [part]: { valueMap: [refusal] } });
+    await this.#handleGroup({ [part]: part }, { [part]: { valueMap: [refusal] } }, uploads);
     return !this._getState("FAILED");
   }
 
@@ -216,7 +217,7 @@ export class OneCallSync extends SyncDataEvent {
     return { request: await this.#withoutRefused(request), isBroken };
   }
 
-  async #handleGroup(group: Record<string, string>, page: Page): Promise<void> {
+  async #handleGroup(group: Record<string, string>, page: Page, uploads: readonly Upload[] = []): Promise<void> {
     const runner = this.__parent as SyncEventCollection;
     const handled = Object.entries(group).map(async ([key, name]) => {
       const content = page[key];
@@ -225,7 +226,8 @@ export class OneCallSync extends SyncDataEvent {
       runner.__onEventStarted(step);
       this.#running.add(step);
       try {
-        await step.responseHandler(this.#contentFor(key, content, step));
+        const sent = uploads.filter(({ part }) => part === key).map(({ id }) => id);
+        await step.responseHandler(this.#contentFor(key, content, step), sent);
       } finally {
         this.#running.delete(step);
         runner.__onEventCompleted(step);

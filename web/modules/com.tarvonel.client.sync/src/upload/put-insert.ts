@@ -64,7 +64,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await this.#beginAtSent(marked, found);
   }
 
-  async responseHandler(content: unknown): Promise<void> {
+  async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
     if (this.#objects.size === 0) return;
     const answer = this._serviceDataToObject(content) as Answer;
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
@@ -80,7 +80,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     );
     if (known.length < inserted.length) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
     const answered = [...known.map(({ localId }) => localId), ...Object.keys(this._getState("MAP_REMOTE_IDS") ?? {})];
-    const sent = Object.keys(this.#records);
     const objections = objectionsIn(content as ServerReply, answer.ERROR, { sent, answered });
     await this._handleServerErrors(objections, "insert");
     // what the org refuses in an answer it hasn't got; where it has only stumbled, it tells no time, and nobody knows

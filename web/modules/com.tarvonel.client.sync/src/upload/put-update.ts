@@ -155,12 +155,12 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     return this._getSyncRecordResults(rows, "update", true);
   }
 
-  async responseHandler(content: unknown): Promise<void> {
+  async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
     const answer = this._serviceDataToObject(content) as Answer;
     const listed = [...this.#objects].flatMap((object) => idsIn(answer[object]));
     const earlier = this._getState("TAKEN_UPDATES");
     const answered = [...listed, ...disputedIn(answer.CONFLICT), ...Object.keys(earlier ?? {})];
-    answer.ERROR = objectionsIn(content as ServerReply, answer.ERROR, { sent: [...this.#sent.keys()], answered });
+    answer.ERROR = objectionsIn(content as ServerReply, answer.ERROR, { sent, answered });
     const disputed = new Set([answer.CONFLICT, answer.ERROR].flatMap(disputedIn));
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     const taken: string[] = [];

@@ -26,7 +26,8 @@ import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
 export interface Responder extends SyncEvent {
-  responseHandler(content: unknown): PromiseLike<void>;
+  /** `sent` are the ids that this very request has brought to the server: an upload may go in several. */
+  responseHandler(content: unknown, sent: readonly string[]): PromiseLike<void>;
 }
 
 /** The base of the steps that carry the technician's work to the server. */

@@ -131,6 +131,9 @@ it.each([
     return answer as never;
   };
   const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER });
+  await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Oslo" });
+  // the org gets them one by one, and has no time for the other one
+  org.switches.mishaps.push({ kind: "service fails", on: "Oslo", times: 1 }, { kind: "busy", on: "Oslo" });
   await device.sync();
   expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
 });
@@ -916,14 +919,13 @@ it("keeps a 0 that was typed, here and at the server", async () => {
 it("keeps a change that the server disputes, though it also names the record among those that it has", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   const { responseHandler: handle } = SyncPutUpdate.prototype;
-  vi.spyOn(SyncPutUpdate.prototype, "responseHandler").mockImplementationOnce(function (this: SyncPutUpdate) {
+  vi.spyOn(SyncPutUpdate.prototype, "responseHandler").mockImplementationOnce(function (this: SyncPutUpdate, _, sent) {
     const reason = { key: "Changed by others", valueMap: [{ key: KNOWN }] };
-    return handle.call(this, {
-      valueMap: [
-        { key: ORDER, values: [KNOWN] },
-        { key: "CONFLICT", valueMap: [reason] },
-      ],
-    });
+    const valueMap = [
+      { key: ORDER, values: [KNOWN] },
+      { key: "CONFLICT", valueMap: [reason] },
+    ];
+    return handle.call(this, { valueMap }, sent);
   });
   await device.sync();
   expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
@@ -1739,10 +1741,10 @@ describe("while a sync runs", () => {
     const { responseHandler: handle } = SyncPutInsert.prototype;
     vi.spyOn(SyncPutInsert.prototype, "responseHandler").mockImplementationOnce(async function (
       this: SyncPutInsert,
-      answer,
+      ...answer
     ) {
       await device.save(LINE, { Id: line, ZAVAZ__Service_Order__c: last });
-      return handle.call(this, answer);
+      return handle.apply(this, answer);
     });
     await device.sync();
     const { [line]: Id, [last]: chosen } = SyncData.getOpenRecordRemoteIds();
