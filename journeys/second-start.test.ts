@@ -81,11 +81,24 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   await device.isOpen();
   expect(await device.readDrafts()).toBe("[]"); // the device answers
 
+  const { page } = device;
   const setHidden = (value: boolean) =>
-    device.page.evaluate((value) => {
+    page.evaluate((value) => {
       Object.defineProperty(document, "hidden", { value, configurable: true });
       document.dispatchEvent(new Event(value ? "freeze" : "visibilitychange"));
     }, value);
+  await setHidden(true);
+  await line.close();
+  device.page = await page.context().newPage();
+  await device.page.goto(device.container.entrance);
+  await device.isRunning();
+  await device.signOut();
+  await device.page.getByLabel("Username").waitFor();
+  await setHidden(false);
+  await page.getByLabel("Username").waitFor();
+
+  device.page = page;
+  await device.signIn();
   await setHidden(true);
   await line.close();
   await device.container.stop();

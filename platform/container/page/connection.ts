@@ -75,9 +75,10 @@ function isSeen(): Promise<void> {
   });
 }
 
+/** Where the technician has signed out meanwhile, it leads to the login page. */
 function isContainerThere(): Promise<boolean> {
-  return fetch(location.pathname, { method: "HEAD" }).then(
-    ({ ok }) => ok,
+  return fetch(location.pathname, { method: "HEAD", redirect: "manual" }).then(
+    ({ ok, type }) => ok || type === "opaqueredirect",
     () => false,
   );
 }
