@@ -26,6 +26,7 @@ it.each<[string, table: string, row: object, stored: object]>([
     { value: "TRUE ", operator: null },
     { value: "TRUE ", operator: null },
   ],
+  ["nor other settings", "MobileDeviceSettings", { value: "{Name}, " }, { value: "{Name}, " }],
   ["nor words that nobody knows", "SFBusinessRule", { message_type: "Hint" }, { message_type: "Hint" }],
 ])("spells %s as the screens know them", (_, table, row, stored) => {
   expect(inOurSpelling(table, { ...row }, SCHEMAS)).toEqual(stored);

@@ -26,9 +26,8 @@ export function inOurSpelling(table: string, row: SyncRecord, schemas: Schemas):
   return Object.fromEntries(spelled);
 }
 
-/** A text that isn't among the known ones only loses the blanks around it. */
+/** What isn't among the known ones stays as it is, with the blanks that somebody may want there. */
 function spell(value: unknown, known: readonly string[]): unknown {
-  if (value === null || value === undefined) return value;
-  const text = String(value).trim();
-  return known.find((word) => word.toLowerCase() === text.toLowerCase()) ?? text;
+  const text = String(value).trim().toLowerCase();
+  return known.find((word) => word.toLowerCase() === text) ?? value;
 }
