@@ -26,6 +26,7 @@ declare const com: {
 /** Changed work orders from the tablet to the org, until it has confirmed them, against the same bytes posted plainly. */
 export async function measureUpload(): Promise<Measurement[]> {
   const org = await startOrg({ scale: SCALE });
+  org.switches.pageSize = RECORDS; // they go up in a single request, as those that go plainly
   const browser = await openBrowser();
   const device = new Device(browser, "tablet", org.address);
   try {

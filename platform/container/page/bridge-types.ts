@@ -67,10 +67,10 @@ export interface GeneralPlugin {
   openMap: Action<[{ location: string; latitude: string; longitude: string }]>;
   /** `destPath` is the address of a folder. Fails with the JSON text of {error, errorCode, errorMessage}. */
   fileChooser: Action<[{ mimeType: string; destPath: string }], JsonText<{ FileName: string }>>;
-  executeHttp: Action<[HttpCall & { type: string; postData: string }], JsonText<HttpAnswer>>;
+  executeHttp: Action<[HttpCall & { type: string; postData: string }], HttpAnswer>;
   /** `fileName` and `sourcePath` are paths of the file system, `fileName` of an upload is the attachment's name. */
-  executeDownload: Action<[HttpCall & { fileName: string }], JsonText<HttpAnswer>>;
-  executeUpload: Action<[HttpCall & { fileName: string; sourcePath: string; parentId: string }], JsonText<HttpAnswer>>;
+  executeDownload: Action<[HttpCall & { fileName: string }], HttpAnswer>;
+  executeUpload: Action<[HttpCall & { fileName: string; sourcePath: string; parentId: string }], HttpAnswer>;
   preventAutoLock: Action<[]>;
   donotPreventAutoLock: Action<[]>;
 }

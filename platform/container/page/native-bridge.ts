@@ -38,11 +38,13 @@ globalThis.nativeBridge = {
 keepPreferences(send);
 catchWayBack();
 
-function settle({ id, succeeded, outcome }: Extract<FromContainer, { kind: "answer" }>, text: string): void {
+function settle(answer: Extract<FromContainer, { kind: "answer" }>, text: string): void {
+  const { id, succeeded, outcome, exchange } = answer;
   const { success, failure } = calls.get(id) ?? {};
   calls.delete(id);
   if (!succeeded) failure?.(JSON.parse(text) as never);
-  else success?.((outcome ? new Result(text, outcome) : JSON.parse(text)) as never);
+  else if (outcome) success?.(new Result(text, outcome) as never);
+  else success?.((exchange ? { ...exchange, responseText: text } : JSON.parse(text)) as never);
 }
 
 /** The scripts of the page come first: one of them waits for the event. */

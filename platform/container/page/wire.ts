@@ -1,4 +1,4 @@
-import type { Connection, Device } from "#container/page/bridge-types";
+import type { Connection, Device, HttpAnswer } from "#container/page/bridge-types";
 
 /** What the container sends. The text beside it, if any, is told in brackets. */
 export type FromContainer =
@@ -8,8 +8,14 @@ export type FromContainer =
   | { kind: "ready"; device: Device; connection: Connection }
   /** An outcome for the function that a command names [its result]. */
   | ({ kind: "reply"; jsCallback: string } & Record<string, unknown>)
-  /** The end of a bridge call [the answer or failure as JSON; for a statement the records]. */
-  | { kind: "answer"; id: number; succeeded: boolean; outcome?: { rowsAffected: number; insertId?: number } }
+  /** The end of a bridge call [the answer or failure as JSON; for a statement the records, for a request what was answered]. */
+  | {
+      kind: "answer";
+      id: number;
+      succeeded: boolean;
+      outcome?: { rowsAffected: number; insertId?: number };
+      exchange?: Omit<HttpAnswer, "responseText">;
+    }
   /** A question that only the window can answer. */
   | { kind: "ask"; id: number; question: keyof Questions; detail: unknown }
   | { kind: "reception"; connection: Connection }

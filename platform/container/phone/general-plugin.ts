@@ -9,7 +9,7 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
   const { page, device, network, signIn, settings } = hand;
   const { files } = hand.workspace;
 
-  const send = (call: HttpCall, method: string, body: string, until?: AbortSignal): Promise<string> =>
+  const send = (call: HttpCall, method: string, body: string, until?: AbortSignal): Promise<HttpAnswer> =>
     network.request({ ...requestOf(call), method, body, until }, async (response, chunks) =>
       answer(response, await textOf(chunks)),
     );
@@ -82,7 +82,6 @@ function requestOf({ targetURL, headers, timeout }: HttpCall) {
   return { url: targetURL, headers: Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])), timeout };
 }
 
-function answer({ status, headers, redirected: isFromElsewhere }: Response, responseText: string): string {
-  const responseHeaders = Object.fromEntries(headers);
-  return JSON.stringify({ status, responseText, responseHeaders, isFromElsewhere } satisfies HttpAnswer);
+function answer({ status, headers, redirected: isFromElsewhere }: Response, responseText: string): HttpAnswer {
+  return { status, responseText, responseHeaders: Object.fromEntries(headers), isFromElsewhere };
 }

@@ -1,7 +1,7 @@
 import type { Outcome } from "#container/database";
 import { explain } from "#container/files";
 import { datePattern, separators } from "#container/globalization";
-import type { Services } from "#container/page/bridge-types";
+import type { HttpAnswer, Services } from "#container/page/bridge-types";
 import type { FromPage } from "#container/page/wire";
 import { fileSystem } from "#container/phone/file-system";
 import { generalPlugin } from "#container/phone/general-plugin";
@@ -75,6 +75,9 @@ export class PhoneHost {
       if (isOutcome(answer)) {
         const { records, ...outcome } = answer;
         page.send({ kind: "answer", id, succeeded: true, outcome }, records);
+      } else if (isHttpAnswer(answer)) {
+        const { responseText, ...exchange } = answer;
+        page.send({ kind: "answer", id, succeeded: true, exchange }, responseText);
       } else {
         page.send({ kind: "answer", id, succeeded: true }, JSON.stringify(answer ?? null));
       }
@@ -96,6 +99,10 @@ export class PhoneHost {
 
 function isOutcome(answer: unknown): answer is Outcome {
   return typeof (answer as Outcome | undefined)?.records === "string";
+}
+
+function isHttpAnswer(answer: unknown): answer is HttpAnswer {
+  return typeof (answer as HttpAnswer | undefined)?.responseText === "string";
 }
 
 /** The numbers by which database failures are known: 6 a broken rule of the schema, 5 a faulty statement, 4 no space. */

@@ -146,13 +146,13 @@ async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
   try {
     if (actionType === "download") {
       const target = fileName && convertBaseDirectory(fileName);
-      answer = JSON.parse(await KLORPlugin.executeDownload({ ...call, fileName: target }));
+      answer = await KLORPlugin.executeDownload({ ...call, fileName: target });
     } else if (actionType === "upload") {
       const sourcePath = convertBaseDirectory(request.sourcePath ?? "");
       const upload = { ...call, fileName, sourcePath, parentId: request.parentId ?? "" };
-      answer = JSON.parse(await KLORPlugin.executeUpload(upload));
+      answer = await KLORPlugin.executeUpload(upload);
     } else {
-      answer = JSON.parse(await KLORPlugin.executeHttp({ ...call, type, postData: type === "POST" ? data : "" }));
+      answer = await KLORPlugin.executeHttp({ ...call, type, postData: type === "POST" ? data : "" });
     }
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
