@@ -73,11 +73,15 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
     opened.connectToServer();
     line = opened;
   };
+  /** The page may be gone before it can say that it has heard. */
+  const cutLine = () => void line.close().catch(() => undefined);
   await device.start((page) => page.routeWebSocket("**/container", hold));
   await device.signIn();
   await device.isOpen();
   await device.page.evaluate(() => document.dispatchEvent(new Event("freeze")));
-  await Promise.all([device.page.waitForEvent("domcontentloaded"), line.close()]);
+  const comesAnew = device.page.waitForEvent("domcontentloaded");
+  cutLine();
+  await comesAnew;
   await device.isOpen();
   expect(await device.readDrafts()).toBe("[]"); // the device answers
 
@@ -88,7 +92,7 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
       document.dispatchEvent(new Event(value ? "freeze" : "visibilitychange"));
     }, value);
   await setHidden(true);
-  await line.close();
+  cutLine();
   device.page = await page.context().newPage();
   await device.page.goto(device.container.entrance);
   await device.isRunning();
@@ -99,8 +103,9 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
 
   device.page = page;
   await device.signIn();
+  await device.isOpen(); // and its line stands
   await setHidden(true);
-  await line.close();
+  cutLine();
   await device.container.stop();
   await setHidden(false);
   await device.page.getByText("The application has stopped").waitFor();
