@@ -45,6 +45,7 @@ export async function measureUpload(): Promise<Measurement[]> {
       return request.call(this, wanted, read) as ReturnType<typeof read>;
     };
     const upload = await median(3, () => uploadFrom(device.page));
+    Network.prototype.request = request;
     const technician = await signIn(org);
     const plain = await median(3, async () => {
       const start = performance.now();

@@ -11,55 +11,42 @@ const manners = {
   "says nothing as null": (entry) => ({ ...NOTHING, ...entry }),
   "says nothing with empty lists": (entry) => ({ values: [], valueMap: [], ...entry }),
   /** Tables and objects stay: devices empty what comes without a row. */
-  "leaves out empty lists": ({ valueMap, ...entry }) => ({
-    ...entry,
-    ...(valueMap && {
-      valueMap: valueMap.filter((entry) => !/^[A-Z_]+$/.test(entry.key ?? "") || !isEmptyList(entry)),
-    }),
-  }),
-  "names empty fields": (entry) => ({ ...entry, ...(entry.values && { values: entry.values.map(withEmptyFields) }) }),
+  "leaves out empty lists": inEntries((entry) =>
+    /^[A-Z_]+$/.test(entry.key ?? "") && isEmptyList(entry) ? [] : [entry],
+  ),
+  "names empty fields": inTexts(withEmptyFields),
   "goes through its objects backwards": ({ valueMap, ...entry }) => ({
     ...entry,
     ...(valueMap && { valueMap: backwards(valueMap) }),
   }),
-  "names an object's records in two parts": ({ valueMap, ...entry }) => ({
-    ...entry,
-    ...(valueMap && { valueMap: valueMap.flatMap(inParts) }),
-  }),
-  "names each object in an answer of its own": ({ valueMap, ...entry }) => ({
-    ...entry,
-    ...(valueMap && { valueMap: valueMap.flatMap(listByList) }),
-  }),
-  "names objects as keys": ({ valueMap, ...entry }) => ({
-    ...entry,
-    ...(valueMap && { valueMap: valueMap.flatMap(asKey) }),
-  }),
+  "names an object's records in two parts": inEntries(inParts),
+  "names each object in an answer of its own": inEntries(listByList),
+  "names objects as keys": inEntries(asKey),
   "names a single deleted record without a list": (entry) =>
     entry.key === "Sucess" && entry.values?.length === 1 ? { key: entry.key, value: entry.values[0] } : entry,
-  "names records twice": ({ values, valueMap, ...entry }) => ({
-    ...entry,
+  "names records twice": ({ values, ...entry }) => ({
+    ...inEntries(asParentAndChild)(entry),
     ...(values && { values: [...values, ...values.filter(isRecord).slice(0, 1)] }),
-    ...(valueMap && { valueMap: valueMap.flatMap(asParentAndChild) }),
   }),
-  "writes the zone of times in figures": (entry) => ({
-    ...entry,
-    ...(entry.values && { values: entry.values.map((text) => text.replaceAll(/(:\d\d\.\d{3})Z"/g, '$1+0000"')) }),
-  }),
+  "writes the zone of times in figures": inTexts((text) => text.replaceAll(/(:\d\d\.\d{3})Z"/g, '$1+0000"')),
   "writes True and False": (entry) => ({
-    ...entry,
+    ...inTexts(withCapitals)(entry),
     ...(/^(true|false)$/.test(String(entry.value)) && {
       value: String(entry.value).replace(/^./, (letter) => letter.toUpperCase()),
     }),
-    // rows of the configuration are texts throughout; records hold true truth values
-    ...(entry.values && {
-      values: entry.values.map((text) =>
-        text.startsWith('{"attributes"')
-          ? text
-          : text.replace(/:"[tf](?=(rue|alse)")/g, (start) => start.toUpperCase()),
-      ),
-    }),
   }),
 } satisfies Record<string, (entry: Entry) => object>;
+
+function inEntries(tell: (entry: Entry) => Entry[]) {
+  return ({ valueMap, ...entry }: Entry): Entry => ({
+    ...entry,
+    ...(valueMap && { valueMap: valueMap.flatMap(tell) }),
+  });
+}
+
+function inTexts(tell: (text: string) => string) {
+  return ({ values, ...entry }: Entry): Entry => ({ ...entry, ...(values && { values: values.map(tell) }) });
+}
 
 export const allManners = Object.keys(manners) as Manner[];
 
@@ -142,6 +129,13 @@ function asParentAndChild(entry: Entry): Entry[] {
 /** Rows of the configuration are none. */
 function isRecord(text: string): boolean {
   return /^(\{"attributes"|\w{18}$)/.test(text);
+}
+
+/** Rows of the configuration are texts throughout; records hold true truth values. */
+function withCapitals(text: string): string {
+  return text.startsWith('{"attributes"')
+    ? text
+    : text.replace(/:"[tf](?=(rue|alse)")/g, (start) => start.toUpperCase());
 }
 
 function withEmptyFields(text: string): string {

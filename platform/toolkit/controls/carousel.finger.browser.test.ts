@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { Component } from "../core/component.ts";
 import { viewport } from "../core/viewport.ts";
-import { pause, swipe } from "../testing/finger.ts";
+import { pause, swipe } from "../testing/pointers.ts";
 import "../theme/structure.ts";
 import { Carousel } from "./carousel.ts";
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "#lib/framework";
-import { pause, touch } from "../testing/finger.ts";
+import { pause, touch } from "../testing/pointers.ts";
 import { Component, type ComponentOptions } from "./component.ts";
 import { Configurable } from "./configurable.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";

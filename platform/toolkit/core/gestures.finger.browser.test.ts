@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { drag, mouse, pause, touch } from "../testing/finger.ts";
+import { drag, mouse, pause, touch } from "../testing/pointers.ts";
 import { listenToGestures } from "./gestures.ts";
 
 /** A list of 300 by 300 pixels that scrolls, and what is heard of a finger on it. */

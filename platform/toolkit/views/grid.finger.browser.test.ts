@@ -3,7 +3,7 @@ import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
 import { wearLook } from "../theme/look.ts";
 import "../theme/structure.ts";
-import { swipe } from "../testing/finger.ts";
+import { swipe } from "../testing/pointers.ts";
 import { type Column, Grid } from "./grid.ts";
 
 beforeAll(wearLook);

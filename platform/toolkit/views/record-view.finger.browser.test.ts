@@ -3,7 +3,7 @@ import { afterEach, beforeAll, expect, it } from "vitest";
 import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
 import { Store } from "../data/store.ts";
-import { pause, touch } from "../testing/finger.ts";
+import { pause, touch } from "../testing/pointers.ts";
 import { wearLook } from "../theme/look.ts";
 import "../theme/structure.ts";
 import { List } from "./list.ts";

@@ -3,7 +3,7 @@ import { cdp, userEvent } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel, CalendarCarouselOptions } from "#toolkit/calendar/carousel";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
-import { pause } from "#toolkit/testing/finger";
+import { pause } from "#toolkit/testing/pointers";
 import type { Model } from "#toolkit/toolkit";
 import { prepareCalendar, showCalendar, storeOf } from "./testing/calendar.ts";
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import { swipe } from "#toolkit/testing/finger";
+import { swipe } from "#toolkit/testing/pointers";
 import { prepareCalendar, showCalendar } from "./testing/calendar.ts";
 
 beforeAll(prepareCalendar);

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
-import { drag, fingers, pause, touch } from "#toolkit/testing/finger";
+import { drag, fingers, pause, touch } from "#toolkit/testing/pointers";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
 import type { DraggableEvent } from "./day-draggable.ts";
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import "#lib/framework";
-import { drag, pause, touch } from "#toolkit/testing/finger";
+import { drag, pause, touch } from "#toolkit/testing/pointers";
 import { wearLook } from "#toolkit/theme/look";
 import { type TreeNode, viewport } from "#toolkit/toolkit";
 import { MovableTree } from "./movable-tree.ts";
