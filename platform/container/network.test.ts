@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, expect, it } from "vitest";
 import { Network, textOf } from "#container/network";
@@ -32,6 +33,19 @@ it("lets a large file take its time on a slow line, and says how long it is", as
   const request = { url, method: "POST", body, timeout: 3000 };
   const answer = new Network(url, allOff()).request(request, async (_, chunks) => textOf(chunks));
   expect(await answer).toBe("30000000 of 30000000");
+});
+
+it("sends a large file once more to where the server leads", async () => {
+  server = createServer(async (request, response) => {
+    const { length } = await text(request);
+    if (request.url === "/moved") response.end(`${length}`);
+    else response.writeHead(307, { Location: "/moved" }).end();
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const request = { url, method: "POST", body: "x".repeat(2_000_000), timeout: 3000 };
+  const answer = new Network(url, allOff()).request(request, async (_, chunks) => textOf(chunks));
+  expect(await answer).toBe("2000000");
 });
 
 it("waits for a long answer that comes slowly, and not for one that only drips", async () => {

@@ -76,15 +76,25 @@ export class NoAnswer extends Error {}
 const LONG_BODY = 1_000_000;
 const PIECE = 64 * 1024;
 
-/** A long body goes in pieces, so that it counts as silence only when they get stuck. */
 function contentOf({ headers, body = "" }: Pick<HttpRequest, "headers" | "body">, patience: Patience) {
-  if (body.length < LONG_BODY) return { headers, body: body || undefined };
-  const content = Buffer.from(body);
-  return {
-    headers: { ...headers, "Content-Length": String(content.length) },
-    body: ReadableStream.from(patience.watch(piecesOf(content))) as BodyInit,
-    duplex: "half",
-  };
+  return { headers, body: body.length < LONG_BODY ? body || undefined : new LongBody(body, patience) };
+}
+
+/**
+ * Goes in pieces, so that it counts as silence only when they get stuck. It isn't a mere stream, since that can't be sent once
+ * more: then `fetch` fails where the server leads elsewhere, and in some versions also where it refuses the token.
+ */
+class LongBody extends Blob {
+  constructor(
+    private readonly content: string,
+    private readonly patience: Patience,
+  ) {
+    super([content]);
+  }
+
+  override stream() {
+    return ReadableStream.from(this.patience.watch(piecesOf(Buffer.from(this.content)))) as ReturnType<Blob["stream"]>;
+  }
 }
 
 async function* piecesOf(content: Buffer): AsyncIterable<Uint8Array> {
