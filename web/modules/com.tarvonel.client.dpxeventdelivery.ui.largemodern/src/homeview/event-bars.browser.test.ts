@@ -1,6 +1,10 @@
 import { render } from "lit-html";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import "#lib/framework";
+import {
+  prepareCalendar,
+  showCalendar,
+} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/testing/calendar";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import type { Row } from "#toolkit/toolkit";
 import { dayBar, monthLine } from "./event-bars.ts";
@@ -35,4 +39,23 @@ it.each([
   [{ woName: "", account: "", subject: "", moreCount: 2 }, "2 More..."],
 ])("a line of a month for %o is %s", (event, expected) => {
   expect(read(monthLine, event)).toEqual([expected]);
+});
+
+it("shows its signs below each other also while it scrolls out of sight", async () => {
+  prepareCalendar();
+  const urgent = {
+    event_id: "a",
+    priority: "High",
+    hasSLA: true,
+    start: "2026-06-16 08:00:00",
+    end: "2026-06-16 09:30:00",
+  };
+  const calendar = showCalendar([urgent], { viewMode: "day", enableEventBars: { eventBarTpl: dayBar } });
+  const view = calendar.setDate(new Date(2026, 5, 16));
+  await vi.waitFor(() => expect(view.rendered).toBe(true));
+  view.getScrollable()!.scrollTo(null, 920);
+  const [timer, priority] = [...view.element.querySelectorAll(".dpxevent-colorbar i")].map((sign) =>
+    sign.getBoundingClientRect(),
+  );
+  expect(priority!.top).toBeGreaterThanOrEqual(timer!.bottom);
 });

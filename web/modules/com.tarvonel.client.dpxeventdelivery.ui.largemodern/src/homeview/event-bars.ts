@@ -14,9 +14,11 @@ export function dayBar(data: Row): TemplateResult {
   const priority = priorityOf(event);
   return html`<div class="dpxevent-day">
     <div class="dpxevent-colorbar dpxevent-colorbar-${priority}">
-      ${event.isRecordInConflict ? html`<i class="dpxevent-icon-conflict"></i>` : nothing}
-      ${event.hasSLA ? html`<i class="dpxevent-icon-sla"></i>` : nothing}
-      <i class="dpxevent-icon-${priority}"></i>
+      <div class="dpxevent-signs">
+        ${event.isRecordInConflict ? html`<i class="dpxevent-icon-conflict"></i>` : nothing}
+        ${event.hasSLA ? html`<i class="dpxevent-icon-sla"></i>` : nothing}
+        <i class="dpxevent-icon-${priority}"></i>
+      </div>
     </div>
     <div class="dpxevent-text">${drawWords(event)}</div>
     ${drawEditSign("dpxevent-icon-edit")}
