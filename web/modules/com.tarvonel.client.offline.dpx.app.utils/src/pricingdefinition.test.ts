@@ -63,9 +63,10 @@ function setting(id: string, value: string): void {
   device.fill("MobileDeviceSettings", [{ setting_id: `WORD005_SET0${id}`, value }]);
 }
 
+/** As people type them. */
 function setStandardBooks(): void {
   setting("06", "Standard");
-  setting("18", "Offers");
+  setting("18", "offers ");
   setting("04", "Standard");
   setting("17", "Hours");
 }

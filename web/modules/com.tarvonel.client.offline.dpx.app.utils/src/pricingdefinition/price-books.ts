@@ -1,6 +1,6 @@
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { PricingEntry } from "./pricing-definition.ts";
-import { BOOKS, type Book, type Profile, RECORD_TYPES } from "./profile.ts";
+import { BOOKS, type Book, isBookOf, type Profile, RECORD_TYPES } from "./profile.ts";
 import { select } from "./read.ts";
 import { type Selected, selections } from "./selections.ts";
 
@@ -25,10 +25,10 @@ export function standardBooks(
   const partsBooks = parts.length > 0 ? books.parts : [];
   const labourBooks = activities.length > 0 ? books.labour : [];
   const byRecordType = (found: Book[], named: Record<string, string>) =>
-    found.flatMap(({ Id, Name }) =>
+    found.flatMap((book) =>
       Object.entries(named)
-        .filter(([, setting]) => settings.get(setting) === Name)
-        .map(([recordType]) => ({ key: recordTypes.get(recordType), value: Id })),
+        .filter(([, setting]) => isBookOf(settings.get(setting), book))
+        .map(([recordType]) => ({ key: recordTypes.get(recordType), value: book.Id })),
     );
   return {
     entries: [

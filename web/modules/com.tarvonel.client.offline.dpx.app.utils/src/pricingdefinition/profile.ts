@@ -32,7 +32,7 @@ export interface Profile {
 
 export async function readProfile(): Promise<Profile> {
   const settings = "FROM MobileDeviceSettings WHERE setting_id IN (?)";
-  const isNamed = `Name IN (SELECT value ${settings})`;
+  const isNamed = `Name COLLATE NOCASE IN (SELECT trim(value) ${settings})`;
   const [found, recordTypes, parts, labour] = await Promise.all([
     read<Row<"MobileDeviceSettings">>(`SELECT setting_id, value ${settings}`, [
       [...BOOK_SETTINGS, LABOUR_PRICES, ENTITLEMENT_CHECK],
@@ -53,6 +53,11 @@ export async function readProfile(): Promise<Profile> {
     pricesLabourByProduct: values.get(LABOUR_PRICES) === "Product price book",
     sparesEntitlementCheck: values.get(ENTITLEMENT_CHECK) === "false",
   };
+}
+
+/** People type the names of books into settings, and the org doesn't mind their capitals. */
+export function isBookOf(setting: string | undefined, { Name }: Book): boolean {
+  return setting?.trim().toLowerCase() === Name.toLowerCase();
 }
 
 export function profileEntries({ settings, recordTypes }: Profile): PricingEntry[] {

@@ -12,6 +12,7 @@ it.each<[string, table: string, row: object, stored: object]>([
     { allow_override: "true", default_on: "false" },
   ],
   ["ticks among the settings", "MobileDeviceSettings", { value: " False " }, { value: "false" }],
+  ["words among the settings", "MobileDeviceSettings", { value: "tarvonel event" }, { value: "Tarvonel Event" }],
   ["words", "SFProcessComponent", { component_type: "Target" }, { component_type: "TARGET" }],
   [
     "names of objects with their fields",

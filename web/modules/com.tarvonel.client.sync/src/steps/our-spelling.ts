@@ -4,7 +4,19 @@ import type { SyncRecord } from "../syncevent/described-records.ts";
 
 /** How else offices tick a box. */
 const TICKS: Record<string, string> = { "1": "true", "0": "false" };
-const YES_OR_NO = ["true", "false"];
+/** What the screens look for in settings, which people type. Other settings are texts, numbers and names. */
+const SETTINGS = [
+  "true",
+  "false",
+  "Salesforce Event",
+  "Tarvonel Event",
+  "Event",
+  "Product price book",
+  "Contains",
+  "Starts With",
+  "Ends With",
+  "Exact Match",
+];
 
 /** Of all tables that the device knows. */
 type Schemas = Readonly<Record<string, Pick<(typeof SQLSchema.tables)[string], "fields">>>;
@@ -18,7 +30,7 @@ export function inOurSpelling(table: string, row: SyncRecord, schemas: Schemas):
   const objectName = String(spell(row["object_name"], Object.keys(schemas)));
   const spelled = Object.entries(row).map(([name, value]) => {
     const { words, names } = columns[name] ?? {};
-    if (table === "MobileDeviceSettings" && name === "value") return [name, spell(value, YES_OR_NO)];
+    if (table === "MobileDeviceSettings" && name === "value") return [name, spell(value, SETTINGS)];
     if (words?.includes("true")) return [name, spell(TICKS[String(value)] ?? value, words)];
     if (names === "field") return [name, spell(value, Object.keys(schemas[objectName]?.fields ?? {}))];
     return [name, words || names ? spell(value, words ?? Object.keys(schemas)) : value];
