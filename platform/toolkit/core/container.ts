@@ -118,7 +118,8 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
       this.#items.push(item);
       this.dock(item, edge);
     } else {
-      const neighbour = this.getInnerItems()[index];
+      const isLast = index >= this.#items.length; // long lists grow at their end
+      const neighbour = isLast ? undefined : this.getInnerItems()[index];
       this.#items.splice(neighbour ? this.#items.indexOf(neighbour) : this.#items.length, 0, item);
       if (!item.isFloating()) this.#inner.insertBefore(item.element, neighbour?.element ?? null);
       if (this.#isCards) this.#addCard(item);

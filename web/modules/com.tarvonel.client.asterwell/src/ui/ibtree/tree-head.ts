@@ -7,6 +7,14 @@ import { Button, Container, type ContainerOptions } from "#toolkit/toolkit";
 import { textOf } from "./node.ts";
 import type { TreeFilters } from "./tree-filters.ts";
 
+/** Tells when its menu is to open, so that nobody waits for the entries of thousands of customers before. */
+class AccountsButton extends MenuButton {
+  override onTap(event: Event): boolean {
+    this.fire("open");
+    return super.onTap(event);
+  }
+}
+
 /** Whose tree it is, and whether all of it is shown. Fires "account" when another customer is chosen, and "options". */
 export class TreeHead extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
@@ -17,7 +25,7 @@ export class TreeHead extends Container {
   accountId?: string;
   #accounts?: StoredRecord[];
   #offered?: string;
-  readonly #menu = MenuButton.create({
+  readonly #menu = AccountsButton.create({
     cls: "explorer-accounts",
     iconCls: "arrow_down",
     iconAlign: "right",
@@ -33,6 +41,7 @@ export class TreeHead extends Container {
   protected override initialize(): void {
     super.initialize();
     this.add([this.#menu, this.#filter]);
+    this.#menu.on("open", () => this.#offerAccounts());
   }
 
   /** The customer in use, else the first. A sync may bring others, and take this one away. */
@@ -56,14 +65,14 @@ export class TreeHead extends Container {
     const name = account ? nameOf(account) : "";
     this.#menu.setText(name);
     this.#menu.setHidden(!this.#accounts?.length);
-    this.#offerAccounts();
+    if (!this.#menu.getMenu().isHidden()) this.#offerAccounts();
     this.#menu.setDisabled(launch !== undefined); // the machines of a work order have one customer
     return name;
   }
 
-  /** The menu may be open: only other customers bring other entries. */
+  /** A sync may end while the menu is open: only other customers bring other entries. */
   #offerAccounts(): void {
-    const accounts = (this.#accounts ?? []).toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)));
+    const accounts = (this.#accounts ?? []).toSorted(byName);
     const offered = JSON.stringify([this.accountId, accounts]);
     if (offered === this.#offered) return;
     this.#offered = offered;
@@ -88,6 +97,11 @@ export class TreeHead extends Container {
     this.#filter.element.ariaPressed = String(filters.isTicked);
     this.#filter.element.ariaExpanded = String(!filters.isHidden());
   }
+}
+
+/** Those that the office keeps from the technician, or has deleted, have none and come last. */
+function byName(a: StoredRecord, b: StoredRecord): number {
+  return Number(!a.Name) - Number(!b.Name) || nameOf(a).localeCompare(nameOf(b));
 }
 
 function nameOf({ Id, Name }: StoredRecord): string {
