@@ -1,8 +1,12 @@
 const VERSION = /(?<=\/services\/(data\/v|Soap\/\w+\/))\d+/;
 
-/** The versions of an org's API have addresses of their own. Orgs give old ones up: then requests go to the oldest left. */
+/**
+ * The versions of an org's API have addresses of their own. Orgs give old ones up: then requests go to the oldest left. That may
+ * take several attempts, since an org may still list those that it has given up.
+ */
 export class ApiVersions {
   #oldest = 0;
+  #offered?: Promise<number[]>;
 
   constructor(private readonly read: (address: string) => Promise<{ body: string }>) {}
 
@@ -10,27 +14,33 @@ export class ApiVersions {
     address: string,
     send: (address: string) => Promise<Answer>,
   ): Promise<Answer> {
-    const asked = this.#current(address);
-    const answer = await send(asked);
-    if (!VERSION.test(address) || !isGivenUp(answer)) return answer;
-    if (this.#current(address) === asked) this.#oldest = await this.#readOldest(); // another request may have done so
-    const left = this.#current(address);
-    return left === asked ? answer : send(left);
-  }
-
-  #current(address: string): string {
-    return address.replace(VERSION, (version) => String(Math.max(Number(version), this.#oldest)));
-  }
-
-  async #readOldest(): Promise<number> {
-    try {
-      const offered: { version: string }[] = JSON.parse((await this.read("/services/data/")).body);
-      const oldest = Math.min(...offered.map(({ version }) => Number.parseInt(version, 10)));
-      return Number.isFinite(oldest) ? oldest : this.#oldest; // orgs also list their errors
-    } catch {
-      return this.#oldest;
+    const asked = address.replace(VERSION, (version) => String(Math.max(Number(version), this.#oldest)));
+    let answer = await send(asked);
+    const [refused] = VERSION.exec(asked) ?? [];
+    if (!refused || !isGivenUp(answer)) return answer;
+    for (const version of await this.#readOffered()) {
+      if (version <= Number(refused)) continue;
+      answer = await send(address.replace(VERSION, String(version)));
+      if (isGivenUp(answer)) continue;
+      this.#oldest = Math.max(this.#oldest, version);
+      break;
     }
+    return answer;
   }
+
+  /** From the oldest on; none while the org is in trouble, and lists its errors in their place. */
+  async #readOffered(): Promise<number[]> {
+    this.#offered ??= this.read("/services/data/").then(({ body }) => versionsIn(body));
+    const offered = await this.#offered.catch(() => []);
+    if (offered.length === 0) this.#offered = undefined;
+    return offered;
+  }
+}
+
+function versionsIn(list: string): number[] {
+  const offered: { version: string }[] = JSON.parse(list);
+  const versions = offered.map(({ version }) => Number.parseInt(version, 10));
+  return versions.filter(Number.isFinite).sort((a, b) => a - b);
 }
 
 /** SOAP services put it into words. */

@@ -249,10 +249,13 @@ describe("requests", () => {
     const file = "/sobjects/Attachment/00P1/Body";
     const place = { SourceObject: "Attachment", RecordId: "00P1", FileName: "plan.txt" };
     stage.org.answers.set("/services/Soap/api/28/", json(500, "<faultcode>sf:UNSUPPORTED_API_VERSION</faultcode>"));
-    stage.org.answers.set(`/services/data/v20.0${file}`, json(410, "retired"));
+    for (const version of [20, 21]) stage.org.answers.set(`/services/data/v${version}.0${file}`, json(410, "retired"));
     stage.org.answers.set("/services/data/", json(503, [{ errorCode: "SERVER_UNAVAILABLE" }]));
     expect(await stage.execute("HTTP", "DOWNLOAD", place)).toMatchObject({ Status: false });
-    stage.org.answers.set("/services/data/", json(200, [{ version: "60.0" }, { version: "31.0" }]));
+    stage.org.answers.set(
+      "/services/data/",
+      json(200, [{ version: "60.0" }, { version: "21.0" }, { version: "31.0" }]),
+    );
     for (const [Uri, left] of Object.entries(paths)) {
       expect(await stage.execute("HTTP", "default", { Uri })).toMatchObject({ Status: true });
       expect(stage.org.seen.at(-1)!.url.pathname).toBe(left);
