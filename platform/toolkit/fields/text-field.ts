@@ -59,8 +59,10 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   protected createInput(): HTMLElement {
     const row = document.createElement("div");
     row.className = "x-input";
-    row.append(this.createInputElement());
-    row.append(Object.assign(document.createElement("div"), { className: "x-input-mask", hidden: true }));
+    const input = this.createInputElement();
+    // a browser knows the technician's own address and offers it for the customer's; "off" doesn't keep it from that
+    input.setAttribute("autocomplete", "none");
+    row.append(input, Object.assign(document.createElement("div"), { className: "x-input-mask", hidden: true }));
     row.append(iconButton("x-clear-icon", texts.clear), iconButton("klor-barcode-icon", texts.scan));
     return row;
   }
