@@ -20,12 +20,13 @@ const kinds = {
   "trigger fails": refuse(500, "APEX_ERROR", "A trigger has failed"),
   /** The same, where the service notices it and says so itself. */
   "service fails": (_, reply) => reply.send({ success: false, errors: [{ errorMsg: "A trigger has failed" }] }),
-  expired: refuse(401, "SESSION_EXPIRED", "Session expired"),
+  expired: refuse(401, "INVALID_SESSION_ID", "Session expired or invalid"),
   forbidden: refuse(403, "INSUFFICIENT_ACCESS", "You may not see this"),
   "feeds off": refuse(403, "FUNCTIONALITY_NOT_ENABLED", "Feeds are not enabled"),
   /** For old versions of the data API, such as all that begin with "/services/data/v2". */
   retired: refuse(410, "VERSION_RETIRED", "The org no longer offers this version"),
   "too many requests": refuse(403, "REQUEST_LIMIT_EXCEEDED", "The org has answered too many requests today"),
+  "record in use": refuse(400, "UNABLE_TO_LOCK_ROW", "Somebody else is saving the record"),
   /** A hotel's network shows its own log-in page whatever is asked for. */
   "foreign network": (_, reply) =>
     reply.type("text/html").send("<!doctype html><title>Hotel</title><p>Please log in to use the network."),

@@ -6,6 +6,7 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type LocalFile, lengthOf } from "../syncevent/attachment-files.ts";
+import { isInUse } from "../syncevent/in-use.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
 import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";
@@ -88,7 +89,7 @@ export class ServerCopies {
 
 /** Whether the server has said no for good, and not just that somebody has to sign in again, to hurry or to wait. */
 export function isRefusal(answer: unknown): boolean {
-  if (String(answer).includes("REQUEST_LIMIT_EXCEEDED")) return false;
+  if (String(answer).includes("REQUEST_LIMIT_EXCEEDED") || isInUse(answer)) return false;
   const status = Number(KLOR.toObject<{ StatusCode?: number } | undefined>(answer)?.StatusCode);
   return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }

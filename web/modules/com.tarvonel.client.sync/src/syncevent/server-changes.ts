@@ -27,6 +27,7 @@ import type { ServerReply } from "../api.ts";
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
+import { isInUse } from "./in-use.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import { idsIn, partsOf } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
@@ -171,7 +172,8 @@ export class StepServerChanges extends StepRecordDownloads {
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
   async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
-    const reasons = partsOf(errors).flatMap(Object.entries) as [string, unknown][];
+    const all = partsOf(errors).flatMap(Object.entries) as [string, unknown][];
+    const reasons = all.filter(([reason]) => !isInUse(reason));
     for (const [error_message, ids] of reasons) {
       const error_type = isConflict ? "conflict" : "error";
       await this._insertUpdateSyncConflict({ Id: idsIn(ids), operation, error_type, error_message });

@@ -5,6 +5,7 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { isInUse } from "../syncevent/in-use.ts";
 import { translate } from "../syncutils/translate.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -76,7 +77,7 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
   const [endPoint = "", methodName = ""] = method_name.split(".");
   const call = { protocol: "WSSOAP", method: "POST", endPoint, methodName, soapData } as const;
   const { answer, refusal } = await step._attempt(call);
-  if (refusal && !ORGS_OWN_FAULT.test(refusal)) {
+  if (refusal && !ORGS_OWN_FAULT.test(refusal) && !isInUse(refusal)) {
     const stays = update("ClientSyncLog", { sent: "" }, { Id });
     const refused = update(
       "DpxWebServiceActionsLog",
