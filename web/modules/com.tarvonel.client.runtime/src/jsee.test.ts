@@ -128,7 +128,7 @@ describe("snippets", () => {
   it("may log a line, ask the technician and wait", async () => {
     const log = vi.spyOn(console, "log").mockReturnValue();
     vi.stubGlobal("confirm", () => true);
-    const snippet = "console.log('Prices'); if (confirm('Sure?')) setTimeout(() => $RETURN(context), 1)";
+    const snippet = "console.log('Prices'); if (confirm('Sure?')) window.setTimeout(() => $RETURN(context), 1)";
     expect(await new Promise((answer) => $EXPR.executeExpression(snippet, 7, answer, undefined, true))).toBe(7);
     expect(log).toHaveBeenCalledWith("Prices");
     vi.restoreAllMocks();
@@ -139,7 +139,7 @@ describe("snippets", () => {
     expect($EXPR.executeExpression("var context = $EXPR.toObject(context); context.hours", { hours: 2 })).toBe(2);
   });
 
-  it.each(["KLOR", "globalThis", "process", "this.process", "toString"])("don't find %s", (name) => {
+  it.each(["KLOR", "globalThis", "process", "this.process", "window.process", "toString"])("don't find %s", (name) => {
     expect($EXPR.executeExpression(`typeof ${name}`)).toBe("undefined");
   });
 });

@@ -85,8 +85,21 @@ function executeExpression(
   return value;
 }
 
-/** Holds what a snippet sets without declaring it. It claims to know every name, so that none is looked up on the page. */
+/**
+ * Holds what a snippet sets without declaring it. It claims to know every name, so that none is looked up on the page, and
+ * is itself what the snippet calls `window`.
+ */
 function ownScope(): object {
   const isFound = (name: string) => LANGUAGE.has(name) || (USUAL.has(name) && name in globalThis);
-  return new Proxy(Object.create(null), { has: (_names, name) => !isFound(String(name)) });
+  const scope: object = new Proxy(Object.create(null), {
+    has: (_names, name) => !isFound(String(name)),
+    get: (names, name) => (isFound(String(name)) && !(name in names) ? ofPage(String(name)) : names[name]),
+  });
+  return Object.assign(scope, { window: scope });
+}
+
+/** Timers and messages work for the page's own window only. */
+function ofPage(name: string): unknown {
+  const value = Reflect.get(globalThis, name);
+  return USUAL.has(name) && typeof value === "function" ? value.bind(globalThis) : value;
 }
