@@ -96,8 +96,9 @@ it("finds records on the device, as many as are wanted, and counts all", async (
 it("sorts numbers by what they are worth, and tells by which field it sorts", async () => {
   const { device } = technician;
   expect((await find({})).order).toEqual({ property: "Name", direction: "ASC" });
+  // the office has given the field other capitals since
   device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c
-    SET ZAVAZ__Field_Name__c = 'NumberOfEmployees', ZAVAZ__Display_Type__c = 'INTEGER', ZAVAZ__Sort_Order__c = 'Descending'
+    SET ZAVAZ__Field_Name__c = 'numberofEmployees', ZAVAZ__Display_Type__c = 'INTEGER', ZAVAZ__Sort_Order__c = 'Descending'
     WHERE ZAVAZ__Search_Object_Field_Type__c = 'OrderBy' AND ZAVAZ__Object_Name2__c = 'Account'`);
   await engine.run();
   for (const [at, NumberOfEmployees] of ["9", "10", "100"].entries()) {

@@ -1,5 +1,5 @@
-import { packageField } from "#lib/utils";
-import type { DescribedField, ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { packageField, packageFields } from "#lib/utils";
+import { type DescribedField, fieldNamed, type ObjectDescribe } from "../utils/meta-data/describes.ts";
 import type { ConfigurationRow, SearchFieldRow } from "./definition-format.ts";
 import { logger } from "./logger.ts";
 
@@ -20,7 +20,7 @@ export function usableFields(
     const fldDescribe = findField(row, target, describes);
     const isCondition = Boolean(packageField(row, "Operator__c"));
     if (fldDescribe) {
-      fields.push({ ...row, fldDescribe });
+      fields.push({ ...row, ...packageFields({ Field_Name__c: fldDescribe.name }), fldDescribe });
       continue;
     }
     const uses = `'${label}' Uses the field '${packageField(row, "Field_Name__c")}' which is not available to this user`;
@@ -38,7 +38,7 @@ function findField(
   describes: Describes,
 ): DescribedField | undefined {
   const name = packageField(row, "Field_Name__c");
-  const fieldOf = (object?: Readonly<ObjectDescribe>) => object?.fields.find((field) => field.name === name);
+  const fieldOf = (object?: Readonly<ObjectDescribe>) => fieldNamed(object?.fields ?? [], name);
   const own = packageField(row, "Lookup_Field_API_Name__c") ? undefined : fieldOf(target);
   return own ?? fieldOf(describes.get(packageField(row, "Object_Name2__c") ?? ""));
 }
