@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import { TypeAhead } from "./type-ahead.ts";
 
-const CHOICES = ["--None--", "Canceled", "Closed", "In Progress", "Open"];
+const CHOICES = ["--None--", "Canceled", "Closed", "In Progress", "In Transit", "Open"];
 
 it.each([
-  ["the first with the letter", [["o", 0]], 4],
+  ["the first with the letter", [["o", 0]], 5],
   [
     "letter by letter",
     [
@@ -28,7 +28,25 @@ it.each([
       ["c", 0],
       ["o", 2000],
     ],
+    5,
+  ],
+  [
+    "what has blanks",
+    [
+      ["i", 0],
+      ["n", 100],
+      [" ", 200],
+      ["t", 300],
+    ],
     4,
+  ],
+  [
+    "nothing by a blank that presses",
+    [
+      ["o", 0],
+      [" ", 100],
+    ],
+    undefined,
   ],
   ["nothing that isn't there", [["x", 0]], undefined],
 ] as const)("finds %s", (_, keys, expected) => {

@@ -6,18 +6,23 @@ export class TypeAhead {
   #typed = "";
   #last = 0;
 
-  /** Answers the position in `choices`, looking on from `current`. */
+  /** Answers the position in `choices`, looking on from `current`. A blank counts where a choice has one there; else it presses. */
   find({ key, timeStamp }: KeyboardEvent, choices: string[], current: number): number | undefined {
-    this.#typed = timeStamp - this.#last < PAUSE ? this.#typed + key.toLowerCase() : key.toLowerCase();
-    this.#last = timeStamp;
-    const isRepeated = [...this.#typed].every((letter) => letter === this.#typed[0]);
-    const wanted = isRepeated ? this.#typed[0]! : this.#typed;
+    const begun = timeStamp - this.#last < PAUSE ? this.#typed : "";
+    const typed = begun + key.toLowerCase();
+    const isRepeated = [...typed].every((letter) => letter === typed[0]);
+    const wanted = isRepeated ? typed[0]! : typed;
     const first = isRepeated ? current + 1 : current;
     const positions = choices.map((_, index) => (index + Math.max(first, 0)) % choices.length);
-    return positions.find((position) => choices[position]!.toLowerCase().startsWith(wanted));
+    const found = positions.find((position) => choices[position]!.toLowerCase().startsWith(wanted));
+    if (key === " " && (!begun || found === undefined)) return undefined;
+    this.#typed = typed;
+    this.#last = timeStamp;
+    return found;
   }
 }
 
-export function isLetter({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return key.length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
+/** Whether a key writes something. */
+export function isWriting({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return key.length === 1 && !ctrlKey && !metaKey && !altKey;
 }

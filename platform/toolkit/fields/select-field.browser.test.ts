@@ -5,12 +5,16 @@ import { SelectField, viewport } from "../toolkit.ts";
 beforeAll(prepareToolkit);
 afterEach(clearScreen);
 
-it("takes keys as quick as fingers can press them", () => {
-  const options = ["Ordered", "Installed", "Retired"].map((text) => ({ text, value: text }));
+it.each([
+  ["by arrows", ["Enter", "ArrowDown", "Enter"], "Code 1"],
+  ["by words with blanks", [..."code 2", "Enter"], "Code 2"],
+  ["by a letter, and a blank that presses", ["r", " "], "Retired"],
+])("takes keys as quick as fingers can press them, %s", (_, keys, expected) => {
+  const options = ["Ordered", "Code 1", "Code 2", "Retired"].map((text) => ({ text, value: text }));
   const field = viewport().add<SelectField>(SelectField.create({ options, value: "Ordered" }));
   field.focus();
-  for (const key of ["Enter", "ArrowDown", "Enter"]) {
+  for (const key of keys) {
     document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
   }
-  expect(field.getValue()).toBe("Installed");
+  expect(field.getValue()).toBe(expected);
 });

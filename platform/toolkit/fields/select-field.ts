@@ -1,6 +1,6 @@
 import { Panel, type PanelOptions } from "../controls/panel.ts";
 import type { Accessors } from "../core/configurable.ts";
-import { isLetter, TypeAhead } from "../core/type-ahead.ts";
+import { isWriting, TypeAhead } from "../core/type-ahead.ts";
 import { Model, type Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
 import { List } from "../views/list.ts";
@@ -131,12 +131,13 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
       flex: 1,
     });
     list.on("itemtap", (_list, _index, _element, record) => this.onListTap(record as Model), undefined, { own: true });
-    list.element.addEventListener("keydown", (event) => this.#chooseByKey(event), { signal: this.lifetime });
+    const listening = { signal: this.lifetime, capture: true }; // before a blank chooses the row that it is typed in
+    list.element.addEventListener("keydown", (event) => this.#chooseByKey(event), listening);
     return list;
   }
 
   #openByLetter(event: KeyboardEvent): void {
-    if (!isLetter(event)) return;
+    if (!isWriting(event) || event.key === " ") return;
     this.onFocus(event);
     if (this.#overlay && !this.#overlay.isHidden()) this.#findByLetter(event);
   }
@@ -144,16 +145,20 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   /** The tab key takes the choice along to the next field. */
   #chooseByKey(event: KeyboardEvent): void {
     const row = event.target as HTMLElement;
-    if (isLetter(event)) this.#findByLetter(event);
+    if (isWriting(event) && this.#findByLetter(event)) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
     if (event.key === "Tab" && this.#list!.getMode() === "SINGLE" && row.matches(".x-row")) row.click();
   }
 
-  #findByLetter(event: KeyboardEvent): void {
+  #findByLetter(event: KeyboardEvent): boolean {
     const choices = this.getStore()!.getRange();
     const texts = choices.map((record) => String(record.get(this.getDisplayField()!) ?? ""));
     const current = Number((document.activeElement as HTMLElement).dataset["index"] ?? -1);
     const found = this.#typeAhead.find(event, texts, current);
     if (found !== undefined) this.#list!.focusRow(found);
+    return found !== undefined;
   }
 
   protected createOverlay(list: List): Panel {

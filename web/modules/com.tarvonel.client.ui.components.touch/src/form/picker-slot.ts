@@ -1,4 +1,4 @@
-import { isLetter, TypeAhead } from "#toolkit/core/type-ahead";
+import { isWriting, TypeAhead } from "#toolkit/core/type-ahead";
 import { wear } from "#toolkit/theme/wear";
 import { Component, type ComponentOptions } from "#toolkit/toolkit";
 import rolling from "./picker-slot.css?inline";
@@ -89,7 +89,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
     if (step !== undefined) {
       event.preventDefault();
       this.#roll(Math.min(Math.max(this.#position + step, 0), this.#values.length - 1));
-    } else if (isLetter(event)) {
+    } else if (isWriting(event)) {
       const texts = this.#values.map(this.settings.textOf);
       this.#roll(this.#typeAhead.find(event, texts, this.#position) ?? -1);
     }
