@@ -3,7 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { promisify } from "node:util";
-import { chromium, type WebSocketRoute } from "playwright-core";
+import { chromium, type Page, type WebSocketRoute } from "playwright-core";
 import { expect, it } from "vitest";
 import { startContainer } from "#container/container";
 import { findChromium } from "../tools/chromium.mjs";
@@ -66,6 +66,14 @@ it("goes on when the browser brings back a page that was left for another", asyn
   await ownBrowser.close();
 });
 
+/** A browser puts a page to sleep that is hidden for a while. */
+function setHidden(page: Page, value: boolean): Promise<void> {
+  return page.evaluate((value) => {
+    Object.defineProperty(document, "hidden", { value, configurable: true });
+    document.dispatchEvent(new Event(value ? "freeze" : "visibilitychange"));
+  }, value);
+}
+
 it("goes on when a hidden page wakes that the browser had put to sleep", async () => {
   const device = new Device(browser, "laptop", org.address);
   let line!: WebSocketRoute;
@@ -86,30 +94,46 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   expect(await device.readDrafts()).toBe("[]"); // the device answers
 
   const { page } = device;
-  const setHidden = (value: boolean) =>
-    page.evaluate((value) => {
-      Object.defineProperty(document, "hidden", { value, configurable: true });
-      document.dispatchEvent(new Event(value ? "freeze" : "visibilitychange"));
-    }, value);
-  await setHidden(true);
+  await setHidden(page, true);
   cutLine();
   device.page = await page.context().newPage();
   await device.page.goto(device.container.entrance);
   await device.isRunning();
   await device.signOut();
   await device.page.getByLabel("Username").waitFor();
-  await setHidden(false);
+  await setHidden(page, false);
   await page.getByLabel("Username").waitFor();
 
   device.page = page;
   await device.signIn();
   await device.isOpen(); // and its line stands
-  await setHidden(true);
+  await setHidden(page, true);
   cutLine();
   await device.container.stop();
-  await setHidden(false);
+  await setHidden(page, false);
   await device.page.getByText("The application has stopped").waitFor();
   await device.throwAway();
+});
+
+it("says that it has another address to who comes back to a page that has slept since an earlier start", async () => {
+  const device = new Device(browser, "phone", org.address);
+  await device.start();
+  const { page, container } = device;
+  await page.getByRole("button", { name: "Sign in" }).waitFor();
+  await setHidden(page, true);
+  await container.stop();
+  const dataFolder = await mkdtemp(join(tmpdir(), "later-"));
+  const port = Number(new URL(container.origin).port);
+  device.container = await startContainer({
+    org: { address: org.address, clientId: "field-service" },
+    dataFolder,
+    webFolder: WEB,
+    port,
+  });
+  await setHidden(page, false);
+  await page.getByText("Please open the page that the latest one has named").waitFor();
+  await device.throwAway();
+  await rm(dataFolder, { recursive: true });
 });
 
 it("opens by its address after the browser was closed", async () => {

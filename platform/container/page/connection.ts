@@ -75,10 +75,10 @@ function isSeen(): Promise<void> {
   });
 }
 
-/** Where the technician has signed out meanwhile, it leads to the login page. */
+/** Whatever it answers is for the technician: the login page, or where it is since its latest start. At its end it answers 503. */
 function isContainerThere(): Promise<boolean> {
   return fetch(location.pathname, { method: "HEAD", redirect: "manual" }).then(
-    ({ ok, type }) => ok || type === "opaqueredirect",
+    ({ status }) => status < 500,
     () => false,
   );
 }
