@@ -44,6 +44,17 @@ export function noConnectionPage(): string {
   );
 }
 
+/** Stands in the place of the application while an older state of it runs than lies on the disk. */
+export function replacedPage(): string {
+  return page(
+    "Updated",
+    `<main class="klor-notice">
+      <h1>The application was updated</h1>
+      <p>Its older state is still running. Nothing is lost: please end it, and start the application again.</p>
+    </main>`,
+  );
+}
+
 /** `reason` is the org's own, which the technician can pass on to the office. */
 export function signInFailedPage(reason = "The server did not finish the sign-in. Please try again."): string {
   return page(

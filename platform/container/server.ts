@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import type { Readable } from "node:stream";
@@ -10,7 +11,7 @@ import type { Gate } from "#container/gate";
 import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
 import { Refused, Unexpected } from "#container/logins";
-import { enteredPage, noConnectionPage, signInFailedPage } from "#container/own-pages";
+import { enteredPage, noConnectionPage, replacedPage, signInFailedPage } from "#container/own-pages";
 import { isAnyBusy, Page } from "#container/page";
 import { type FromPage, unframe } from "#container/page/wire";
 import type { Preferences } from "#container/workspace";
@@ -97,7 +98,14 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
   return server;
 }
 
-function guard(server: FastifyInstance, host: Host, { gate, log }: Serving, destinations: Destinations): void {
+function guard(
+  server: FastifyInstance,
+  host: Host,
+  { webFolder, gate, log }: Serving,
+  destinations: Destinations,
+): void {
+  const builtAt = () => statSync(join(webFolder, host.entry), { throwIfNoEntry: false })?.mtimeMs;
+  const ownBuild = builtAt();
   server.addHook("onRequest", async ({ url, method, headers }, reply) => {
     reply.headers({
       "Cache-Control": "no-cache",
@@ -110,7 +118,10 @@ function guard(server: FastifyInstance, host: Host, { gate, log }: Serving, dest
     const isReturn = isRead && gate.isFromLogin(url, headers);
     const isOurs = gate.isFromOurPage(headers) && (isRead || gate.isSecret(headers["x-secret"]));
     if (!isEntrance && !isReturn && !isOurs) return refuse(reply);
-    if (APPLICATION_PAGE.test(url) && !host.isOpen()) return leadToLogin(host, reply, destinations, url);
+    if (!APPLICATION_PAGE.test(url)) return;
+    // pages of a newer state ask for what this one can't do
+    if (builtAt() !== ownBuild) return reply.type(HTML).send(replacedPage());
+    if (!host.isOpen()) return leadToLogin(host, reply, destinations, url);
   });
   server.setErrorHandler<Error>((error, _, reply) => {
     log.write(error.message);

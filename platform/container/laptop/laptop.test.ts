@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
@@ -417,6 +417,16 @@ it("says that it has stopped, also to a page that is still loading", async () =>
   await page.goto(`${stage.container.origin}/offline-index.html`);
   await page.getByText("The application has stopped").waitFor();
   await page.close();
+});
+
+it("shows no pages of a newer state than its own until it is started again", async () => {
+  const now = new Date();
+  await utimes(join(stage.dataFolder, "../web/external.js"), now, now);
+  await stage.page.reload();
+  await stage.page.getByText("The application was updated").waitFor();
+  await stage.stop();
+  await stage.start();
+  await isOpen();
 });
 
 it("carries messages and data between the two applications", async () => {
