@@ -82,6 +82,7 @@ try {
     EADDRINUSE: `Port ${PORT} or the next one is taken. Choose another: PORT=…`,
     ENOSPC: full,
     SQLITE_FULL: full,
+    SQLITE_CANTOPEN: `${dataFolder} belongs to another user. Start as that one, or choose another: DATA_FOLDER=…`,
   };
   console.error(reasons[code] ?? message);
   process.exit(1);
