@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { networkInterfaces } from "node:os";
 import { ReadableStream } from "node:stream/web";
 import type { Connection } from "#container/page/bridge-types";
@@ -142,6 +143,17 @@ const LONGEST_TEXT = 256 * 1024 * 1024;
 const LONGEST_EXCHANGE = 30 * 60_000;
 
 export async function textOf(chunks: AsyncIterable<Uint8Array>): Promise<string> {
+  return new TextDecoder().decode(await bytesOf(chunks)); // without the mark that some servers begin with
+}
+
+/** The same text in UTF-8, for whoever only hands it on. Mostly it has come like this. */
+export async function encodedTextOf(chunks: AsyncIterable<Uint8Array>): Promise<Uint8Array> {
+  const bytes = await bytesOf(chunks);
+  const mayBeginWithMark = bytes[0] === 0xef;
+  return isUtf8(bytes) && !mayBeginWithMark ? bytes : Buffer.from(new TextDecoder().decode(bytes));
+}
+
+async function bytesOf(chunks: AsyncIterable<Uint8Array>): Promise<Uint8Array> {
   const parts: Uint8Array[] = [];
   const end = Date.now() + LONGEST_EXCHANGE;
   let length = 0;
@@ -150,5 +162,5 @@ export async function textOf(chunks: AsyncIterable<Uint8Array>): Promise<string>
     if (length > LONGEST_TEXT || Date.now() > end) throw new NoAnswer("The answer has no end");
     parts.push(chunk);
   }
-  return new TextDecoder().decode(Buffer.concat(parts)); // without the mark that some servers begin with
+  return Buffer.concat(parts);
 }

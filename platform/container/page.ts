@@ -2,11 +2,11 @@ import type { Region } from "#container/globalization";
 import { type FromContainer, type FromPage, frame, type Questions } from "#container/page/wire";
 
 export interface Socket {
-  send(data: string): void;
+  send(text: Uint8Array, options: { binary: false }): void;
   close(): void;
 }
 
-/** A web view takes a long text in pieces of this size in two thirds of the time of a whole one. */
+/** Bytes. A web view takes a long text in pieces of this size in two thirds of the time of a whole one. */
 const PIECE = 128 * 1024;
 
 /** One page of the application that is open in the web view. */
@@ -42,15 +42,17 @@ export class Page implements Region {
     this.#life.abort();
   }
 
-  send(header: FromContainer, text = ""): void {
+  /** A long text may come in UTF-8 as well. */
+  send(header: FromContainer, text: string | Uint8Array = ""): void {
+    const bytes = typeof text === "string" ? Buffer.from(text) : text;
     let start = 0;
-    while (text.length - start > PIECE) {
-      // half a character would arrive as none
-      const end = start + PIECE - (isHalf(text.charCodeAt(start + PIECE - 1)) ? 1 : 0);
-      this.socket.send(frame({ kind: "piece" }, text.slice(start, end)));
+    while (bytes.length - start > PIECE) {
+      let end = start + PIECE;
+      while (isInsideCharacter(bytes[end]!)) end--; // a part of one would end the line
+      this.#write({ kind: "piece" }, bytes.subarray(start, end));
       start = end;
     }
-    this.socket.send(frame(header, text.slice(start)));
+    this.#write(header, bytes.subarray(start));
   }
 
   /** Asks the window for what only it can do. Never answered when the page goes away first. */
@@ -68,6 +70,10 @@ export class Page implements Region {
   close(): void {
     this.socket.close();
   }
+
+  #write(header: FromContainer, text: Uint8Array): void {
+    this.socket.send(Buffer.concat([Buffer.from(frame(header)), text]), { binary: false });
+  }
 }
 
 /** A window that doesn't answer in this time has gone, or nobody works in it. */
@@ -80,7 +86,7 @@ export async function isAnyBusy(pages: Page[]): Promise<boolean> {
   return answers.includes(false);
 }
 
-/** Whether a character's second half must follow. */
-function isHalf(code: number): boolean {
-  return code >= 0xd800 && code < 0xdc00;
+/** Whether a byte of UTF-8 goes on with the character of the one before. */
+function isInsideCharacter(byte: number): boolean {
+  return (byte & 0xc0) === 0x80;
 }

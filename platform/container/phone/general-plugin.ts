@@ -1,17 +1,17 @@
 import { Cancelled } from "#container/device";
 import { explain, writeChunks } from "#container/files";
-import { textOf } from "#container/network";
+import { encodedTextOf } from "#container/network";
 import { mapLink, phoneLink, textMessageLink } from "#container/opener";
-import type { HttpAnswer, HttpCall } from "#container/page/bridge-types";
-import { type Actions, Failure, type Hand } from "#container/phone/services";
+import type { HttpCall } from "#container/page/bridge-types";
+import { type Actions, type Exchange, Failure, type Hand } from "#container/phone/services";
 
 export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
   const { page, device, network, signIn, settings } = hand;
   const { files } = hand.workspace;
 
-  const send = (call: HttpCall, method: string, body: string, until?: AbortSignal): Promise<HttpAnswer> =>
+  const send = (call: HttpCall, method: string, body: string, until?: AbortSignal): Promise<Exchange> =>
     network.request({ ...requestOf(call), method, body, until }, async (response, chunks) =>
-      answer(response, await textOf(chunks)),
+      answer(response, await encodedTextOf(chunks)),
     );
 
   return {
@@ -68,9 +68,9 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
     },
     executeDownload: (call) =>
       network.request({ ...requestOf(call), method: "GET" }, async (response, chunks) => {
-        if (!response.ok) return answer(response, await textOf(chunks));
+        if (!response.ok) return answer(response, await encodedTextOf(chunks));
         await files.place(call.fileName, (draft) => writeChunks(draft, chunks));
-        return answer(response, "");
+        return answer(response, new Uint8Array());
       }),
 
     preventAutoLock: async () => void (await page.ask("keepAwake", true)),
@@ -82,6 +82,6 @@ function requestOf({ targetURL, headers, timeout }: HttpCall) {
   return { url: targetURL, headers: Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])), timeout };
 }
 
-function answer({ status, headers, redirected: isFromElsewhere }: Response, responseText: string): HttpAnswer {
-  return { status, responseText, responseHeaders: Object.fromEntries(headers), isFromElsewhere };
+function answer({ status, headers, redirected: isFromElsewhere }: Response, text: Uint8Array): Exchange {
+  return { status, text, responseHeaders: Object.fromEntries(headers), isFromElsewhere };
 }

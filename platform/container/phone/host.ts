@@ -1,11 +1,11 @@
 import type { Outcome } from "#container/database";
 import { explain } from "#container/files";
 import { datePattern, separators } from "#container/globalization";
-import type { HttpAnswer, Services } from "#container/page/bridge-types";
+import type { Services } from "#container/page/bridge-types";
 import type { FromPage } from "#container/page/wire";
 import { fileSystem } from "#container/phone/file-system";
 import { generalPlugin } from "#container/phone/general-plugin";
-import { type Actions, Failure, type Hand } from "#container/phone/services";
+import { type Actions, type Exchange, Failure, type Hand } from "#container/phone/services";
 
 /** Stands for the installation's key, which itself never reaches a page. */
 const KEY = "installation";
@@ -75,9 +75,9 @@ export class PhoneHost {
       if (isOutcome(answer)) {
         const { records, ...outcome } = answer;
         page.send({ kind: "answer", id, succeeded: true, outcome }, records);
-      } else if (isHttpAnswer(answer)) {
-        const { responseText, ...exchange } = answer;
-        page.send({ kind: "answer", id, succeeded: true, exchange }, responseText);
+      } else if (isExchange(answer)) {
+        const { text, ...exchange } = answer;
+        page.send({ kind: "answer", id, succeeded: true, exchange }, text);
       } else {
         page.send({ kind: "answer", id, succeeded: true }, JSON.stringify(answer ?? null));
       }
@@ -101,8 +101,8 @@ function isOutcome(answer: unknown): answer is Outcome {
   return typeof (answer as Outcome | undefined)?.records === "string";
 }
 
-function isHttpAnswer(answer: unknown): answer is HttpAnswer {
-  return typeof (answer as HttpAnswer | undefined)?.responseText === "string";
+function isExchange(answer: unknown): answer is Exchange {
+  return (answer as Exchange | undefined)?.text instanceof Uint8Array;
 }
 
 /** The numbers by which database failures are known: 6 a broken rule of the schema, 5 a faulty statement, 4 no space. */

@@ -102,6 +102,14 @@ it("sends a file as the record that the org takes it for", async () => {
   expect(JSON.parse(body)).toEqual({ ParentId: "a0W1", Name: "pump.txt", Body: btoa("Hall 1") });
 });
 
+it("hands on what an org answers, also where it is no text that a line to a page can carry", async () => {
+  const answer = Buffer.concat([Buffer.from("\ufeffZoë, "), Buffer.from("Zoë", "latin1")]);
+  stage.org.answers.set("/technician", (response) => response.end(answer));
+  const targetURL = `${stage.org.address}/technician`;
+  const request = { targetURL, type: "GET", postData: "", headers: [], timeout: 60_000 };
+  expect(await call("KLORGeneralPlugin", "executeHttp", request)).toMatchObject({ responseText: "Zoë, Zo\ufffd" });
+});
+
 it("cuts the page off with the device, and tells it of the back key", async () => {
   expect(await stage.page.evaluate(() => nativeBridge.connection)).toBe("ethernet");
   stage.container.switches.noNetwork = true;

@@ -2,7 +2,7 @@ import type { Device } from "#container/device";
 import type { Tokens } from "#container/logins";
 import type { Network } from "#container/network";
 import type { Page } from "#container/page";
-import type { Services, StatementResult } from "#container/page/bridge-types";
+import type { HttpAnswer, Services, StatementResult } from "#container/page/bridge-types";
 import type { Workspace } from "#container/workspace";
 
 /** What a page's calls work with. */
@@ -39,7 +39,16 @@ export type Actions<S extends keyof Services> = {
     : never;
 };
 
-type AnswerFor<Answer> = Answer extends StatementResult ? { records: string; rowsAffected: number } : Answer;
+type AnswerFor<Answer> = Answer extends StatementResult
+  ? { records: string; rowsAffected: number }
+  : Answer extends HttpAnswer
+    ? Exchange
+    : Answer;
+
+/** What a server has answered, on its way to the page: nobody here reads the text. */
+export interface Exchange extends Omit<HttpAnswer, "responseText"> {
+  text: Uint8Array;
+}
 
 export class Failure extends Error {
   constructor(readonly reason: unknown) {
