@@ -73,6 +73,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.input.addEventListener("beforeinput", (event) => this.#keepDecimals(event), { signal: this.lifetime });
     const paste = (event: ClipboardEvent) => this.#takeWhole(event, event.clipboardData?.getData("text") ?? "");
     this.input.addEventListener("paste", paste, { signal: this.lifetime });
+    this.input.addEventListener("compositionend", (event) => this.#takeSpoken(event), { signal: this.lifetime });
   }
 
   /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
@@ -124,12 +125,19 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   /** The browser would drop the comma here too. */
-  #takeWhole(event: Event, written: string): void {
+  #takeWhole(event: Event, written: string, isAll = false): void {
     const text = inLatinDigits(written);
     if (text === written && !/[.,]/.test(text)) return;
     event.preventDefault();
     this.#forgetSigns();
+    if (isAll) this.input.select();
     document.execCommand("insertText", false, readNumber(text, this.getPrecision()));
+  }
+
+  /** What is spoken grows in the field, which drops the comma or cuts the number before it is whole. */
+  #takeSpoken(event: CompositionEvent): void {
+    const isAll = digitsOf(inLatinDigits(event.data)).startsWith(digitsOf(this.input.value));
+    if (isAll) this.#takeWhole(event, event.data, true);
   }
 
   /** Shows all decimals, unless somebody is typing. What can't be changed reads like any other number on the screen. */
@@ -271,6 +279,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   override getReadOnlyValue(value: unknown): unknown {
     return formatNumber(value, this.#decimalsOf(value));
   }
+}
+
+function digitsOf(text: string): string {
+  return text.replace(/\D/g, "");
 }
 
 function textOf(value: unknown): string {

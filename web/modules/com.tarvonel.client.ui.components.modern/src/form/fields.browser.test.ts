@@ -110,8 +110,16 @@ describe("numbers", () => {
     const dictated = show(xtype, {});
     dictated.input.focus();
     await cdp().send("Input.insertText" as never, { text: written } as never);
+    const spoken = show(xtype, {});
+    spoken.input.focus();
+    for (let end = 1; end <= written.length; end++) {
+      const heard = { text: written.slice(0, end), selectionStart: end, selectionEnd: end };
+      await cdp().send("Input.imeSetComposition" as never, heard as never);
+    }
+    await cdp().send("Input.insertText" as never, { text: written } as never);
     Object.assign(numberFormat, usual);
-    expect([typed, pasted, dictated].map((field) => field.getValue())).toEqual([expected, expected, expected]);
+    const values = [typed, pasted, dictated, spoken].map((field) => field.getValue());
+    expect(values).toEqual(values.map(() => expected));
   });
 
   it("begin with a comma also where it replaces another number", async () => {
