@@ -103,7 +103,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await askOrg()).toBe(200);
       refuse();
       expect(await slow).toBe(200);
-      expect(org.seen.map(({ url }) => url.searchParams.get("refresh_token"))).toContain("refresh-1");
+      expect(org.seen.map(({ body }) => new URLSearchParams(body).get("refresh_token"))).toContain("refresh-1");
 
       await device.stop();
       await device.start(); // with another refresh token: the org takes each only once
@@ -143,7 +143,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await signIn();
       org.accessTokens.clear();
       org.answers.set("/services/oauth2/token", answer);
-      await expect(askOrg()).rejects.toThrow("SESSION_EXPIRED");
+      await expect(askOrg()).rejects.toThrow("INVALID_SESSION_ID");
 
       await device.stop();
       await device.start();
@@ -233,7 +233,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
       expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine
       expect(told).toEqual([]);
-      expect(org.seen.map(({ url }) => url.searchParams.get("token"))).toContain("refresh-1");
+      expect(org.seen.map(({ body }) => new URLSearchParams(body).get("token"))).toContain("refresh-1");
       await device.stop();
       await device.start();
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();

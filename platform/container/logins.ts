@@ -78,14 +78,14 @@ export class Logins {
       redirect_uri: login.callback,
       code_verifier: login.verifier,
     };
-    const request = {
-      url: `${this.org.address}/services/oauth2/token`,
-      method: "POST",
-      headers: { "Content-Type": "application/x-www-form-urlencoded" },
-      body: `${new URLSearchParams(grant)}`,
-    };
-    return readAnswer<Tokens>(await exchange(this.network, request));
+    return readAnswer<Tokens>(await exchange(this.network, posted(`${this.org.address}/services/oauth2/token`, grant)));
   }
+}
+
+/** Secrets go as a form: addresses are written down on their way. */
+export function posted(url: string, form: Record<string, string>) {
+  const headers = { "Content-Type": "application/x-www-form-urlencoded" };
+  return { url, method: "POST", headers, body: `${new URLSearchParams(form)}` };
 }
 
 /** Reads an answer without which there is no sign-in. */

@@ -1,4 +1,4 @@
-import { exchange, Logins, type Org, parse, readAnswer, type Tokens } from "#container/logins";
+import { exchange, Logins, type Org, parse, posted, readAnswer, type Tokens } from "#container/logins";
 import { type Network, NoAnswer } from "#container/network";
 import type { SealedFile } from "#container/sealed-file";
 
@@ -61,7 +61,7 @@ export class Session {
     if (!session) return "unknown";
     try {
       if (!hasMoved && !(await this.#isRefused(session))) return "unknown";
-      const { status, text } = await exchange(this.network, { url: this.#refreshAddress(session), method: "POST" });
+      const { status, text } = await exchange(this.network, this.#refreshRequest(session));
       const answer = parse<Partial<Tokens> & { error?: string }>(text);
       if (answer?.error === "invalid_grant") return "revoked";
       // a foreign network answers with its own log-in page, which says nothing about the session
@@ -86,9 +86,9 @@ export class Session {
     return answer.redirected ? ask(tokens.instance_url + new URL(tokens.id).pathname) : answer;
   }
 
-  #refreshAddress({ refresh_token }: SignedIn): string {
-    const query = { grant_type: "refresh_token", client_id: this.org.clientId, refresh_token, format: "json" };
-    return `${this.org.address}/services/oauth2/token?${new URLSearchParams({ ...query, immediate: "true" })}`;
+  #refreshRequest({ refresh_token }: SignedIn) {
+    const grant = { grant_type: "refresh_token", client_id: this.org.clientId, refresh_token, format: "json" };
+    return posted(`${this.org.address}/services/oauth2/token`, { ...grant, immediate: "true" });
   }
 
   /** Forgets the tokens at once, and tells the org when it can be reached. */
@@ -97,8 +97,8 @@ export class Session {
     this.#current = undefined;
     this.store.remove();
     if (!token) return;
-    const url = `${this.org.address}/services/oauth2/revoke?${new URLSearchParams({ token })}`;
-    await exchange(this.network, { url, method: "GET" }).catch(() => undefined);
+    const request = posted(`${this.org.address}/services/oauth2/revoke`, { token });
+    await exchange(this.network, request).catch(() => undefined);
   }
 
   #keep(session: SignedIn): void {

@@ -66,19 +66,17 @@ export class ScriptedOrg {
       const answer = new URLSearchParams({ code: "code-1", state });
       return (response) => response.writeHead(302, { Location: `${redirect_uri}?${answer}` }).end();
     }
-    if (url.pathname === "/services/oauth2/token" && body) {
-      const { code, code_verifier = "" } = Object.fromEntries(new URLSearchParams(body));
-      const isRight = createHash("sha256").update(code_verifier).digest("base64url") === this.#challenge;
-      return code === "code-1" && isRight ? json(200, tokens) : json(400, { error: "invalid_grant" });
-    }
     if (url.pathname === "/services/oauth2/token") {
-      if (url.searchParams.get("refresh_token") !== tokens.refresh_token) return json(400, { error: "invalid_grant" });
+      const { code, code_verifier = "", refresh_token } = Object.fromEntries(new URLSearchParams(body));
+      const isRight = createHash("sha256").update(code_verifier).digest("base64url") === this.#challenge;
+      if (code === "code-1" && isRight) return json(200, tokens);
+      if (refresh_token !== tokens.refresh_token) return json(400, { error: "invalid_grant" });
       this.accessTokens.add("access-2");
       return json(200, { access_token: "access-2", refresh_token: `refresh-${++this.#refreshToken}` });
     }
     if (url.pathname === "/services/oauth2/revoke") return json(200, {});
     if (!this.accessTokens.has(headers.authorization?.replace("OAuth ", "") ?? "")) {
-      return json(401, [{ errorCode: "SESSION_EXPIRED", message: "Session expired" }]);
+      return json(401, [{ errorCode: "INVALID_SESSION_ID", message: "Session expired or invalid" }]);
     }
     if (url.href === this.identity) {
       return json(200, {

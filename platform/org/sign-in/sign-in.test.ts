@@ -45,10 +45,10 @@ describe("a device", () => {
     expect(await session.renew(access_token)).toBe("unknown"); // the org finds nothing wrong with the token
     await session.end();
     expect((await fetch(id, { headers: { Authorization: `OAuth ${access_token}` } })).status).toBe(401);
-    const again = await fetch(
-      `${org.address}/services/oauth2/token?grant_type=refresh_token&refresh_token=${refresh_token}`,
-      { method: "POST" },
-    );
+    const again = await fetch(`${org.address}/services/oauth2/token`, {
+      method: "POST",
+      body: new URLSearchParams({ grant_type: "refresh_token", refresh_token }),
+    });
     expect([again.status, await again.json()]).toMatchObject([400, { error: "invalid_grant" }]);
   });
 

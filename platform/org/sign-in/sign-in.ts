@@ -48,18 +48,14 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
     },
   });
 
-  server.post<{ Querystring: Fields; Body?: string }>("/services/oauth2/token", ({ query, body }, reply) => {
-    const answer = grant({ ...query, ...fieldsOf(body) });
+  server.post<{ Body?: string }>("/services/oauth2/token", ({ body }, reply) => {
+    const answer = grant(fieldsOf(body));
     return answer ?? reply.code(400).send({ error: "invalid_grant", error_description: "expired or unknown" });
   });
 
-  server.route<{ Querystring: Fields; Body?: string }>({
-    method: ["GET", "POST"],
-    url: "/services/oauth2/revoke",
-    handler: ({ query, body }) => {
-      sessions.end(query["token"] ?? fieldsOf(body)["token"] ?? "");
-      return {};
-    },
+  server.post<{ Body?: string }>("/services/oauth2/revoke", ({ body }) => {
+    sessions.end(fieldsOf(body)["token"] ?? "");
+    return {};
   });
 
   server.route({

@@ -70,8 +70,8 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
       return rows;
     },
     async renewAt(other) {
-      const grant = new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken });
-      const answer = await fetch(`${other.address}/services/oauth2/token?${grant}`, { method: "POST" });
+      const body = new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken });
+      const answer = await fetch(`${other.address}/services/oauth2/token`, { method: "POST", body });
       return visitor(other, (await answer.json()).access_token, refreshToken);
     },
   };

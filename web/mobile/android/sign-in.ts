@@ -2,7 +2,7 @@ import type { AuthorizationState } from "#container/page/bridge-types";
 import { ask } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
-import { askIdentity, HTTP, type HttpAnswer, refusesToken } from "./http.ts";
+import { askIdentity, HTTP, type HttpAnswer, type HttpRequest, refusesToken } from "./http.ts";
 import {
   type Connection,
   createTables,
@@ -158,21 +158,10 @@ async function exchangeToken(
   clientId: string,
   refreshToken: string,
 ): Promise<Grant | Refusal | undefined> {
-  const parameters = [
-    ["grant_type", "refresh_token"],
-    ["client_id", clientId],
-    ["refresh_token", refreshToken],
-    ["immediate", "true"],
-    ["format", "json"],
-  ];
-  const query = parameters.map(([name, value]) => `${name}=${encodeURIComponent(value!)}`).join("&");
+  const form = { grant_type: "refresh_token", client_id: clientId, refresh_token: refreshToken };
   try {
-    const { status, body } = await HTTP.sendRequest({
-      uri: `${loginUrl}/services/oauth2/token?${query}`,
-      type: "POST",
-      headers: [{ Header: "Content-Type", Value: "application/json" }],
-      timeout: PATIENCE,
-    });
+    const request = posted(`${loginUrl}/services/oauth2/token`, { ...form, immediate: "true", format: "json" });
+    const { status, body } = await HTTP.sendRequest({ ...request, timeout: PATIENCE });
     const { error, ...grant } = JSON.parse(body) as Partial<Grant & Refusal>;
     if (grant.access_token) return grant as Grant;
     return error && (error === "invalid_grant" || [400, 401, 403].includes(status)) ? { error } : undefined;
@@ -349,8 +338,17 @@ async function signOut(): Promise<void> {
 }
 
 async function revoke({ loginUrl, refreshToken }: Connection): Promise<void> {
-  const uri = `${loginUrl}/services/oauth2/revoke?token=${encodeURIComponent(refreshToken)}`;
-  if (refreshToken) await HTTP.sendRequest({ uri, timeout: SHORT_PATIENCE });
+  if (!refreshToken) return;
+  await HTTP.sendRequest({
+    ...posted(`${loginUrl}/services/oauth2/revoke`, { token: refreshToken }),
+    timeout: SHORT_PATIENCE,
+  });
+}
+
+/** Secrets go as a form: addresses are written down on their way. */
+function posted(uri: string, form: Record<string, string>): HttpRequest {
+  const headers = [{ Header: "Content-Type", Value: "application/x-www-form-urlencoded" }];
+  return { uri, type: "POST", headers, data: `${new URLSearchParams(form)}` };
 }
 
 function parse<T>(text: string): T | undefined {
