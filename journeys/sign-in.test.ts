@@ -14,6 +14,12 @@ const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }
   { name: "an org in trouble", answer: (response) => response.writeHead(503).end('{"error":"unavailable"}') },
 ];
 
+const CLOSED: (typeof BAD_NETWORKS)[0] = {
+  name: "an org that is closed at night",
+  answer: (response) =>
+    response.writeHead(400).end('{"error":"invalid_grant","error_description":"invalid login hours"}'),
+};
+
 const QUERY = "/services/data/v35.0/query";
 
 let browser: Browser;
@@ -139,18 +145,21 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       own.stop();
     });
 
-    it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {
-      await signIn();
-      org.accessTokens.clear();
-      org.answers.set("/services/oauth2/token", answer);
-      await expect(askOrg()).rejects.toThrow("INVALID_SESSION_ID");
+    it.each([...BAD_NETWORKS, CLOSED])(
+      "$name never ends a session, neither at work nor at the next start",
+      async ({ answer }) => {
+        await signIn();
+        org.accessTokens.clear();
+        org.answers.set("/services/oauth2/token", answer);
+        await expect(askOrg()).rejects.toThrow("INVALID_SESSION_ID");
 
-      await device.stop();
-      await device.start();
-      await device.isRunning();
-      org.answers.delete("/services/oauth2/token");
-      expect(await askOrg()).toBe(200);
-    });
+        await device.stop();
+        await device.start();
+        await device.isRunning();
+        org.answers.delete("/services/oauth2/token");
+        expect(await askOrg()).toBe(200);
+      },
+    );
 
     it.each(BAD_NETWORKS)("$name before a session is told, and the sign-in goes on from there", async ({ answer }) => {
       org.answers.set("/services/oauth2/token", answer);

@@ -48,6 +48,7 @@ describe("the session", () => {
     ["no answer", (response: import("node:http").ServerResponse) => void response.destroy()],
     ["the log-in page of a foreign network", json(200, "<html>Welcome to our café")],
     ["an org in trouble", json(503, { error: "temporarily_unavailable" })],
+    ["an org that is closed at night", json(400, { error: "invalid_grant", error_description: "invalid login hours" })],
   ])("survives %s while it renews its token", async (_, answer) => {
     stage.org.accessTokens.clear();
     stage.org.answers.set("/services/oauth2/token", answer);
