@@ -11,13 +11,17 @@ export class Refusal extends Error {
   }
 }
 
+/** The data API names these reasons where the org's own services have their usual code. */
+const DATA_API: Record<number, string> = { 400: "INVALID_FIELD", 404: "NOT_FOUND" };
+
 /** Turns whatever goes wrong into the error list that clients read. */
 export function refuseInWords(server: FastifyInstance): void {
-  server.setErrorHandler<Error & { statusCode?: number }>((error, _, reply) => {
+  server.setErrorHandler<Error & { statusCode?: number }>((error, { url }, reply) => {
     const usual = error instanceof SyntaxError ? 400 : 500; // what clients send isn't always JSON
     const { status, code, message } =
       error instanceof Refusal ? error : new Refusal(error.statusCode ?? usual, error.message);
-    return reply.code(status).send([{ errorCode: code, message }]);
+    const isUsual = code === "APEX_ERROR" && url.startsWith("/services/data/");
+    return reply.code(status).send([{ errorCode: isUsual ? (DATA_API[status] ?? code) : code, message }]);
   });
   server.setNotFoundHandler((_, reply) =>
     reply.code(404).send([{ errorCode: "APEX_ERROR", message: "The requested resource does not exist" }]),

@@ -76,7 +76,7 @@ export function crmFor(request: FastifyRequest, state: State, device?: string): 
 export function crmOf(token: string, { records, sessions }: State, device?: string): Crm {
   const session = sessions.find(token);
   const user = session && records.find(session.userId);
-  if (!user) throw new Refusal(401, "Session expired", "SESSION_EXPIRED");
+  if (!user) throw new Refusal(401, "Session expired or invalid", "INVALID_SESSION_ID");
   // colleagues who share a device know nothing of each other's work there
   return new Crm(records, user, device ? `${user.Id}@${device}` : session.id);
 }

@@ -47,11 +47,13 @@ export function createField(name: string, entries: Record<string, FieldEntry>, r
   const isOwn = OWN_FIELDS.includes(name) || role.isNumber || role.isComputed;
   const size = details[0] === undefined ? undefined : Number(details[0]);
   const fitting = dependsOn === undefined ? undefined : valuesOf(entries[dependsOn]!);
+  const length = isText ? (size ?? LENGTHS[name] ?? (type === "textarea" ? 32000 : 255)) : 0;
+  const isLong = type === "textarea" && length > 255;
   return {
     name,
     label: labelOf(name),
     type,
-    length: isText ? (size ?? LENGTHS[name] ?? (type === "textarea" ? 32000 : 255)) : 0,
+    length,
     precision: isNumeric ? 18 : 0,
     scale: isNumeric ? (size ?? SCALES[name] ?? SCALES[type] ?? 2) : 0,
     nillable: !role.isRequired && name !== "Id",
@@ -65,6 +67,8 @@ export function createField(name: string, entries: Record<string, FieldEntry>, r
     referenceTo: isReference ? details : [],
     relationshipName: isReference ? name.replace(/__c$/, "__r").replace(/Id$/, "") : null,
     restrictedPicklist: false,
+    filterable: !isLong,
+    sortable: !isLong && type !== "multipicklist",
     dependentPicklist: dependsOn !== undefined,
     controllerName: dependsOn ?? null,
     picklistValues: choices.map(({ value, label, fits }) => ({

@@ -20,6 +20,9 @@ export interface Field {
   referenceTo: string[];
   relationshipName: string | null;
   restrictedPicklist: boolean;
+  /** Whether a query may look for something in the field. */
+  filterable: boolean;
+  sortable: boolean;
   dependentPicklist: boolean;
   controllerName: string | null;
   picklistValues: { value: string; label: string; active: boolean; validFor?: string }[];

@@ -53,6 +53,7 @@ export function createFilter(scope: Scope, condition: Condition<ParsedCondition>
 function compare({ crm, object, selectValues }: Scope, leaf: ParsedCondition): Filter {
   if (!("field" in leaf)) throw new Refusal(400, "Functions are unknown in conditions");
   const path = new Path(crm, object, leaf.field);
+  if (!path.field.filterable) throw new Refusal(400, `${path.field.name} is too long to be looked at in a condition`);
   const operator = leaf.operator.toUpperCase();
   const isId = path.field.type === "id" || path.field.type === "reference";
 

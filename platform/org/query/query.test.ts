@@ -85,6 +85,8 @@ it.each([
   ["SELECT Id FROM Account WHERE CreatedDate > 2026-01-31T09:00:00.000+0000", "CreatedDate is a datetime"],
   ["SELECT Id FROM ZAVAZ__Installed_Product__c WHERE ZAVAZ__Options__c LIKE '%Cool%'", "several choices"],
   ["SELECT Id FROM Account WHERE CreatedDate > 2026-01-31", "CreatedDate is a datetime"],
+  ["SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__Problem_Description__c LIKE '%leak%'", "too long"],
+  ["SELECT Id FROM ZAVAZ__Installed_Product__c ORDER BY ZAVAZ__Options__c", "can't be sorted"],
   ["SELECT Id FORM Account", "FORM"],
 ])("refuses %s and says why", (text, reason) => {
   expect(() => runQuery(crm, text)).toThrow(reason);

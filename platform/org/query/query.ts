@@ -1,6 +1,6 @@
 import { type FieldType, type OrderByClause, parseQuery, type Query } from "@jetstreamapp/soql-parser-js";
 import type { Crm } from "#org/crm/crm";
-import type { CrmObject } from "#org/crm/objects";
+import { type CrmObject, findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import type { Value } from "#org/crm/values";
 import { conditionOf } from "#org/query/condition";
@@ -39,7 +39,10 @@ function parse(text: string): Query {
 function select(crm: Crm, query: Query, withDeleted: boolean): Found {
   const { sObject = "", fields = [], where, orderBy, offset = 0, limit = Number.POSITIVE_INFINITY } = query;
   if (query.groupBy || query.having) throw refused("GROUP BY is unknown");
-  const object = crm.object(sObject);
+  const object = findObject(sObject);
+  if (!object || !crm.rights.knows(object.name)) {
+    throw new Refusal(400, `There is no object ${sObject}, or you may not see it`, "INVALID_TYPE");
+  }
   const paths = fields.flatMap((field) => (isCount(field) ? [] : new Path(crm, object, nameOf(field))));
   const scope = { crm, object, selectValues: (inner: Query) => selectValues(crm, inner) };
   const filter = where && createFilter(scope, conditionOf(where));
@@ -65,6 +68,7 @@ function sort(records: CrmRecord[], orderBy: OrderByClause[], pathOf: (name: str
   const orders = orderBy.map((order) => {
     if (!("field" in order)) throw refused("Records are sorted by fields only");
     const path = pathOf(order.field);
+    if (!path.field.sortable) throw refused(`Records can't be sorted by ${path.field.name}`);
     const keys = new Map(records.map((record) => [record, sortKey(path.read(record))]));
     const nothing = order.nulls === "LAST" ? 1 : -1;
     const direction = order.order === "DESC" ? -1 : 1;

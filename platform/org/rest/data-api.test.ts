@@ -103,14 +103,19 @@ it("describes what can be chosen, and what somebody may do", async () => {
 });
 
 it.each([
-  ["a stranger", () => fetch(`${org.address}/services/data/v20.0/query?q=SELECT+Id+FROM+User`), 401, "SESSION_EXPIRED"],
-  ["a wrong field", () => ask("SELECT Colour FROM Account"), 400, "APEX_ERROR"],
-  ["a field twice", () => ask("SELECT Id, Name, name FROM Account"), 400, "APEX_ERROR"],
+  [
+    "a stranger",
+    () => fetch(`${org.address}/services/data/v20.0/query?q=SELECT+Id+FROM+User`),
+    401,
+    "INVALID_SESSION_ID",
+  ],
+  ["a wrong field", () => ask("SELECT Colour FROM Account"), 400, "INVALID_FIELD"],
+  ["a field twice", () => ask("SELECT Id, Name, name FROM Account"), 400, "INVALID_FIELD"],
   [
     "somebody else's event",
     () => technician.get("/services/data/v20.0/sobjects/Event/00U000000000012EAA"),
     404,
-    "APEX_ERROR",
+    "NOT_FOUND",
   ],
   [
     "JSON that calls itself plain text",

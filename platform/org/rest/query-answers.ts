@@ -4,8 +4,8 @@ import type { Found } from "#org/query/query";
 import { Refusal } from "#org/refusal";
 import { chosenFields } from "#org/rest/record-json";
 
-/** How many long answers wait for somebody who fetches the rest. */
-const MOST_WAITING = 100;
+/** How many long answers wait for one person to fetch the rest. Another one takes the place of the oldest. */
+const MOST_WAITING = 10;
 
 /** Answers queries page by page. Later pages show what was found when the first one went out. */
 export class QueryAnswers {
@@ -16,8 +16,8 @@ export class QueryAnswers {
     if (found.records.length <= pageSize) return this.#page(crm, found, version, 0, pageSize);
     const id = randomUUID();
     this.#waiting.set(id, { found, userId: crm.user.Id });
-    const [oldest] = this.#waiting.keys();
-    if (this.#waiting.size > MOST_WAITING) this.#waiting.delete(oldest!);
+    const own = [...this.#waiting].filter(([, { userId }]) => userId === crm.user.Id);
+    if (own.length > MOST_WAITING) this.#waiting.delete(own[0]![0]);
     return this.#page(crm, found, version, 0, pageSize, id);
   }
 
@@ -25,7 +25,7 @@ export class QueryAnswers {
   next(crm: Crm, place: string, version: string, pageSize: number): object {
     const [, id = "", start] = /^(.*)-(\d+)$/.exec(place) ?? [];
     const waiting = this.#waiting.get(id);
-    if (waiting?.userId !== crm.user.Id) throw new Refusal(400, "This list is gone");
+    if (waiting?.userId !== crm.user.Id) throw new Refusal(400, "This list is gone", "INVALID_QUERY_LOCATOR");
     return this.#page(crm, waiting.found, version, Number(start), pageSize, id);
   }
 

@@ -50,5 +50,5 @@ it("calls web services of the org, which may refuse", async () => {
   const refused = await call("class/DemoService", "Refuse", parameters);
   expect(refused).toMatchObject({ status: 500, text: expect.stringContaining("<faultstring>Billing is closed.<") });
   const stranger = await call("class/DemoService", "OrderSaved", "", "stranger");
-  expect(stranger).toMatchObject({ status: 500, text: expect.stringContaining("<faultstring>SESSION_EXPIRED: ") });
+  expect(stranger).toMatchObject({ status: 500, text: expect.stringContaining("<faultstring>INVALID_SESSION_ID: ") });
 });

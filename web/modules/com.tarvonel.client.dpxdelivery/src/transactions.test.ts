@@ -110,8 +110,9 @@ it("takes a technician's work to the org, exactly as it was done", async () => {
     ZAVAZ__Visit_Count__c: 4, // the follow-up order counts
     ZAVAZ__Estimated_Total__c: 567.5,
   });
-  const madeFrom = `FROM ${ORDER} WHERE ZAVAZ__Problem_Description__c = 'Look after the pump\\'s seal'`;
-  expect(await one("ZAVAZ__City__c, ZAVAZ__Order_Status__c", madeFrom)).toEqual({
+  const latest = `FROM ${ORDER} ORDER BY Name DESC LIMIT 1`;
+  expect(await one("ZAVAZ__Problem_Description__c, ZAVAZ__City__c, ZAVAZ__Order_Status__c", latest)).toEqual({
+    ZAVAZ__Problem_Description__c: "Look after the pump's seal",
     ZAVAZ__City__c: "Plön",
     ZAVAZ__Order_Status__c: "Open",
   });
@@ -122,7 +123,7 @@ it("takes a technician's work to the org, exactly as it was done", async () => {
   const parts = "ZAVAZ__Line_Type__c = 'Parts' AND ZAVAZ__Service_Order__c";
   expect(await quantitiesOf(`${parts} = '${WORK_ORDER}'`)).toEqual([7, 1, 4]);
   expect(await quantitiesOf(`${parts} = 'a0W000000000003EAA'`)).toEqual([1, 1]);
-  const { Id: followUpId } = (await one("Id", madeFrom))!;
+  const { Id: followUpId } = (await one("Id", latest))!;
   expect((await quantitiesOf(`${parts} = '${followUpId}'`)).sort()).toEqual([1, 4, 7]);
 });
 
@@ -889,8 +890,8 @@ it("brings the lines of an order that is made and completed in one save to an or
   await save(page);
   expect(await technician.sync()).toBe(true);
   org.ownCode.pop();
-  const made = "ZAVAZ__Problem_Description__c = 'Done on the way' AND ZAVAZ__Order_Status__c = 'Closed'";
-  const [order] = await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ${made}`);
+  const made = `SELECT Id FROM ${ORDER} WHERE ZAVAZ__Order_Status__c = 'Closed' ORDER BY Name DESC LIMIT 1`;
+  const [order] = await technician.askOrg(made);
   expect(await technician.askOrg(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${order?.["Id"]}'`)).toHaveLength(length);
   expect([length > 0, logged()]).toEqual([true, []]);
 });
@@ -1601,7 +1602,7 @@ it("sends a new order whose process fills a time of day with a moment, or with a
   followUp.type("ZAVAZ__Problem_Description__c", "Come by night");
   await save(followUp);
   expect(await technician.sync()).toBe(true);
-  const q = `SELECT ${target_field_name} FROM ${ORDER} WHERE ZAVAZ__Problem_Description__c = 'Come by night'`;
+  const q = `SELECT ${target_field_name} FROM ${ORDER} ORDER BY Name DESC LIMIT 1`;
   expect(await technician.askOrg(q)).toEqual([{ [target_field_name]: "00:30:00.000Z" }]);
 });
 
