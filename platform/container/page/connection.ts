@@ -63,7 +63,7 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
   return (header, text) => {
     const message = frame(header, text);
     if (socket.readyState === WebSocket.CONNECTING) waiting.push(message);
-    else socket.send(message);
+    if (socket.readyState === WebSocket.OPEN) socket.send(message);
   };
 }
 
