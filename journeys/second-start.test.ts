@@ -154,6 +154,14 @@ it("opens by its address after the browser was closed", async () => {
   await rm(folder, { recursive: true });
 });
 
+it("says what is missing where the browser may store nothing", async () => {
+  const device = new Device(browser, "laptop", org.address);
+  const forbid = () => Object.defineProperty(window, "localStorage", { get: () => structuredClone(document) });
+  await device.start((page) => page.addInitScript(forbid));
+  await device.page.getByText("Please allow it cookies").waitFor();
+  await device.throwAway();
+});
+
 it("a second start leads to the container that runs", async () => {
   const folder = await mkdtemp(join(tmpdir(), "start-"));
   const dataFolder = join(folder, "data");

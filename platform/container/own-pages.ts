@@ -29,7 +29,17 @@ export function startPage(origin: string, secret: string): string {
 
 /** Leaves the secret where only this origin's pages find it. */
 export function enteredPage(secret: string, path: string): string {
-  return page("Starting", `<script>localStorage.setItem("secret", "${secret}"); location.replace("${path}");</script>`);
+  return page(
+    "Starting",
+    `<script>
+      try {
+        localStorage.setItem("secret", "${secret}");
+        location.replace("${path}");
+      } catch {
+        document.body.append("This browser stores nothing here. Please allow it cookies and site data, and start again.");
+      }
+    </script>`,
+  );
 }
 
 /** Stands in the place of the page that was asked for, and leads to it. */
