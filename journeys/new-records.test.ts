@@ -91,6 +91,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await isOrder();
   await goTo("Tools");
   await button("Resolve").tap();
+  await page.getByRole("dialog").getByText("New Record").waitFor(); // a technician may have made several
   await page.getByLabel("Retry").tap();
   await button("Apply").tap();
   await button("OK").tap();

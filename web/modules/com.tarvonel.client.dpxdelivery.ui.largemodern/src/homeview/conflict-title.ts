@@ -15,7 +15,13 @@ export function conflictTitle(objectLabel: string, name: string, onTap: () => vo
       iconAlign: "right",
       handler: onTap,
     } as Item,
-    { xtype: "klor.label", itemId: "subTitle", cls: "dpx-console-subtitle", text: escapeMarkup(name) } as Item,
+    {
+      xtype: "klor.label",
+      itemId: "subTitle",
+      cls: "dpx-console-subtitle",
+      text: escapeMarkup(name),
+      hidden: !name, // the org numbers new records
+    } as Item,
   ];
 }
 

@@ -7,6 +7,7 @@ import {
   convertErrorMessageTimezone,
   type DetailedConflict,
   isFile,
+  nameToShow,
   recordOpener,
   resolutionPanel,
   tellChoiceCameLate,
@@ -19,7 +20,7 @@ export interface ConflictResolveOptions extends PanelOptions {
   record: DetailedConflict;
   /** The record's kind and name. */
   objectType?: string;
-  name?: string | false;
+  name?: string;
   /** What the server has said. */
   syncDetails?: string;
   /** Tells which record it is, and opens it. */
@@ -66,10 +67,10 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
     };
   }
 
-  #identity(objectType = "", name: string | false = ""): Item {
+  #identity(objectType = "", name = ""): Item {
     const lines = [
       { xtype: "klor.label", cls: "tools-subheader", text: escapeMarkup(objectType) },
-      { xtype: "klor.label", text: escapeMarkup(name || "") },
+      { xtype: "klor.label", text: escapeMarkup(name) },
     ];
     return {
       xtype: "klor.horizontalpanel",
@@ -126,7 +127,7 @@ export function openConflict(
       xtype: "tools.conflictresolvemsgbox",
       record,
       objectType: label,
-      name: nameValue,
+      name: nameToShow(nameValue),
       syncDetails: error_type === "conflict" ? convertErrorMessageTimezone(error_message) : error_message,
       showViewInfo,
       applyHandler,

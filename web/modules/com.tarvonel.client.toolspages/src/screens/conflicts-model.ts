@@ -24,11 +24,12 @@ export class Conflicts extends KLORModel {
     "label",
     "detailId",
     "error_message",
-    { name: "displayValue", convert: (_value: unknown, row: Row) => nameOf(row["nameValue"]) },
+    { name: "displayValue", convert: (_value: unknown, row: Row) => nameToShow(row["nameValue"]) },
   ];
 }
 
-function nameOf(name: unknown): unknown {
+/** What a record is called that the org has still to number, or that is gone. */
+export function nameToShow(name: unknown): string {
   if (name === false) return translate("DPX002_TAG244", "--None--");
-  return name || translate("IPAD022_TAG011", "New Record");
+  return String(name || translate("IPAD022_TAG011", "New Record"));
 }
