@@ -6,6 +6,7 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { findChromium } from "./chromium.mjs";
 
@@ -18,13 +19,24 @@ installChromium();
 
 function installPackages() {
   const wanted = createHash("sha256").update(readFileSync("package-lock.json")).digest("hex");
-  if (existsSync(INSTALLED) && readFileSync(INSTALLED, "utf8") === wanted) return;
+  if (existsSync(INSTALLED) && readFileSync(INSTALLED, "utf8") === wanted && fitsThisNode()) return;
   console.log("Installing the packages. The first time this may take some minutes.");
   const missing = COMPILER.filter((program) => !has(program));
   fetchPackages() ||
     (missing.length > 0 && installFromSystem(missing) && fetchPackages()) ||
     fail("The packages could not be installed; the lines above say why.");
   writeFileSync(INSTALLED, wanted);
+}
+
+/** The database's compiled code runs only in the kind of Node that it was fetched for. */
+function fitsThisNode() {
+  try {
+    const Database = createRequire(import.meta.url)("better-sqlite3-multiple-ciphers");
+    new Database(":memory:").close();
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function fetchPackages() {
