@@ -26,6 +26,11 @@ const kinds = {
   /** For old versions of the data API, such as all that begin with "/services/data/v2". */
   retired: refuse(410, "VERSION_RETIRED", "The org no longer offers this version"),
   "too many requests": refuse(403, "REQUEST_LIMIT_EXCEEDED", "The org has answered too many requests today"),
+  "password expired": refuse(
+    403,
+    "INVALID_OPERATION_WITH_EXPIRED_PASSWORD",
+    "You must call SetPassword before anything else",
+  ),
   "record in use": refuse(400, "UNABLE_TO_LOCK_ROW", "Somebody else is saving the record"),
   /** A hotel's network shows its own log-in page whatever is asked for. */
   "foreign network": (_, reply) =>

@@ -403,6 +403,7 @@ it.each([
   { kind: "forbidden", on: "FROM Attachment", arrives: true, conflicts: 0 },
   { kind: "forbidden", on: '"ParentId"', arrives: false, conflicts: 1 },
   { kind: "too many requests", on: '"ParentId"', arrives: false, conflicts: 0 },
+  { kind: "password expired", on: '"ParentId"', arrives: false, conflicts: 0 },
   { kind: "record in use", on: '"ParentId"', arrives: false, conflicts: 0 },
   { kind: "foreign network", on: '"ParentId"', arrives: false, conflicts: 0 },
 ] as const)("tells of a refused photo only ($kind, $on)", async ({ kind, on, arrives, conflicts }) => {

@@ -87,9 +87,12 @@ export class ServerCopies {
   }
 }
 
+/** The server says so of everything, until the next day or another password. */
+const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
+
 /** Whether the server has said no for good, and not just that somebody has to sign in again, to hurry or to wait. */
 export function isRefusal(answer: unknown): boolean {
-  if (String(answer).includes("REQUEST_LIMIT_EXCEEDED") || isInUse(answer)) return false;
+  if (ANSWERS_NOTHING.test(String(answer)) || isInUse(answer)) return false;
   const status = Number(KLOR.toObject<{ StatusCode?: number } | undefined>(answer)?.StatusCode);
   return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }

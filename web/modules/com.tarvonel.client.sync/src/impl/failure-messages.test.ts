@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
 import type { RequestState, ServerReply } from "../api.ts";
-import { judgeReply } from "../syncevent/reply.ts";
+import { judgeFailure, judgeReply } from "../syncevent/reply.ts";
 import { messagesOf } from "./failure-messages.ts";
 
 it.each<[string, Partial<ServerReply>, string[]]>([
@@ -20,4 +20,11 @@ it.each<[string, Partial<ServerReply>, string[]]>([
   const request = { uri: "/service", protocol: "APEXREST", data: { eventName: "TX_FETCH" } } as const;
   const failure = judgeReply(request, { success: true, data: { success: false, ...refusal } }, "Step") as RequestState;
   expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual(expected);
+});
+
+it("tells a technician whose password has expired what to do", () => {
+  const ResponseBody = [{ errorCode: "INVALID_OPERATION_WITH_EXPIRED_PASSWORD", message: "You must call SetPassword" }];
+  const data = JSON.stringify({ StatusCode: 403, ResponseBody: JSON.stringify(ResponseBody) });
+  const failure = judgeFailure({ uri: "/service" }, { success: false, data }) as unknown as RequestState;
+  expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual([expect.stringContaining("sign out and in")]);
 });

@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { isSoapAnswer, soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
+import { translate } from "../syncutils/translate.ts";
 import { withoutSecrets } from "./secrets.ts";
 
 /** What is wrong with a reply, and whose fault it is. */
@@ -14,6 +15,9 @@ export interface Failure {
   /** The service has answered, and says itself that it couldn't do what it was asked for. */
   isAnswered?: boolean;
 }
+
+/** The org answers nothing else to whom it wants to choose another one, and says so in the words of its programmers. */
+const EXPIRED_PASSWORD = "INVALID_OPERATION_WITH_EXPIRED_PASSWORD";
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
@@ -85,6 +89,10 @@ function isSilent(request: ServerRequest, reply: unknown): boolean {
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
   if (protocol === "WSSOAP") return { reason: soapFaultOf(body) };
   const [first] = (jsonOf(body) as { errorCode?: string; message?: string }[] | undefined) ?? [];
+  if (first?.errorCode === EXPIRED_PASSWORD) {
+    const reason = translate("TODO", "Your password has expired. Please sign out and in again to choose another one.");
+    return { errorCode: EXPIRED_PASSWORD, reason };
+  }
   return { errorCode: first?.errorCode, reason: first?.message };
 }
 
