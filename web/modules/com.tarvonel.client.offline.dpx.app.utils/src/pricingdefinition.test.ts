@@ -259,7 +259,7 @@ it("prices by the contract that covers the work order", async () => {
   ]);
   fill("ZAVAZ__Tarvonel_Processes__c", [{ Id: expression, ZAVAZ__Advance_Expression__c: "1 OR 2" }]);
   fill("ZAVAZ__Tarvonel_Config_Data__c", [
-    { ZAVAZ__Expression_Rule__c: expression, ZAVAZ__Sequence__c: 2 },
+    { ZAVAZ__Expression_Rule__c: expression, ZAVAZ__Sequence__c: 2, ZAVAZ__Field_Name__c: "ZAVAZ__COMPANY__c" },
     { ZAVAZ__Expression_Rule__c: "a2T000000000002AAA", ZAVAZ__Sequence__c: 1 },
     { ZAVAZ__Expression_Rule__c: expression, ZAVAZ__Sequence__c: 1 },
   ]);
@@ -284,7 +284,11 @@ it("prices by the contract that covers the work order", async () => {
   expect(entry(definition, "CONTRACT_SERVICEOFFERING")?.value).toBe("COVERED");
   expect(entry(definition, "PARTSPRICING")?.data.map((row) => row.Pricebook2Id)).toEqual(["01sS", "01sC"]);
   expect(entry(definition, "RULES")?.valueMap).toMatchObject([
-    { key: expression, value: "1 OR 2", data: [{ ZAVAZ__Sequence__c: 2 }, { ZAVAZ__Sequence__c: 1 }] },
+    {
+      key: expression,
+      value: "1 OR 2",
+      data: [{ ZAVAZ__Sequence__c: 2, ZAVAZ__Field_Name__c: "ZAVAZ__Company__c" }, { ZAVAZ__Sequence__c: 1 }],
+    },
   ]);
 });
 

@@ -1,4 +1,5 @@
-import { packageField } from "#lib/utils";
+import { packageField, packageName, setPackageField } from "#lib/utils";
+import { fieldNamed, shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { PricingEntry } from "./pricing-definition.ts";
 import { read, select } from "./read.ts";
 import { selections } from "./selections.ts";
@@ -20,6 +21,12 @@ export async function readConditions(expressions: string[]): Promise<PricingEntr
     select(selections.expression, beginsWithOne("Id"), named),
     select(selections.condition, beginsWithOne("ZAVAZ__Expression_Rule__c"), named),
   ]);
+  const fields = await shareFields(packageName("Service_Order__c"));
+  for (const condition of conditions) {
+    // the office may have given the field other capitals since
+    const field = fieldNamed(fields, packageField(condition, "Field_Name__c"));
+    if (field) setPackageField(condition, "Field_Name__c", field.name);
+  }
   const ruleOf = (condition: object) => packageField(condition, "Expression_Rule__c")!;
   const groups = [...new Set(conditions.map(ruleOf))].flatMap((key) => {
     const expression = found.find(({ Id }) => Id === key);
