@@ -110,6 +110,8 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   const onPaper = await heading.screenshot();
   await darkenPages();
   expect(onPaper.equals(await heading.screenshot())).toBe(true); // the ink is black, too
+  await page.emulateMedia({ forcedColors: "active" });
+  expect(onPaper.equals(await heading.screenshot())).toBe(true);
   await page.locator("#document_page img").first().evaluate(becomeLarge);
   expect((await page.locator("#document_page").boundingBox())!.width).toBeLessThan(800);
   expect(await button("Done").isDisabled()).toBe(true);
