@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { isTrue, KLOR, withFallback } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { explorer, type RequestChoice } from "./explorer.ts";
 
 /** So often a request is sent before the technician is asked. */
@@ -196,7 +196,7 @@ function failureOf(error: unknown): RequestFailed {
   const explanation = reason?.errorCode === "APEX_ERROR" ? `APEX_ERROR: ${reason.message}` : undefined;
   const hasAnswered = /^[45]/.test(String(StatusCode)) && reason?.errorCode !== "UNKNOWN_EXCEPTION";
   const kind = explanation || hasAnswered ? "server" : "connection";
-  const isRefusal = REFUSALS.includes(Number(StatusCode)) && reason?.errorCode !== "REQUEST_LIMIT_EXCEEDED";
+  const isRefusal = REFUSALS.includes(Number(StatusCode)) && !ANSWERS_NOTHING.test(reason?.errorCode ?? "");
   return new RequestFailed(kind, reason?.message || NO_REASON[kind], explanation, isRefusal, answer);
 }
 

@@ -1,3 +1,6 @@
+/** By these codes the org refuses whatever it is asked for, until the next day or another password. */
+export const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
+
 interface Answer {
   success?: boolean | null;
   message?: string | null;

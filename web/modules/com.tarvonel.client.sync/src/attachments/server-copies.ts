@@ -4,6 +4,7 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils"
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { ANSWERS_NOTHING } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type LocalFile, lengthOf } from "../syncevent/attachment-files.ts";
 import { isInUse } from "../syncevent/in-use.ts";
@@ -86,9 +87,6 @@ export class ServerCopies {
     }
   }
 }
-
-/** The server says so of everything, until the next day or another password. */
-const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
 
 /** Whether the server has said no for good, and not just that somebody has to sign in again, to hurry or to wait. */
 export function isRefusal(answer: unknown): boolean {
