@@ -1,14 +1,15 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readRows } from "./read-rows.ts";
 import { objectOf, type StoredRecord } from "./records.ts";
 
 /**
  * The customers with these ids. The office may keep the record of one from the technician, or have deleted it, and not what that
- * customer has: then only the name is here, if any.
+ * customer has: then only the name is here, if any. Whoever asks for thousands does so without their hundreds of fields.
  */
-export async function readCustomers(ids: readonly string[]): Promise<StoredRecord[]> {
+export async function readCustomers(ids: readonly string[], columns = "*"): Promise<StoredRecord[]> {
   const wanted = [...new Set(ids)].filter(Boolean);
-  const known = await readRows(selectFrom<string>(objectOf("ACCOUNT"), { Id: wanted }));
+  const known = await readRows(`SELECT ${columns} FROM ${objectOf("ACCOUNT")} WHERE Id IN (${sqlLiteral(wanted)})`);
   const stored = new Set(known.map(({ Id }) => Id));
   return [...known, ...(await readNamesOf(wanted.filter((id) => !stored.has(id))))];
 }

@@ -1,5 +1,5 @@
 /** The explorer's statements name places, machines and some of their fields, whether the technician may see them or not. */
-import { KLOR } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
@@ -19,6 +19,12 @@ export function fieldsLookedAt(objectName: string): DescribedField[] {
   });
 }
 
+/** By these fields the tree is read: they say where a record belongs, and what a machine looks like. */
+export function treeFields(objectName: string): string[] {
+  const picture = packageName("GearlensTemplate__c");
+  return fieldsLookedAt(objectName).flatMap(({ name, type }) => (type === "reference" || name === picture ? name : []));
+}
+
 export function inNamespace(name: string): string {
   return name.replace(/^ZAVAZ__/, `${KLOR.OrgNamespace}__`);
 }
@@ -28,11 +34,9 @@ export async function makeRoomForHiddenFields(): Promise<void> {
   const stored = await storedFields();
   const objects = NODES.map(objectOf).filter((object) => stored.has(`${object}.Id`));
   const additions = objects.flatMap((object) =>
-    fieldsLookedAt(object)
-      .filter(({ name, type }) => type === "reference" && !stored.has(`${object}.${name}`))
-      .map(
-        ({ name }) => `ALTER TABLE ${sqlName(object)} ADD COLUMN ${sqlName(name)} VARCHAR DEFAULT '' COLLATE NOCASE`,
-      ),
+    treeFields(object)
+      .filter((name) => !stored.has(`${object}.${name}`))
+      .map((name) => `ALTER TABLE ${sqlName(object)} ADD COLUMN ${sqlName(name)} VARCHAR DEFAULT '' COLLATE NOCASE`),
   );
   if (additions.length > 0) await runAsOne(additions);
 }

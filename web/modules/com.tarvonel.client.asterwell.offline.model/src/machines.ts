@@ -4,7 +4,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { FilterExpression } from "./configuration.ts";
 import { filterCondition } from "./filter-condition.ts";
-import { readTree } from "./hidden-fields.ts";
+import { readTree, treeFields } from "./hidden-fields.ts";
 import { readRows } from "./read-rows.ts";
 import { objectOf, type StoredRecord } from "./records.ts";
 import type { Machine } from "./requests.ts";
@@ -69,12 +69,13 @@ export function machinesOf(ids: string[], filters: FilterExpression[] = []): Pro
   return readMachines(filters, [`M.Id IN (${sqlLiteral(ids)})`]);
 }
 
-/** Those changed last come first. */
+/** Those changed last come first. There may be thousands, each with hundreds of fields that the tree doesn't show. */
 async function readMachines(filters: FilterExpression[], conditions: string[]): Promise<Machine[]> {
   const passing = await conditionsOf(filters);
   const where = (own: string[]) => [...own, ...passing].join(" AND ");
   const [machines, parent] = [objectOf("IB"), packageName("Parent__c")];
-  const query = `SELECT M.*, EXISTS (SELECT 1 FROM ${machines} WHERE ${where([`${parent} = M.Id`])}) AS hasChild
+  const columns = ["Id", "Name", ...treeFields(machines)].map((name) => `M.${name}`);
+  const query = `SELECT ${columns}, EXISTS (SELECT 1 FROM ${machines} WHERE ${where([`${parent} = M.Id`])}) AS hasChild
     FROM ${machines} AS M WHERE ${where(conditions)} ORDER BY M.LastModifiedDate DESC, M.Name COLLATE NOCASE`;
   const rows = await readTree<StoredRecord & { hasChild: unknown }>(query);
   return rows.map((row) => Object.assign(row, { hasChild: Boolean(row.hasChild) }));

@@ -4,14 +4,15 @@ import { readCustomers } from "../customers.ts";
 import { makeRoomForHiddenFields, readTree } from "../hidden-fields.ts";
 import type { StoredRecord } from "../records.ts";
 
-/** Reads the customers that have places or machines. */
+/** Reads the names of the customers that have places or machines. */
 export class FetchToplevelAccounts extends Operation<"ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS"> {
   protected override async perform(): Promise<StoredRecord[]> {
     await makeRoomForHiddenFields(); // the tree is read after its customers
     const [machines, topLevel] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
     const owners = `SELECT ${packageName("Company__c")} AS id FROM ${machines} WHERE COALESCE(${topLevel}, '') = ''
       UNION SELECT ${packageName("Account__c")} FROM ${packageName("Site__c")}`;
-    return readCustomers((await readTree<{ id: string }>(owners)).map(({ id }) => id));
+    const ids = (await readTree<{ id: string }>(owners)).map(({ id }) => id);
+    return readCustomers(ids, "Id, Name");
   }
 }
 

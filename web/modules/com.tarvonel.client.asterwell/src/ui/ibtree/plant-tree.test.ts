@@ -47,6 +47,14 @@ const group = (operator: FilterExpression["operator"], ...children: FilterExpres
   children,
 });
 
+it("reads of thousands of machines and customers only what the tree shows, since each may have hundreds of fields", async () => {
+  const customers = await ask(FetchToplevelAccounts, undefined);
+  const { ibs } = await ask(GetTopLevelIBs, { accountId: DAIRY });
+  const fields = new Set([customers, ibs].flatMap((records) => Object.keys(records[0]!)));
+  expect(fields).toContain("Name");
+  expect(fields).not.toContain("CreatedDate");
+});
+
 it("leaves what passes all filters, on each level", async () => {
   const [yesterday, today, tomorrow] = ["Yesterday", "Today", "Tomorrow"].map(dayOf);
   set(1, { Wear: "5", Last_Inspection: yesterday!, Last_Reading: `${yesterday} 18:00:00` });
