@@ -76,10 +76,10 @@ it("opens every record in every process that edits it, and saves nothing but wha
   expect([...new Set(changed)].sort()).toEqual(["Id", "ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Estimated_Total__c"]);
 });
 
-it("opens and saves a page without rules, which some orgs call null", async () => {
+it("opens and saves a page without rules and lines, which some orgs call null", async () => {
   const { device } = technician;
   device.run(`DELETE FROM ClientCache WHERE key LIKE '%GetPageLayout_CONTACT_EDIT'`);
-  device.run(`UPDATE SFPageLayout SET page_data = json_set(page_data, '$.businessRules', json('null'))
+  device.run(`UPDATE SFPageLayout SET page_data = json_set(page_data, '$.businessRules', json('null'), '$.details', json('null'))
     WHERE page_layout_id = 'PL_CONTACT_EDIT'`);
   const page = await technician.open("CONTACT_EDIT", "003000000000001AAA");
   expect(technician.messages).toEqual([]);

@@ -48,7 +48,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
   const target = components.find(({ component_type }) => component_type === "TARGET");
   if (!process?.page_data || !target) throw new Error("Layout not found");
   const page: PageDescription = JSON.parse(process.page_data);
-  if (!page.details) throw new Error("No pageLayout.details found");
+  if (page.details === undefined) throw new Error("No pageLayout.details found");
   addMissingLists(page);
 
   const { headerLayout } = page.header;
