@@ -54,7 +54,7 @@ const REPEATED = [
 
 const WITHOUT_CONNECTION: SyncType[] = ["LOCATION", "CONFIG_SYNC_REMINDER"];
 const UNREADABLE =
-  "The data on this device cannot be read at the moment. Nothing is lost. Please try again, and restart the device if this message comes back.";
+  "The data on this device cannot be read at the moment. Nothing is lost. Please make sure that the device has free space, and try again. Restart it if this message comes back.";
 /** Waiting makes a check surer, but somebody has tapped a button or wants to begin. */
 const AT_ONCE = 1;
 
