@@ -32,7 +32,8 @@ export class AbstractLogTarget extends BaseObject {
   /** Errors with their stack and their causes, other objects as JSON. */
   protected textOf(message: unknown): string {
     if (message instanceof Error) {
-      const text = message.stack ?? String(message);
+      const { stack = "" } = message;
+      const text = stack.includes(message.message) ? stack : `${message}\n${stack}`; // Firefox names only the places there
       return message.cause ? `${text}\nCaused by ${this.textOf(message.cause)}` : text;
     }
     try {

@@ -57,13 +57,16 @@ describe("logging", () => {
     });
     const endless = { toString: () => "endless", self: {} };
     endless.self = endless;
-    for (const message of [{ status: 500 }, Object.create(null), endless]) service.getLogger("SYNC").error(message);
+    const fromFirefox = Object.assign(new Error("no such table"), { stack: "read@framework.js:12:3" });
+    const messages = [{ status: 500 }, Object.create(null), endless, fromFirefox];
+    for (const message of messages) service.getLogger("SYNC").error(message);
     expect(written.filter((line) => line.startsWith("file SYNC"))).toEqual([
       'file SYNC ERROR {"status":500}',
       "file SYNC ERROR {}",
       "file SYNC ERROR endless",
+      "file SYNC ERROR Error: no such table\nread@framework.js:12:3",
     ]);
-    expect(written.filter((line) => line.startsWith("broken"))).toHaveLength(3);
+    expect(written.filter((line) => line.startsWith("broken"))).toHaveLength(4);
   });
 
   it("makes a target as soon as its class has loaded", async () => {
