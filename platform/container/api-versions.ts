@@ -28,6 +28,13 @@ export class ApiVersions {
     return answer;
   }
 
+  /** Finds out before a file sets out: it would go in vain first, and take its time on a slow line. */
+  async prepare(address: string): Promise<void> {
+    const wanted = Number(VERSION.exec(address)?.[0]);
+    const left = (await this.#readOffered()).find((version) => version >= wanted);
+    this.#oldest = Math.max(this.#oldest, left ?? 0);
+  }
+
   /** From the oldest on; none while the org is in trouble, and lists its errors in their place. */
   async #readOffered(): Promise<number[]> {
     this.#offered ??= this.read("/services/data/").then(({ body }) => versionsIn(body));

@@ -56,10 +56,9 @@ export class OrgRequests {
   /** Ends with the page that has asked for it: the next one would not know of it, and send the file once more. */
   async upload(attachment: { ParentId: string; Name: string; Body: string }, page: Page): Promise<OrgReply> {
     const headers = { "Content-Type": "application/json" };
-    return this.send(
-      { uri: `${API}/Attachment`, method: "POST", headers, body: JSON.stringify(attachment) },
-      page.life,
-    );
+    const uri = `${API}/Attachment`;
+    await this.#versions.prepare(uri);
+    return this.send({ uri, method: "POST", headers, body: JSON.stringify(attachment) }, page.life);
   }
 
   async #withSession(send: (session: SignedIn) => Promise<OrgReply>): Promise<OrgReply> {
