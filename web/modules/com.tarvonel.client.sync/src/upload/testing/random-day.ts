@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { type Org, startOrg } from "#org/org";
 import { allManners } from "#org/switches/manners";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -112,6 +113,7 @@ export class RandomDay {
       const name = this.nameOf(order);
       const changed = FIELDS.filter((field) => changesOn(device, order.Id).includes(`"${field}"`));
       this.diary.push(`${device.name} ${isGivingUp ? "gives up" : "keeps"} ${changed} of ${name}`);
+      if (isGivingUp && isLocalId(order.Id)) this.dropped.add(name);
       if (isGivingUp) this.typed.forget(name, changed);
       else for (const field of changed) this.typed.keep(name, field, order[field] ?? "");
       const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
@@ -127,6 +129,11 @@ export class RandomDay {
     const on = `clientudid:${device.name}`;
     if (this.chance.happens(0.2)) {
       switches.mishaps.push({ kind: this.chance.one(["cut", "answer lost", "busy"] as const), on, times: 1 });
+    }
+    if (this.chance.happens(0.3)) {
+      // the org's own code stumbles over all that goes up, or over a part of it
+      const times = 1 + Math.floor(this.chance.next() * 4);
+      switches.mishaps.push({ kind: this.chance.one(["trigger fails", "service fails"] as const), on, times });
     }
     switches.delay = this.chance.happens(0.7) ? this.chance.next() * 40 : 0;
     const isKilled = this.chance.happens(0.3);
