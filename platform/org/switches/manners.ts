@@ -35,6 +35,8 @@ const manners = {
       value: String(entry.value).replace(/^./, (letter) => letter.toUpperCase()),
     }),
   }),
+  /** In rows, and in the pages that these hold. */
+  "writes null into its configuration": inTexts(withNulls),
 } satisfies Record<string, (entry: Entry) => object>;
 
 function inEntries(tell: (entry: Entry) => Entry[]) {
@@ -129,6 +131,15 @@ function asParentAndChild(entry: Entry): Entry[] {
 /** Rows of the configuration are none. */
 function isRecord(text: string): boolean {
   return /^(\{"attributes"|\w{18}$)/.test(text);
+}
+
+function withNulls(text: string): string {
+  if (!text.startsWith("{") || text.startsWith('{"attributes"')) return text;
+  const asNull = (_: string, value: unknown): unknown => {
+    const isPage = typeof value === "string" && value.startsWith('{"');
+    return isPage ? JSON.stringify(JSON.parse(value, asNull)) : isNothing(value) ? null : value;
+  };
+  return JSON.stringify(JSON.parse(text, asNull));
 }
 
 /** Rows of the configuration are texts throughout; records hold true truth values. */
