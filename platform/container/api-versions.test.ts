@@ -1,14 +1,18 @@
 import { expect, it } from "vitest";
 import { ApiVersions } from "#container/api-versions";
 
-it("sends a file once where the org has given up the version that it would go to", async () => {
-  const photos = "/services/data/v20.0/sobjects/Attachment";
-  const versions = new ApiVersions(async () => ({ body: '[{ "version": "31.0" }, { "version": "60.0" }]' }));
-  const sent: string[] = [];
-  await versions.prepare(photos);
-  await versions.ask(photos, async (address) => {
-    sent.push(address);
-    return { status: address === photos ? 410 : 201, body: "" };
+const photos = (version: number) => `/services/data/v${version}.0/sobjects/Attachment`;
+
+it("sends a file once where the org has given up the versions that it would go to, also one that it still lists", async () => {
+  const versions = new ApiVersions(async (address) => {
+    if (address === "/services/data/") return { status: 200, body: '[{ "version": "21.0" }, { "version": "31.0" }]' };
+    return { status: address === "/services/data/v31.0/" ? 200 : 410, body: "" };
   });
-  expect(sent).toEqual(["/services/data/v31.0/sobjects/Attachment"]);
+  const sent: string[] = [];
+  await versions.prepare(photos(20));
+  await versions.ask(photos(20), async (address) => {
+    sent.push(address);
+    return { status: address === photos(31) ? 201 : 410, body: "" };
+  });
+  expect(sent).toEqual([photos(31)]);
 });

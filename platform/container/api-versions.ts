@@ -7,8 +7,9 @@ const VERSION = /(?<=\/services\/(data\/v|Soap\/\w+\/))\d+/;
 export class ApiVersions {
   #oldest = 0;
   #offered?: Promise<number[]>;
+  #trial?: Promise<unknown>;
 
-  constructor(private readonly read: (address: string) => Promise<{ body: string }>) {}
+  constructor(private readonly read: (address: string) => Promise<{ status: number; body: string }>) {}
 
   async ask<Answer extends { status: number; body: string }>(
     address: string,
@@ -28,11 +29,19 @@ export class ApiVersions {
     return answer;
   }
 
-  /** Finds out before a file sets out: it would go in vain first, and take its time on a slow line. */
+  /**
+   * Finds out with a short question before a file sets out: it would go in vain first, and take its time on a slow line. Without
+   * an answer it needn't set out.
+   */
   async prepare(address: string): Promise<void> {
-    const wanted = Number(VERSION.exec(address)?.[0]);
-    const left = (await this.#readOffered()).find((version) => version >= wanted);
-    this.#oldest = Math.max(this.#oldest, left ?? 0);
+    const [start = address] = /^.*\/v[\d.]+\//.exec(address) ?? [];
+    this.#trial ??= this.ask(start, this.read);
+    try {
+      await this.#trial;
+    } catch (error) {
+      this.#trial = undefined;
+      throw error;
+    }
   }
 
   /** From the oldest on; none while the org is in trouble, and lists its errors in their place. */

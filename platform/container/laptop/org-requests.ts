@@ -24,7 +24,9 @@ const API = "/services/data/v20.0/sobjects";
 
 /** Sends the application's requests with the session's token, and renews the token when the org refuses it. */
 export class OrgRequests {
-  readonly #versions = new ApiVersions((uri) => this.send({ uri }));
+  readonly #versions = new ApiVersions((uri) =>
+    this.#withSession((session) => this.#exchange(prepare({ uri }, session))),
+  );
 
   /** `onRevoked` is told when the org has ended the session for good. */
   constructor(
