@@ -195,7 +195,8 @@ export class StepServerChanges extends StepRecordDownloads {
   async #beginAtOwnForm(this: SyncEvent, records: readonly SyncRecord[]): Promise<void> {
     const taken = this._getState("TAKEN_UPDATES") ?? {};
     const held = this._getState("HELD_BEFORE") ?? {};
-    const isOwn = ({ LastModifiedById }: SyncRecord) => LastModifiedById === this._getUserId();
+    const user = this._getUserId();
+    const isOwn = ({ LastModifiedById }: SyncRecord) => LastModifiedById === user;
     const values = records.flatMap((record): SyncRecord[] => {
       const id = String(record["Id"]);
       const sent = taken[id];

@@ -48,11 +48,12 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     const unasked = this._getState("OWN_CHANGES") ?? []; // the server won't object to these once more
     const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
+    const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
       const time = String(toStoredTime(LastModifiedDate));
       const isKnown = time === known.get(Id);
       // one that came after the last sync may have come in one that was cut off before the technician was asked
-      const isHidden = time < lastSync || LastModifiedById === this._getUserId();
+      const isHidden = time < lastSync || LastModifiedById === user;
       const isUntold = hasNewFiles || headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && isHidden;
       return isUntold || unasked.includes(Id) ? Id : [];
     });
