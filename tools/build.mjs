@@ -2,6 +2,7 @@
 //
 // The framework and every module become one file each, in three forms that a page chooses between: "debug" as it reads,
 // "min" and "micro" compact. A class that several modules use stands in the file of the module it belongs to, and nowhere else.
+import { createHash } from "node:crypto";
 import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -26,17 +27,17 @@ if (process.argv.includes("--if-changed") && isUpToDate()) process.exit(0);
 
 rmSync(DIST, { recursive: true, force: true });
 copyPagesAndResources();
-const [readable] = await Promise.all([
+const [readable, programs] = await Promise.all([
   buildModules("debug"),
+  buildPrograms(),
   buildModules("min"),
   buildModules("micro"),
   buildPageScripts(),
   ...["external", "native-bridge"].map(buildBridge),
-  buildPrograms(),
   writeSnippets(),
 ]);
 completeConfigurations(/** @type {import("vite").Rolldown.RolldownOutput} */ (readable));
-writeFileSync(BUILT, "");
+writeFileSync(BUILT, digestOf(/** @type {import("vite").Rolldown.RolldownOutput} */ (programs)));
 
 function isUpToDate() {
   if (!existsSync(BUILT)) return false;
@@ -77,6 +78,16 @@ function completeConfigurations({ output }) {
 function withManifest(module) {
   const file = join(WEB, "modules", module.id, "manifest/module.json");
   return existsSync(file) ? { ...module, manifest: readJson(file) } : module;
+}
+
+/**
+ * By this a program that runs knows whether the pages are still meant for it.
+ * @param {import("vite").Rolldown.RolldownOutput} programs
+ */
+function digestOf({ output }) {
+  const digest = createHash("sha256");
+  for (const file of output) if ("code" in file && file.name !== "bench") digest.update(file.code);
+  return digest.digest("hex");
 }
 
 /** @param {string} file */

@@ -1,4 +1,3 @@
-import { statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import type { Readable } from "node:stream";
@@ -104,8 +103,8 @@ function guard(
   { webFolder, gate, log }: Serving,
   destinations: Destinations,
 ): void {
-  const builtAt = () => statSync(join(webFolder, host.entry), { throwIfNoEntry: false })?.mtimeMs;
-  const ownBuild = builtAt();
+  const readState = () => readFile(join(webFolder, "../built"), "utf8").catch(() => undefined);
+  const ownState = readState();
   server.addHook("onRequest", async ({ url, method, headers }, reply) => {
     reply.headers({
       "Cache-Control": "no-cache",
@@ -120,7 +119,7 @@ function guard(
     if (!isEntrance && !isReturn && !isOurs) return refuse(reply);
     if (!APPLICATION_PAGE.test(url)) return;
     // pages of a newer state ask for what this one can't do
-    if (builtAt() !== ownBuild) return reply.type(HTML).send(replacedPage());
+    if ((await readState()) !== (await ownState)) return reply.type(HTML).send(replacedPage());
     if (!host.isOpen()) return leadToLogin(host, reply, destinations, url);
   });
   server.setErrorHandler<Error>((error, _, reply) => {

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readdir, readFile, utimes, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
@@ -421,8 +421,7 @@ it("says that it has stopped, also to a page that is still loading", async () =>
 });
 
 it("shows no pages of a newer state than its own until it is started again", async () => {
-  const now = new Date();
-  await utimes(join(stage.dataFolder, "../web/external.js"), now, now);
+  await writeFile(join(stage.dataFolder, "../built"), "newer");
   await stage.page.reload();
   await stage.page.getByText("The application was updated").waitFor();
   await stage.stop();
