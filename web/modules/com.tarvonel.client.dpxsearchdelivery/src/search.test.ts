@@ -142,7 +142,8 @@ it("names records that are not on the device, and tells which are in conflict", 
 });
 
 it("shows a machine's own name beside the name of the one that it is part of", async () => {
-  technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Lookup_Field_API_Name__c = 'ZAVAZ__Parent__r',
+  // the office has given the field other capitals since
+  technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Lookup_Field_API_Name__c = 'ZAVAZ__PARENT__r',
     ZAVAZ__Field_Name__c = 'Name', ZAVAZ__Object_Name2__c = 'ZAVAZ__Installed_Product__c', ZAVAZ__Display_Type__c = 'STRING'
     WHERE Id = 'a2F000000000024EAA'`);
   await engine.run();

@@ -2,7 +2,7 @@
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { columnOfRecord, referredTable } from "../utils/data/referred-records.ts";
-import type { DescribedField, ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { type DescribedField, fieldNamed, type ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { sqlName } from "../utils/statements.ts";
 
@@ -23,8 +23,8 @@ export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>):
   const lookupName = packageField(row, "Lookup_Field_API_Name__c");
   if (!lookupName) return isOwnField(row, searched) ? namedPathTo(row) : undefined;
   const owner = packageField(row, "Object_Name2__c") ?? "";
-  const names = [lookupName, lookupName.replace(/__r$/, "__c"), `${lookupName}Id`];
-  const lookup = searched.fields.find(({ name }) => names.includes(name));
+  const names = [lookupName, lookupName.replace(/__r$/i, "__c"), `${lookupName}Id`];
+  const [lookup] = names.flatMap((name) => fieldNamed(searched.fields, name) ?? []);
   if (!lookup || !isTableInDatabase(owner)) return undefined;
   const rest = namedPathTo(row);
   return { ...rest, lookups: [{ field: lookup.name, table: owner }, ...rest.lookups] };
