@@ -13,6 +13,7 @@ import { SQLSchema, toStoredValues } from "#modules/com.tarvonel.client.offline.
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { askDescribe, withHiddenFields } from "./describes.ts";
 import { useOwnSchemas } from "./own-tables.ts";
 
@@ -61,6 +62,8 @@ export class SyncRun {
   /** Whatever still comes in is of no use any more. */
   isOver = false;
   #serverUser?: Promise<ServerUser>;
+  /** Records that somebody else was just saving. */
+  readonly #inUse = new Set<string>();
 
   constructor(
     { type, IBs = [], recordIds = [] }: SyncOrder,
@@ -71,6 +74,13 @@ export class SyncRun {
     this.type = type;
     this.IBs = [...IBs];
     this.recordIds = recordIds;
+  }
+
+  /** Whether a refused record has only been in use. It is sent again in this run, and counts as refused the second time. */
+  wasInUse(recordId: string, reason?: string): boolean {
+    if (!isInUse(reason) || this.#inUse.has(recordId)) return false;
+    this.#inUse.add(recordId);
+    return true;
   }
 
   /** A first sync replaces all that the device has. */

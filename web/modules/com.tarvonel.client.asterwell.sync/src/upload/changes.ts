@@ -77,11 +77,14 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
     }
     answered = [{ success: false, recId, message: error.explanation ?? error.message }];
   }
+  const inUse = answered.filter(({ success, recId, message }) => !success && sync.wasInUse(recId, message));
+  const again = batch.filter(({ Id }) => inUse.some(({ recId }) => recId === Id));
   const own = await findOwnConflicts(sync, batch, answered, lastSyncTimestamp);
-  const others = answered.filter(({ recId }) => !own.some(({ change }) => change.Id === recId));
+  const known = [...own, ...again.map((change) => ({ change, until: lastSyncTimestamp }))];
+  const others = answered.filter(({ recId }) => !known.some(({ change }) => change.Id === recId));
   const settled = others.flatMap((status) => settling(status, batch));
   if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync
-  await sendKnown(sync, own);
+  await sendKnown(sync, known);
 }
 
 /** The org may look at the record's time alone, and tell of a conflict with what the technician himself has changed there. */

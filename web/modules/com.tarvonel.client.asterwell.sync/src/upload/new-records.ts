@@ -189,7 +189,8 @@ async function takeAnswer(
   });
   const refused = sent.flatMap(({ localId }, index) => {
     const status = statuses[index];
-    return status && !status.success ? { Id: localId, message: status.message ?? "" } : [];
+    const isRefused = status && !status.success && !sync.wasInUse(localId, status.message);
+    return isRefused ? { Id: localId, message: status.message ?? "" } : [];
   });
   const refusals = refused.map(({ Id, message }) => refusal(Id, objectName, message));
   await takeOver(sync, { ...attempt, records: left }, taken, refusals);

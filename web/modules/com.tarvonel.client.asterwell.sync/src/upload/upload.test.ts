@@ -86,6 +86,20 @@ it("sends records after those to which they refer, and an incomplete one with al
   expect(waiting()).toEqual([]);
 });
 
+it("sends again, without a question, what the org can't save just because somebody else is saving there", async () => {
+  await make(MACHINE, "a0I_local_1_1", { Name: "Pump" });
+  await change(MACHINE, FILLER, { Name: "Filler 9" });
+  const saved = new Set();
+  org.ownCode.push(({ object, record }) => {
+    if (object !== MACHINE || saved.has(record["Name"])) return undefined;
+    saved.add(record["Name"]);
+    throw new Refusal(400, "UNABLE_TO_LOCK_ROW, unable to obtain exclusive access to this record");
+  });
+  await device.sync({ type: "incremental" });
+  expect([waiting(), conflicts()]).toEqual([[], []]);
+  expect(await atOrg(MACHINE, "Name IN ('Filler 9', 'Pump')")).toHaveLength(2);
+});
+
 it.each(["before", "after"])("keeps an edit that the rules hold back %s its records get their ids", async (when) => {
   const [place, machine] = ["a0S_local_1_1", "a0I_local_1_2"];
   await make(PLACE, place, { Name: "Hall 3" });
