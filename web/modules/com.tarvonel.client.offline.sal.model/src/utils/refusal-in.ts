@@ -1,6 +1,14 @@
 /** By these codes the org refuses whatever it is asked for, until the next day or another password. */
 export const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
 
+/**
+ * Somebody else was just saving the record, or one that hangs on it. The org waits for them for some seconds and then gives up:
+ * the next attempt gets through, and nobody has anything to decide.
+ */
+export function isInUse(reason: unknown): boolean {
+  return String(reason).includes("UNABLE_TO_LOCK_ROW");
+}
+
 interface Answer {
   success?: boolean | null;
   message?: string | null;

@@ -4,10 +4,9 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils"
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { ANSWERS_NOTHING } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import { ANSWERS_NOTHING, isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type LocalFile, lengthOf } from "../syncevent/attachment-files.ts";
-import { isInUse } from "../syncevent/in-use.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
 import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";

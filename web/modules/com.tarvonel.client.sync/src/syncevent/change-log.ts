@@ -3,6 +3,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { inTiers, type Tier } from "./change-tiers.ts";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
@@ -132,6 +133,13 @@ export class StepChangeLog extends StepRecordNames {
       await this._initSQLServiceRequest({ query });
       await this.#store("ClientSyncConflict", { ...values, Id }, { override_flag: "" });
     }
+  }
+
+  /** With the next sync. Until then the technician isn't led to the refusal, but can read it. */
+  async _askAgain(Id: string[]): Promise<void> {
+    const refused = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id, error_type: "error" });
+    // the technician may have decided in this moment
+    await this._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
   }
 
   async _insertUpdateSyncRecord(values: LogRow): Promise<void> {

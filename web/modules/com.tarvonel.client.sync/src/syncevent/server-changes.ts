@@ -15,6 +15,7 @@ import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { readingsField, withReadings } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -27,7 +28,6 @@ import type { ServerReply } from "../api.ts";
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
-import { isInUse } from "./in-use.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import { idsIn, partsOf } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
@@ -172,13 +172,22 @@ export class StepServerChanges extends StepRecordDownloads {
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
   async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
-    const all = partsOf(errors).flatMap(Object.entries) as [string, unknown][];
-    const reasons = all.filter(([reason]) => !isInUse(reason));
-    for (const [error_message, ids] of reasons) {
+    const refusals = this._refusalsIn(errors);
+    for (const [error_message, ids] of refusals) {
       const error_type = isConflict ? "conflict" : "error";
       await this._insertUpdateSyncConflict({ Id: idsIn(ids), operation, error_type, error_message });
+      if (isInUse(error_message)) await this._askAgain(idsIn(ids));
     }
-    return reasons.length > 0;
+    return refusals.length > 0;
+  }
+
+  /** By their reasons. What was only in use goes up once more in this run, and counts as refused if it still is. */
+  _refusalsIn(errors: unknown): [reason: string, ids: unknown][] {
+    const reasons = partsOf(errors).flatMap(Object.entries) as [string, unknown][];
+    if (this._getState("IN_USE") === "sent again") return reasons;
+    const refusals = reasons.filter(([reason]) => !isInUse(reason));
+    if (refusals.length < reasons.length) this._setState("IN_USE", "waits");
+    return refusals;
   }
 
   /**

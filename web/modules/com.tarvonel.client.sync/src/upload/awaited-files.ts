@@ -1,7 +1,6 @@
 /** The office may let nobody complete an order before its photos or its signed report are there, and these go up after it. */
 import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
@@ -34,13 +33,11 @@ export async function recordsAwaitingFiles(step: SyncEvent): Promise<Set<string>
 }
 
 /**
- * Has the server asked once more when the files are up. Until then the technician isn't led to the refusal, but can read it: it
- * may be about something else, and a report takes minutes.
+ * Has the server asked once more when the files are up. The refusal can be read until then: it may be about something else, and a
+ * report takes minutes.
  */
 export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise<void> {
-  const refused = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id, error_type: "error" });
-  // the technician may have decided in this moment
-  await step._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
+  await step._askAgain(Id);
   step._setState("REFUSED_BEFORE_FILES", [...(step._getState("REFUSED_BEFORE_FILES") ?? []), ...Id]);
   step._setState("MAKES_WAY", true); // also where the photo that was missing has just gone up
 }

@@ -1,6 +1,8 @@
 /** The office may lock an order that is completed, and then refuses its lines: these go first, also where they wait for others. */
+
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -62,7 +64,8 @@ export async function beginWithFirstStatus(
   const followed = Object.entries(waitingFor(step)).flatMap(([id, others]) => (others.length > 0 ? id : []));
   const awaited = new Set([...followed, ...(await recordsAwaitingFiles(step))]);
   const refused = await step._getSyncConflicts("insert");
-  const isFollowed = (id: string) => awaited.has(id) !== id in refused;
+  const isRefused = (id: string) => id in refused && !isInUse(refused[id]!.error_message);
+  const isFollowed = (id: string) => awaited.has(id) !== isRefused(id);
   const orders = Object.keys(found.records).filter((id) => found.records[id]![field] && isFollowed(id));
   if (orders.length === 0) return later;
   const describe = await step._describeObjectByName(KLOR.getCustomObjectName("Service_Order"));

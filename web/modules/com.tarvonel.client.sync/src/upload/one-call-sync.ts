@@ -87,8 +87,10 @@ export class OneCallSync extends SyncDataEvent {
     await withFallback(extensions, () => undefined);
     // what was held back can only go when another record has got its id, except for headers
     const canGo = hasNewIds || Boolean(this._getState("WAITING_HEADERS")?.length);
-    this._setState("HAS_NO_NEW_IDS", !hasNewIds);
-    if ((this._getState("RECURSIVE_DATA_SYNC") && canGo) || this._getState("OWN_CHANGES")?.length) {
+    const wasInUse = this._getState("IN_USE") === "waits";
+    if (wasInUse) this._setState("IN_USE", "sent again");
+    this._setState("HAS_NO_NEW_IDS", !hasNewIds && !wasInUse); // those may still come
+    if ((this._getState("RECURSIVE_DATA_SYNC") && canGo) || this._getState("OWN_CHANGES")?.length || wasInUse) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);

@@ -195,9 +195,10 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
-    await this.#giveUpComputed(disputedIn(CONFLICT), disputedIn(ERROR));
+    const refused = this._refusalsIn(ERROR).flatMap(([, ids]) => idsIn(ids));
+    await this.#giveUpComputed(disputedIn(CONFLICT), refused);
     // the org may want the photos first: once they are there, it is asked again
-    const early = disputedIn(ERROR).filter((id) => this.#awaitingFiles.has(id));
+    const early = refused.filter((id) => this.#awaitingFiles.has(id));
     if (early.length > 0) await askAgainAfterFiles(this, early);
   }
 

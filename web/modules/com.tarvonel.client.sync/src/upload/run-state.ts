@@ -44,6 +44,8 @@ declare module "../api.ts" {
     WAITING_HEADERS?: string[];
     /** To which the server has objected though only the technician has changed them: they go up once more. */
     OWN_CHANGES?: string[];
+    /** Records that somebody else was just saving: the upload runs once more for them. */
+    IN_USE?: "waits" | "sent again";
     /** Of the last pass. */
     HAS_NO_NEW_IDS?: boolean;
     PUT_INSERT_TIME?: string;

@@ -1094,22 +1094,27 @@ it("keeps the photo of an order that the office has given to others when the tec
   expect([unsent().length, [...device.device.files.values()]]).toEqual([1, ["x"]]);
 });
 
-it("asks nothing about what the org can't save just because somebody else is saving there, and sends it again", async () => {
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
-  await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Vadsø" });
-  await device.delete("a0L000000000001EAA");
-  org.ownCode.push(() => {
-    throw new Refusal(400, "UNABLE_TO_LOCK_ROW, unable to obtain exclusive access to this record");
-  });
-  await device.sync();
-  org.ownCode.pop();
-  expect([conflicts(), unsent().length]).toEqual([[], 3]);
-  await device.sync();
-  expect([unsent(), await ordersAtOrg("ZAVAZ__City__c = 'Vadsø'")]).toEqual([
-    [],
-    [expect.anything(), expect.anything()],
-  ]);
-});
+it.each([
+  { attempts: 1, left: 0, decisions: [] },
+  { attempts: 2, left: 3, decisions: ["CLIENT_OVERRIDE", "CLIENT_OVERRIDE", "CLIENT_OVERRIDE"] },
+])(
+  "sends again, without a question, what the org can't save just because somebody else is saving there ($attempts)",
+  async ({ attempts, left, decisions }) => {
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+    await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Vadsø" });
+    await device.delete("a0L000000000001EAA");
+    let refusals = 3 * attempts;
+    org.ownCode.push(({ object }) => {
+      if (![ORDER, LINE].includes(object) || refusals-- <= 0) return undefined;
+      throw new Refusal(400, "UNABLE_TO_LOCK_ROW, unable to obtain exclusive access to this record");
+    });
+    await device.sync();
+    // whoever misses a change at the org can read here why it waits
+    expect([unsent().length, conflicts().map((row) => row["override_flag"])]).toEqual([left, decisions]);
+    await device.sync();
+    expect([unsent(), conflicts(), (await ordersAtOrg("ZAVAZ__City__c = 'Vadsø'")).length]).toEqual([[], [], 2]);
+  },
+);
 
 it("asks nothing about a deletion that the org refuses since somebody else has deleted the record, too", async () => {
   const Id = "a0L000000000001EAA";

@@ -2,10 +2,10 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
-import { isInUse } from "../syncevent/in-use.ts";
 import { translate } from "../syncutils/translate.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
