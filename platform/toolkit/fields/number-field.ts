@@ -47,6 +47,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #refused = "";
   /** What the input showed before the latest key. */
   #before = "";
+  /** Since the field was entered, nothing has been typed. */
+  #isUntouched = false;
 
   protected updateMinValue(min: number): void {
     this.input.min = String(min);
@@ -249,15 +251,20 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const isTooLong = Number(fixed) !== Number(typed);
     // typed in the middle, it must not drive out the last digit either
     const isInside = typed.length === this.#before.length + 1 && !typed.startsWith(this.#before);
+    // who clicks behind 1.00 and types a 4 wants 4 pieces
+    const isNew = isTooLong && this.#isUntouched && this.#before !== "" && typed.startsWith(this.#before);
+    this.#isUntouched = false;
     const kept = isInside ? this.#before : typed.startsWith(fixed) ? fixed : typed.replace(/e.*/i, "");
-    if (isTooLong) this.input.value = kept;
-    this.#refused = isTooLong && !isInside ? this.#refused + typed.slice(kept.length) : "";
+    if (isTooLong) this.input.value = isNew ? typed.slice(this.#before.length) : kept;
+    this.#refused = isTooLong && !isInside && !isNew ? this.#refused + typed.slice(kept.length) : "";
   }
 
   /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */
   protected override handleFocus(): void {
     super.handleFocus();
     this.#forgetSigns();
+    this.#isUntouched = true;
+    this.#before = "";
     if (this.getValue() !== 0 || this.getReadOnly()) return;
     this.#hasHiddenZero = true;
     this.input.value = "";

@@ -154,11 +154,11 @@ describe("numbers", () => {
     expect(field.getValue()).toBe(2007.5);
   });
 
-  it("don't grow a thousandfold when another is typed behind their decimals", async () => {
+  it("give way to one that is typed behind their decimals", async () => {
     const field = show("klor.field.currency", { value: 1 });
     await userEvent.click(field.input);
-    await userEvent.keyboard("{End}2.5");
-    expect([field.input.value, field.getValue()]).toEqual(["1.00", 1]);
+    await userEvent.keyboard("{End}2.567");
+    expect([field.input.value, field.getValue()]).toEqual(["2.56", 2.56]);
   });
 
   it("are typed on while the page writes its values back", async () => {
