@@ -29,19 +29,13 @@ export class ApiVersions {
     return answer;
   }
 
-  /**
-   * Finds out with a short question before a file sets out: it would go in vain first, and take its time on a slow line. Without
-   * an answer it needn't set out.
-   */
+  /** Finds out with a short question before a file sets out: it would go in vain first, and take its time on a slow line. */
   async prepare(address: string): Promise<void> {
     const [start = address] = /^.*\/v[\d.]+\//.exec(address) ?? [];
-    this.#trial ??= this.ask(start, this.read);
-    try {
-      await this.#trial;
-    } catch (error) {
-      this.#trial = undefined;
-      throw error;
-    }
+    this.#trial ??= this.ask(start, this.read).catch(() => {
+      this.#trial = undefined; // the file may get through all the same
+    });
+    await this.#trial;
   }
 
   /** From the oldest on; none while the org is in trouble, and lists its errors in their place. */
