@@ -83,8 +83,11 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   };
   /** The page may be gone before it can say that it has heard. */
   const cutLine = () => void line.close().catch(() => undefined);
-  await device.start((page) => page.routeWebSocket("**/container", hold));
+  await device.start();
   await device.signIn();
+  await device.isOpen();
+  await device.page.routeWebSocket("**/container", hold); // through it a first sync takes four times as long
+  await device.page.reload();
   await device.isOpen();
   await device.page.evaluate(() => document.dispatchEvent(new Event("freeze")));
   const comesAnew = device.page.waitForEvent("domcontentloaded");
