@@ -1,12 +1,15 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { OwnCode } from "#org/crm/own-code";
 import { type Org, startOrg } from "#org/org";
+import { Refusal } from "#org/refusal";
 import { allManners } from "#org/switches/manners";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../../syncservice/runs.ts";
 import { Chance } from "../../testing/chance.ts";
 import { LastTyped } from "../../testing/last-typed.ts";
 import { Office } from "../../testing/office.ts";
+import { USERNAME } from "../../testing/sync-device.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./working-device.ts";
 
 /** Text fields of work orders into which people type. */
@@ -135,6 +138,7 @@ export class RandomDay {
       const times = 1 + Math.floor(this.chance.next() * 4);
       switches.mishaps.push({ kind: this.chance.one(["trigger fails", "service fails"] as const), on, times });
     }
+    if (this.chance.happens(0.3)) this.org.ownCode.push(whileOthersSave(this.chance));
     switches.delay = this.chance.happens(0.7) ? this.chance.next() * 40 : 0;
     const isKilled = this.chance.happens(0.3);
     if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
@@ -153,6 +157,7 @@ export class RandomDay {
     if (isKilled) await device.restart();
     else await end;
     switches.mishaps.length = 0;
+    this.org.ownCode.length = 0;
     switches.delay = 0;
     this.diary.push(`${device.name} ${isKilled ? "was without power" : "has finished"}`, ...waitingOn(device));
   }
@@ -220,6 +225,15 @@ export class RandomDay {
     this.typed.note(name, field, text);
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
   }
+}
+
+/** Somebody else is just saving some of what the technician sends. */
+function whileOthersSave(chance: Chance): OwnCode {
+  return ({ object, crm }) => {
+    const isSent = [ORDER, LINE].includes(object) && crm.user["Username"] === USERNAME;
+    if (isSent && chance.happens(0.4)) throw new Refusal(400, "UNABLE_TO_LOCK_ROW, unable to obtain exclusive access");
+    return undefined;
+  };
 }
 
 /** The values that wait for upload, as they are logged. */
