@@ -116,6 +116,7 @@ export class Device {
   }
 
   signOut(): Promise<void> {
+    if (this.form === "laptop") return this.container.signOut();
     return this.page.evaluate(() => {
       const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
       void Facade.createSignOutRequest().execute();

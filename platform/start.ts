@@ -23,6 +23,8 @@ const {
   FORM = "laptop",
   /** Keeps the device without a network, also from a demonstration org on this machine. */
   OFFLINE,
+  /** Leaves a laptop to a colleague. */
+  SIGN_OUT,
 } = process.env;
 
 const FORMS: Record<string, Options["form"]> = { laptop: "laptop", tablet: "tablet", phone: "phone" };
@@ -74,6 +76,7 @@ try {
     process.exit();
   };
   process.once("SIGINT", stop).once("SIGTERM", stop).once("SIGHUP", stop); // the last one says that the terminal is gone
+  if (SIGN_OUT) void container.signOut(); // the org may take its time to hear of it
   tellWay();
 } catch (error) {
   const { code = "", message } = error as NodeJS.ErrnoException;

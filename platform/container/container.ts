@@ -14,7 +14,7 @@ import { type Opener, openWithSystem } from "#container/opener";
 import { startPage } from "#container/own-pages";
 import type { Page } from "#container/page";
 import { Phone } from "#container/phone/phone";
-import { createServer, type MapScript } from "#container/server";
+import { createServer, type Host, type MapScript } from "#container/server";
 import { allOff, type Switches } from "#container/switches";
 
 export interface Options {
@@ -48,6 +48,8 @@ export interface Container {
   /** Where the pages live afterwards. */
   origin: string;
   switches: Switches;
+  /** Leaves a laptop to a colleague. Phones and tablets have a button for it. */
+  signOut(): Promise<void>;
   /** Presses the device's back key. */
   pressBack(): void;
   stop(): Promise<void>;
@@ -118,7 +120,7 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
   const note = (reason: unknown) =>
     base.log.write(reason instanceof Error ? (reason.stack ?? reason.message) : `${reason}`);
   process.on("unhandledRejection", note);
-  const host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
+  const host: Host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
   const server = await createServer(host, { ...base, webFolder: resolve(webFolder), mapScript });
   gate.open(await listenOnLoopback(server, port));
 
@@ -129,6 +131,7 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
     entrance: pathToFileURL(entrance).href,
     origin: gate.origin,
     switches,
+    signOut: async () => host.signOut?.(),
     pressBack: () => {
       for (const page of pages) page.send({ kind: "event", name: "backbutton" });
     },

@@ -36,6 +36,8 @@ export interface Host {
   findLogin(): Promise<string | undefined>;
   /** Takes what a login page hands over. */
   finishSignIn(answer: URLSearchParams): Promise<void>;
+  /** Where the application's pages have no button for it. */
+  signOut?(): Promise<void>;
   /** The files that pages load from below "/files/<application>". */
   filesOf(application: string): Files | undefined;
   /** What the pages of the present technician keep in their local storage. */

@@ -76,7 +76,7 @@ export class Laptop implements Host {
       requests: this.#requests,
       workspace: this.#workspaceOf(application),
       neighbour: () => this.#workspaceOf(application === "Ferrodesk" ? "Asterwell" : "Ferrodesk"),
-      signOut: () => this.#signOut(),
+      signOut: () => this.signOut(),
       exit: () => this.base.exit(page),
     });
     return {
@@ -111,7 +111,7 @@ export class Laptop implements Host {
     this.#reload();
   }
 
-  async #signOut(): Promise<void> {
+  async signOut(): Promise<void> {
     const end = this.#session.end(); // the tokens are gone at once; telling the org may take its time
     this.#reload();
     await end;
