@@ -22,9 +22,16 @@ it.each<[string, Partial<ServerReply>, string[]]>([
   expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual(expected);
 });
 
-it("tells a technician whose password has expired what to do", () => {
-  const ResponseBody = [{ errorCode: "INVALID_OPERATION_WITH_EXPIRED_PASSWORD", message: "You must call SetPassword" }];
-  const data = JSON.stringify({ StatusCode: 403, ResponseBody: JSON.stringify(ResponseBody) });
+it.each([
+  [
+    "whose password has expired",
+    "INVALID_OPERATION_WITH_EXPIRED_PASSWORD",
+    "You must call SetPassword",
+    "sign out and in",
+  ],
+  ["whom the office lets in only by day", "INVALID_SESSION_ID", "Session expired or invalid", "stay signed in"],
+])("tells a technician %s what to do", (_, errorCode, message, expected) => {
+  const data = JSON.stringify({ StatusCode: 403, ResponseBody: JSON.stringify([{ errorCode, message }]) });
   const failure = judgeFailure({ uri: "/service" }, { success: false, data }) as unknown as RequestState;
-  expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual([expect.stringContaining("sign out and in")]);
+  expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual([expect.stringContaining(expected)]);
 });

@@ -16,8 +16,14 @@ export interface Failure {
   isAnswered?: boolean;
 }
 
-/** The org answers nothing else to whom it wants to choose another one, and says so in the words of its programmers. */
-const EXPIRED_PASSWORD = "INVALID_OPERATION_WITH_EXPIRED_PASSWORD";
+/** What the org says in the words of its programmers, and answers to whatever it is asked for. */
+const TO_DO: Record<string, string> = {
+  INVALID_OPERATION_WITH_EXPIRED_PASSWORD:
+    "Your password has expired. Please sign out and in again to choose another one.",
+  // the device has tried in vain to renew the session: whoever signed out now would stand before a closed door
+  INVALID_SESSION_ID:
+    "The server doesn't let you in at the moment. Your office may allow it only at some hours, or from some networks. Please stay signed in, and sync again later.",
+};
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
@@ -89,11 +95,9 @@ function isSilent(request: ServerRequest, reply: unknown): boolean {
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
   if (protocol === "WSSOAP") return { reason: soapFaultOf(body) };
   const [first] = (jsonOf(body) as { errorCode?: string; message?: string }[] | undefined) ?? [];
-  if (first?.errorCode === EXPIRED_PASSWORD) {
-    const reason = translate("TODO", "Your password has expired. Please sign out and in again to choose another one.");
-    return { errorCode: EXPIRED_PASSWORD, reason };
-  }
-  return { errorCode: first?.errorCode, reason: first?.message };
+  const { errorCode = "", message } = first ?? {};
+  const toDo = TO_DO[errorCode];
+  return { errorCode, reason: toDo ? translate("TODO", toDo) : message };
 }
 
 function bodyOf({ data }: ServerRequest): ServerRequestBody & { methodName?: string } {
