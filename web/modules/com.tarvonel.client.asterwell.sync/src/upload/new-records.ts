@@ -155,7 +155,10 @@ async function deliver(sync: SyncRun, attempt: Attempt, left: readonly SentRecor
       const refused = await deliver(sync, { ...attempt, records: first }, [...second, ...left]);
       return [...refused, ...(await deliver(sync, { ...attempt, records: second }, left))];
     }
-    statuses = [{ success: false, message: error.explanation ?? error.message }];
+    const refused = { success: false, message: error.explanation ?? error.message };
+    // the org may have it all the same, by an earlier sending without an answer
+    const [taken] = attempt.canBeRepeated && attempt.since ? await findTaken(sync, attempt) : [];
+    statuses = [taken ? { success: true, recId: taken.serverId } : refused];
   }
   return takeAnswer(sync, attempt, statuses, left);
 }

@@ -19,7 +19,7 @@ export interface Attempt {
   userId: string;
   /** Whether the org knows a record again that it gets twice. */
   canBeRepeated?: boolean;
-  /** Nothing when the org had never got such a record from the technician. */
+  /** Whatever the org had before is none of them. Nothing when it had never got such a record from the technician. */
   since?: string;
   /** Those that it had from then on before anything was sent: the device need not hold them any more. */
   earlier?: string[];
@@ -31,7 +31,7 @@ export const forgetAttempt = deleteFrom<string>("ClientCache", { Key: UNANSWERED
 /** When the org has last got such a record from the technician, by its own clock, and which. */
 export async function readBeginning(sync: SyncRun, objectName: string): Promise<Omit<Attempt, "records">> {
   const { UserId: userId = "", RemembersLocalIds: canBeRepeated = false } = await sync.getServerUser();
-  if (canBeRepeated) return { objectName, userId, canBeRepeated };
+  if (canBeRepeated) return { objectName, userId, canBeRepeated, since: sync.http.firstSentAt };
   const own = `FROM ${objectName} WHERE CreatedById = ${queryLiteral(userId)}`;
   const lastOne = `SELECT CreatedDate ${own} ORDER BY CreatedDate DESC LIMIT 1`;
   const [last] = (await sync.http.doHttpGetQuery<{ CreatedDate: string }>(lastOne)).records;
@@ -57,13 +57,13 @@ export async function readAttempt(): Promise<Attempt | undefined> {
 /** Those of the attempt's records that the org has. */
 export async function findTaken(
   sync: SyncRun,
-  { objectName, userId, since, earlier = [], records }: Attempt,
+  { objectName, userId, canBeRepeated, since, earlier = [], records }: Attempt,
 ): Promise<TakenRecord[]> {
   const fields = [...new Set(["Id", ...records.flatMap(({ values }) => Object.keys(values))])];
   const sinceThen = since ? `AND CreatedDate >= ${since}` : "";
   const query = `SELECT ${fields} FROM ${objectName} WHERE CreatedById = ${queryLiteral(userId)} ${sinceThen}`;
-  const found: StoredRecord[] = [];
-  for await (const page of sync.http.pagesOf<StoredRecord>(query)) found.push(...page);
+  // where the org refuses to tell, one that can be repeated goes again
+  const found = await sync.http[canBeRepeated ? "findAllowed" : "findAll"]<StoredRecord>(query);
 
   const ids = found.map(({ Id }) => Id);
   const here = await execQuery<{ Id: string }>({ query: selectFrom<string>(objectName, { Id: ids }) });

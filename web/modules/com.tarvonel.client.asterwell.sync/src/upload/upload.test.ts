@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
+import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { SaveRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/save-record";
 import {
@@ -226,6 +227,27 @@ it("knows a new machine again that others have changed before its id has arrived
   ]);
   expect(device.read(`SELECT Id FROM ${MACHINE} WHERE Name IN ('Pump', 'Renamed')`)).toEqual([{ Id: taken!["Id"] }]);
 });
+
+it.each(["trigger fails", "service fails"] as const)(
+  "has new places as they were sent where the answer gets lost, and then the org's own code stumbles: %s",
+  async (kind) => {
+    const places = ["a0S_local_2_5", "a0S_local_2_6"] as const;
+    for (const Id of places) await make(PLACE, Id, { Name: `Hall ${Id}`, ZAVAZ__City__c: "Kiel" });
+    org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
+    await device.sync({ type: "incremental" });
+    const [taken] = await atOrg(PLACE, "Name LIKE 'Hall a0S%'", "Id");
+    await change(PLACE, places[0], { ZAVAZ__City__c: "Typed here" });
+    await (await Office.open(org)).change(PLACE, { Id: taken!["Id"] as string, ZAVAZ__City__c: "Typed there" });
+    org.switches.mishaps.splice(0, 1, { kind, on: "insertRecords", times: 3 });
+    await device.sync({ type: "incremental" });
+    expect(conflicts()).toMatchObject([{ Id: taken!["Id"], Type: "conflict" }]);
+    expect(await ask(DeleteRecords, { node: { id: places[1], nodeType: "LOCATION" } })).toBe(false);
+    expect(await atOrg(PLACE, "Name LIKE 'Hall a0S%'", "ZAVAZ__City__c")).toMatchObject([
+      { ZAVAZ__City__c: "Typed there" },
+      { ZAVAZ__City__c: "Kiel" },
+    ]);
+  },
+);
 
 it("has a new machine once when a first sync brings it after its answer got lost", async () => {
   await make(MACHINE, "a0I_local_2_4", { Name: "Pump", ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER });
@@ -460,6 +482,9 @@ it("gives up a refused place also when its last sending had no answer", async ()
 
 it("brings what was typed into a new place that the org has taken without an answer, and then refused", async () => {
   const local = "a0S_local_8_2";
+  org.ownCode.push(({ object, record }) => {
+    if (object === PLACE) record["Name"] = "Hall 09"; // the device doesn't know it again by that
+  });
   await make(PLACE, local, { Name: "Hall 9", ZAVAZ__Parent__c: "a0S000000000001EAA" });
   org.switches.mishaps.push(
     { kind: "answer lost", on: "insertRecords", times: 1 },
@@ -467,14 +492,14 @@ it("brings what was typed into a new place that the org has taken without an ans
   );
   await device.sync({ type: "incremental" });
   expect(conflicts()).toMatchObject([{ Id: local }]);
-  const [taken] = await atOrg(PLACE, "Name = 'Hall 9'", "Id");
+  const [taken] = await atOrg(PLACE, "Name = 'Hall 09'", "Id");
   const Id = String(taken!["Id"]); // it has come down, too
   await change(PLACE, Id, { ZAVAZ__Street__c: "Typed there" });
   await change(PLACE, local, { ZAVAZ__City__c: "Typed here" });
   await device.sync({ type: "incremental" });
   const typed = { ZAVAZ__City__c: "Typed here", ZAVAZ__Street__c: "Typed there" };
-  expect(await atOrg(PLACE, "Name = 'Hall 9'", "ZAVAZ__City__c, ZAVAZ__Street__c")).toMatchObject([typed]);
-  expect(device.read(`SELECT * FROM ${PLACE} WHERE Name = 'Hall 9'`)).toMatchObject([{ Id, ...typed }]);
+  expect(await atOrg(PLACE, "Name = 'Hall 09'", "ZAVAZ__City__c, ZAVAZ__Street__c")).toMatchObject([typed]);
+  expect(device.read(`SELECT * FROM ${PLACE} WHERE Name = 'Hall 09'`)).toMatchObject([{ Id, ...typed }]);
   expect([...conflicts(), ...waiting()]).toEqual([]);
 });
 
