@@ -1,5 +1,4 @@
 /** The office may lock an order that is completed, and then refuses its lines: these go first, also where they wait for others. */
-
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
