@@ -36,7 +36,7 @@ let device: WorkingDevice;
 /** An explorer in the application's window. */
 beforeEach(async () => {
   org = await startOrg();
-  device = await WorkingDevice.start(org, "tablet", [MACHINE, PLACE, PART_OF_PLACE, HISTORY]);
+  device = await WorkingDevice.startAtNewOrg(org, "tablet", [MACHINE, PLACE, PART_OF_PLACE, HISTORY]);
   vi.stubGlobal("parent", { KLOR });
 });
 afterEach(async () => {

@@ -40,7 +40,7 @@ let made: Set<string>;
 beforeEach(async () => {
   org = await startOrg();
   [office, technician] = [await Office.open(org), await signIn(org)];
-  device = await WorkingDevice.start(org, "tablet", [MACHINE, PLACE, "ZAVAZ__Sub_Location__c"]);
+  device = await WorkingDevice.startAtNewOrg(org, "tablet", [MACHINE, PLACE, "ZAVAZ__Sub_Location__c"]);
   device.set("IPAD018_SET016", "true"); // the org hears of changed fields only, and others may change the rest
   device.set("PURGE_REC_OLDER_THAN", "30");
   vi.stubGlobal("parent", { KLOR });

@@ -24,7 +24,7 @@ let device: WorkingDevice;
 beforeEach(async () => {
   org = await startOrg();
   office = await signIn(org);
-  device = await WorkingDevice.start(org, "tablet", [MACHINE, PLACE, "ZAVAZ__Sub_Location__c"]);
+  device = await WorkingDevice.startAtNewOrg(org, "tablet", [MACHINE, PLACE, "ZAVAZ__Sub_Location__c"]);
   vi.stubGlobal("parent", { KLOR });
 });
 afterEach(async () => {

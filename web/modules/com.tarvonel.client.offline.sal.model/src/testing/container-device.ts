@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Database } from "#container/database";
@@ -68,6 +68,20 @@ export class ContainerDevice {
 
   read<Row = Record<string, unknown>>(select: string): Row[] {
     return this.#database.read(select) as Row[];
+  }
+
+  /** The whole database, to put into another device. */
+  copy(): Buffer {
+    this.#database.run([{ text: "PRAGMA wal_checkpoint(TRUNCATE)" }], true);
+    return readFileSync(join(this.#folder, "klor.db"));
+  }
+
+  /** Takes over what another device had stored. */
+  takeOver(copy: Buffer): void {
+    resetAllJSCaches();
+    this.#database.close();
+    writeFileSync(join(this.#folder, "klor.db"), copy);
+    this.#database = this.#openDatabase();
   }
 
   /** The page and what it held in memory are gone; the database holds what had reached the disk. */

@@ -19,7 +19,7 @@ let device: WorkingDevice;
 
 beforeEach(async () => {
   org = await startOrg();
-  device = await WorkingDevice.start(org);
+  device = await WorkingDevice.startAtNewOrg(org);
   device.device.run(insertInto("MobileDeviceSettings", { setting_id: "PURGE_REC_OLDER_THAN", value: "30" }));
   device.device.run(insertInto("Account", { Id: "001000000000999AAA", Name: "Of former days" }));
   for (const table of ["Account", ORDER])

@@ -41,7 +41,7 @@ let device: WorkingDevice;
 beforeEach(async () => {
   org = await startOrg();
   office = await signIn(org);
-  device = await WorkingDevice.start(org, "tablet");
+  device = await WorkingDevice.startAtNewOrg(org, "tablet");
 });
 afterEach(async () => {
   device.stop();

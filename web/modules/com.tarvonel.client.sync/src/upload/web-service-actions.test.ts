@@ -19,7 +19,7 @@ let device: WorkingDevice;
 
 beforeEach(async () => {
   org = await startOrg();
-  device = await WorkingDevice.start(org);
+  device = await WorkingDevice.startAtNewOrg(org);
   device.device.run(insertInto("SFProcess", { process_id: "P1", process_unique_id: "P1" }));
   letTransactionsBeRead();
 });

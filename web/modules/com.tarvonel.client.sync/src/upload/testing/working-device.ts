@@ -52,6 +52,24 @@ export class WorkingDevice {
     return working;
   }
 
+  /** What devices hold after a first sync with an org of which nobody has changed anything yet, by what they work with. */
+  static readonly #filled = new Map<string, Buffer>();
+
+  /** The same at an org that has just begun. Only the first one of its kind syncs, the others get a copy. */
+  static async startAtNewOrg(org: Org, name = "device-1", more: readonly string[] = []): Promise<WorkingDevice> {
+    const kind = JSON.stringify([name, more]);
+    const filled = WorkingDevice.#filled.get(kind);
+    if (!filled) {
+      const first = await WorkingDevice.start(org, name, more);
+      WorkingDevice.#filled.set(kind, first.device.copy());
+      return first;
+    }
+    const working = new WorkingDevice(await SyncDevice.start(org), name);
+    working.device.takeOver(filled);
+    await working.takeUp();
+    return working;
+  }
+
   /** A setting of the configuration. */
   set(setting_id: string, value: string): void {
     this.device.run(insertInto("MobileDeviceSettings", { setting_id, value }));

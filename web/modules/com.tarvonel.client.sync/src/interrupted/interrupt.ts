@@ -1,9 +1,10 @@
+/** Interrupts syncs at many places, in each of several ways. Each way has a file of its own, so that they run side by side. */
 import { setImmediate as moment } from "node:timers/promises";
 import { beforeAll, expect, it, vi } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { SyncType } from "#modules/com.tarvonel.client.sync/src/api";
-import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { signIn } from "#org/testing/visitor";
+import type { SyncType } from "../api.ts";
+import { startDevice } from "../testing/start-device.ts";
 
 /** Spread evenly over the requests of a sync, to the container as well as to the server. */
 const PLACES = 20;
@@ -19,6 +20,7 @@ type Contents = Record<string, string[]>;
 
 /** What the device holds before the configuration changes, and after an undisturbed sync of each kind. */
 let old: Contents;
+let oldDatabase: Buffer;
 const complete: Partial<Record<SyncType, Contents>> = {};
 
 const { org, device } = await startDevice();
@@ -26,6 +28,9 @@ const { org, device } = await startDevice();
 beforeAll(async () => {
   await device.open();
   old = contents();
+  await device.losePower();
+  oldDatabase = device.copy();
+  device.restart();
   for (const type of ["CONFIG", "INITIAL"] as const) {
     if (type === "INITIAL") await endPage();
     changeConfiguration();
@@ -47,10 +52,11 @@ async function endPage(): Promise<void> {
 }
 
 async function returnToOldConfiguration(): Promise<void> {
-  await endPage();
+  await device.losePower();
   org.switches.secondSettings = false;
   delete org.switches.newerConfiguration;
-  await syncs.INITIAL();
+  device.takeOver(oldDatabase);
+  device.restart();
 }
 
 /** Everything that the org has brought to the device. */
@@ -148,44 +154,44 @@ async function interrupt(
   }
 }
 
-const everyMishap = Object.keys(mishaps) as (keyof typeof mishaps)[];
-const cases = (["INITIAL", "CONFIG"] as const).flatMap((type) => everyMishap.map((mishap) => [type, mishap] as const));
-
-it.each(cases)("leaves nothing half done when during %s %s", async (type, mishap) => {
-  const expected = complete[type];
-  await interrupt(syncs[type], mishap, {
-    async before() {
-      await returnToOldConfiguration();
-      changeConfiguration();
-    },
-    async after(isOpen) {
-      if (type === "CONFIG") expect([differing(contents(), old), differing(contents(), expected)]).toContainEqual([]);
-      else if (isOpen) expect(differing(contents(), expected)).toEqual([]);
-      await syncs[type]();
-      expect(differing(contents(), expected)).toEqual([]);
-    },
+/** Tests of one way. */
+export function interruptSyncs(mishap: keyof typeof mishaps): void {
+  it.each(["INITIAL", "CONFIG"] as const)(`leaves nothing half done when during %s ${mishap}`, async (type) => {
+    const expected = complete[type];
+    await interrupt(syncs[type], mishap, {
+      async before() {
+        await returnToOldConfiguration();
+        changeConfiguration();
+      },
+      async after(isOpen) {
+        if (type === "CONFIG") expect([differing(contents(), old), differing(contents(), expected)]).toContainEqual([]);
+        else if (isOpen) expect(differing(contents(), expected)).toEqual([]);
+        await syncs[type]();
+        expect(differing(contents(), expected)).toEqual([]);
+      },
+    });
   });
-});
 
-it.each(everyMishap)("loses nothing that was typed when during a data sync %s", async (mishap) => {
-  const office = await signIn(org);
-  const select = `SELECT ZAVAZ__City__c AS city FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`;
-  let city = "";
-  await interrupt(syncs.ONECALLSYNC, mishap, {
-    before(place) {
-      city = `${mishap} ${place}`;
-      const values = JSON.stringify({ Id: ORDER, ZAVAZ__City__c: city });
-      device.run(`UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__City__c = '${city}' WHERE Id = '${ORDER}'`);
-      device.run(
-        insertInto("ClientSyncLog", { Id: ORDER, operation: "update", record_type: "master", new_values: values }),
-      );
-    },
-    async after() {
-      expect(device.read(select)).toEqual([{ city }]);
-      await syncs.ONECALLSYNC();
-      expect([device.read(select), device.read("SELECT * FROM ClientSyncLog")]).toEqual([[{ city }], []]);
-      const { body } = await office.get(`/services/data/v20.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
-      expect(body["ZAVAZ__City__c"]).toBe(city);
-    },
+  it(`loses nothing that was typed when during a data sync ${mishap}`, async () => {
+    const office = await signIn(org);
+    const select = `SELECT ZAVAZ__City__c AS city FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`;
+    let city = "";
+    await interrupt(syncs.ONECALLSYNC, mishap, {
+      before(place) {
+        city = `${mishap} ${place}`;
+        const values = JSON.stringify({ Id: ORDER, ZAVAZ__City__c: city });
+        device.run(`UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__City__c = '${city}' WHERE Id = '${ORDER}'`);
+        device.run(
+          insertInto("ClientSyncLog", { Id: ORDER, operation: "update", record_type: "master", new_values: values }),
+        );
+      },
+      async after() {
+        expect(device.read(select)).toEqual([{ city }]);
+        await syncs.ONECALLSYNC();
+        expect([device.read(select), device.read("SELECT * FROM ClientSyncLog")]).toEqual([[{ city }], []]);
+        const { body } = await office.get(`/services/data/v20.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
+        expect(body["ZAVAZ__City__c"]).toBe(city);
+      },
+    });
   });
-});
+}

@@ -1,0 +1,3 @@
+import { interruptSyncs } from "./interrupt.ts";
+
+interruptSyncs("the connection is cut, and the technician gives up");

@@ -1,0 +1,3 @@
+import { interruptSyncs } from "./interrupt.ts";
+
+interruptSyncs("the server fails");
