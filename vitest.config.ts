@@ -1,9 +1,12 @@
+import { availableParallelism } from "node:os";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import type { BrowserConfigOptions } from "vitest/node";
 import { findChromium } from "./tools/chromium.mjs";
+import { LongestFirst } from "./tools/longest-first.mjs";
 import { css } from "./tools/signs.mjs";
 import { snippets } from "./tools/snippets.mjs";
+import "./tools/test-surroundings.mjs";
 
 const BROWSER_TESTS = "**/*.browser.test.ts";
 /** Tests in which a true finger scrolls. In a page that others have worked in, the browser may give its scrolls to nobody. */
@@ -31,6 +34,8 @@ const optimizeDeps = { include: ["lit-html/directives/unsafe-html.js", "signatur
 
 export default defineConfig({
   test: {
+    maxWorkers: availableParallelism(),
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         plugins: [snippets],
@@ -59,20 +64,18 @@ export default defineConfig({
           ...LIMITS,
           name: "fingers",
           include: [`{web,platform}/${FINGER_TESTS}`],
-          fileParallelism: false,
-          browser: browser(),
+          browser: { ...browser(), fileParallelism: false },
         },
       },
       {
         plugins: [snippets],
         test: {
-          // a technician's day against the whole system: one browser and one container at a time
+          // a technician's day against the whole system: each file keeps more than one core busy
           ...LIMITS,
           testTimeout: 240_000,
           hookTimeout: 240_000,
           name: "journeys",
           include: ["journeys/**/*.test.ts"],
-          fileParallelism: false,
           maxConcurrency: 6,
         },
       },

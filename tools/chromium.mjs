@@ -9,9 +9,21 @@ const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-s
  * @returns {string | undefined}
  */
 export function findChromium() {
-  if (process.env["CHROMIUM"]) return process.env["CHROMIUM"];
+  return process.env["CHROMIUM"] || findProgram(NAMES);
+}
+
+/** Chromium without windows. It takes far less of the processor, and does all that tests and documents need. */
+export const WINDOWLESS = "chromium-headless-shell";
+
+/** For tests: the setting CHROMIUM, else the one without windows, else any. @returns {string | undefined} */
+export function findTestBrowser() {
+  return process.env["CHROMIUM"] || findProgram([WINDOWLESS]) || findChromium();
+}
+
+/** The first of them on PATH. @param {string[]} names */
+export function findProgram(names) {
   const folders = (process.env["PATH"] ?? "").split(delimiter).filter(Boolean);
-  return folders.flatMap((folder) => NAMES.map((name) => join(folder, name))).find(isProgram);
+  return folders.flatMap((folder) => names.map((name) => join(folder, name))).find(isProgram);
 }
 
 /** @param {string} path */

@@ -1,4 +1,5 @@
-// Makes a fresh machine ready: the packages of package-lock.json, and a Chromium from the system's packages.
+// Makes a fresh machine ready: the packages of package-lock.json, and a Chromium from the system's packages. With "--for-tests"
+// also the one without windows; without it tests take the other, and longer.
 // Uses nothing but Node itself, since nothing else may be there yet. Costs a few milliseconds when all is in place.
 //
 // The database's package comes with compiled code from github.com. Where that can't be reached, npm compiles it: it needs
@@ -8,7 +9,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
-import { findChromium } from "./chromium.mjs";
+import { findChromium, findProgram, WINDOWLESS } from "./chromium.mjs";
 
 const INSTALLED = "node_modules/.installed";
 /** What compiling takes: programs, and packages of the same name. */
@@ -16,6 +17,9 @@ const COMPILER = ["python3", "make", "g++"];
 
 installPackages();
 installChromium();
+if (process.argv.includes("--for-tests") && !process.env["CHROMIUM"] && !findProgram([WINDOWLESS])) {
+  installFromSystem([WINDOWLESS]);
+}
 
 function installPackages() {
   const wanted = createHash("sha256").update(readFileSync("package-lock.json")).digest("hex");

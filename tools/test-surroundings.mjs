@@ -1,0 +1,22 @@
+// What tests find around them. Everything that they start inherits it.
+import { existsSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { join } from "node:path";
+import { findTestBrowser } from "./chromium.mjs";
+
+const MEMORY = "/dev/shm";
+/** Bytes that all tests together need at most, and some more. */
+const ROOM = 4 * 1024 ** 3;
+
+/** Devices write each change through to their disk. In memory nobody waits for that; a test that ends a program loses nothing there. */
+function useMemoryAsDisk() {
+  if (process.env["TMPDIR"] || !existsSync(MEMORY)) return;
+  const { bavail, bsize } = statfsSync(MEMORY);
+  if (bavail * bsize < ROOM) return;
+  const folder = mkdtempSync(join(MEMORY, "tests-"));
+  process.env["TMPDIR"] = folder;
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true })); // failed tests leave something behind
+}
+
+useMemoryAsDisk();
+const browser = findTestBrowser();
+if (browser) process.env["CHROMIUM"] = browser;
