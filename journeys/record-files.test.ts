@@ -33,13 +33,14 @@ const fileRow = (name: string) => tablet.page.locator(".dpx-attachment:visible",
 
 it("fetches the files that are tapped, also after a loss of the connection, and opens what is there", async () => {
   await showOrder();
-  await fileRow("manual.pdf").waitFor(); // a page that takes long to open would know of the loss before the first tap
   const { switches } = tablet.container;
-  switches.noNetwork = true;
+  org.switches.mishaps.push({ kind: "cut", on: "/Body" }); // before the page knows that there is no connection
   await fileRow("manual.pdf").tap();
   await fileRow("plan A/B.pdf").tap();
   await fileRow("note.txt").tap();
   await fileRow("plan A/B.pdf").getByText("Cancel").tap();
+  switches.noNetwork = true;
+  org.switches.mishaps.length = 0;
   await fileRow("manual.pdf").getByText("Retrying...").waitFor();
   await fileRow("clip.mp4").tap();
   await tablet.page.getByText("No connection. Try again later.").waitFor();
