@@ -18,7 +18,8 @@ export class Viewport extends Container {
   static override readonly options = { layout: "fit" as const, cls: "x-viewport" };
 
   readonly #menus = new Map<Edge, Component>();
-  readonly #moving = new Set<Component>();
+  /** Each menu that slides in or out, with its latest motion. */
+  readonly #moving = new Map<Component, Animation>();
 
   protected override createElement(): HTMLElement {
     return document.createElement("main");
@@ -41,7 +42,7 @@ export class Viewport extends Container {
 
   /** Also one that is on its way out: the tap that has closed it counts only a moment later. */
   getMenu(side: Edge): Component | undefined {
-    return this.#menus.get(side) ?? [...this.#moving].find(({ floating }) => floating.side === side);
+    return this.#menus.get(side) ?? [...this.#moving.keys()].find(({ floating }) => floating.side === side);
   }
 
   showMenu(side: Edge): void {
@@ -56,15 +57,16 @@ export class Viewport extends Container {
     const menu = this.#menus.get(side);
     if (!menu || menu.isDestroyed || !menu.floating.isOpen || (animate && this.#moving.has(menu))) return;
     if (!animate) menu.hide();
-    else this.#slide(menu, ["none", OUTSIDE[side]]).then(() => menu.hide());
+    else this.#slide(menu, ["none", OUTSIDE[side]]).then((isThere) => isThere && menu.hide());
   }
 
-  async #slide(menu: Component, transform: string[]): Promise<void> {
-    this.#moving.add(menu);
+  /** Answers whether the menu has got there: it may be shown again on its way out, and then stays. */
+  async #slide(menu: Component, transform: string[]): Promise<boolean> {
     const motion = menu.element.animate({ transform }, { duration: SLIDE, easing: "ease-out", fill: "forwards" });
+    this.#moving.set(menu, motion);
     await motion.finished.catch(() => undefined);
     motion.cancel();
-    this.#moving.delete(menu);
+    return this.#moving.get(menu) === motion && this.#moving.delete(menu);
   }
 }
 

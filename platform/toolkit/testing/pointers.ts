@@ -1,3 +1,4 @@
+import { onTestFinished, vi } from "vitest";
 import { cdp } from "vitest/browser";
 
 const FRAME = 16;
@@ -19,14 +20,22 @@ export function fingers(type: "touchStart" | "touchMove" | "touchEnd", ...points
   return send(type, Date.now(), points);
 }
 
-/** A true mouse with its left button. */
+/** A true mouse with its left button. It, too, moves at its own pace. */
 export async function mouse(
   type: "mousePressed" | "mouseMoved" | "mouseReleased",
+  time: number,
   x: number,
   y: number,
 ): Promise<void> {
   const button = { button: "left", buttons: type === "mouseReleased" ? 0 : 1, clickCount: 1 };
-  await cdp().send("Input.dispatchMouseEvent" as never, { type, ...button, ...onScreen({ x, y }) } as never);
+  const event = { type, timestamp: time / 1000, ...button, ...onScreen({ x, y }) };
+  await cdp().send("Input.dispatchMouseEvent" as never, event as never);
+}
+
+/** For the rest of a test no press is a long one, however late a busy machine brings the next move. */
+export function missLongPresses(): void {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
 }
 
 async function send(type: string, time: number, points: Finger[]): Promise<void> {

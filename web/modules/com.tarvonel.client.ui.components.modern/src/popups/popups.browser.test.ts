@@ -116,6 +116,19 @@ describe("a notice", () => {
     await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull(), 2000);
   });
 
+  it("stays when it comes while the last one slides away", async () => {
+    const slidesEnd = async () => {
+      await Promise.allSettled(document.getAnimations().map(({ finished }) => finished));
+      await new Promise((pass) => setTimeout(pass)); // for whoever else has waited for them
+    };
+    const endLoading = KLOR.Msg.toast({ text: "Loading" });
+    await slidesEnd();
+    endLoading();
+    KLOR.Msg.toast({ text: "Server Error" });
+    await slidesEnd();
+    expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Server Error");
+  });
+
   it("can be tapped away over a dialog, and outlives it", async () => {
     const dialog = KLOR.showDialog({ xtype: "klor.label", text: "Inside" });
     const notice = () => document.querySelector(".klor-info-dropdown");
