@@ -214,7 +214,7 @@ it("keeps a required name until another one has been typed", async () => {
   await userEvent.clear(field("Name"));
   await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
   expect(saved).toEqual([]);
-  await userEvent.keyboard("Press");
+  await userEvent.fill(field("Name"), "Press"); // at once: between letters, a busy machine may pause, too
   await userEvent.tab();
   await expect.poll(() => saved).toEqual([{ Name: "Press" }]);
 });
