@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
+import { waitingChanges } from "./waiting-changes.ts";
 
 let phone: Device;
 
@@ -139,11 +140,13 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
   await button("OK").tap();
   await phone.sync();
 
+  await phone.editOrder("WO-00006", "Priority", "High");
   await setConnection(false);
   await sync("ONECALLSYNC");
   await seen("Connection Error").waitFor();
   await setConnection(true);
   await button("Retry").tap();
+  await expect.poll(() => waitingChanges(phone.page)).toEqual([]); // the sync begins a second after the tap
   await phone.isFilled();
   expect(await place()).toBe(opened);
 

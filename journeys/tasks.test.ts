@@ -154,21 +154,6 @@ it("has what was typed before the battery was empty", async () => {
   await expect.poll(drafts).toEqual([]);
 });
 
-it("asks where the office has given an open task other words than the technician, and shows it", async () => {
-  await task("Clean tools").tap();
-  const [Id] = await idsOf("Clean tools");
-  await (await Office.open(filled.org)).change("Task", { Id: Id!, Subject: "Clean all tools" });
-  await filled.device.sync();
-  await description().fill("Clean tools and van");
-  await button("Save").tap();
-  await description().waitFor({ state: "detached" });
-  await button("Tools").tap();
-  await button("Resolve").tap();
-  await button("View").tap();
-  await task("Clean tools and van").waitFor();
-  expect((await tasksOfOrg()).flat()).toContain("Clean all tools");
-});
-
 it("needs no finger", async () => {
   await task("Return test device").focus();
   await page.keyboard.press("ArrowDown");
@@ -187,6 +172,22 @@ it("needs no finger", async () => {
   expect(await description().inputValue()).toBe("Write travel report for Kiel");
   await page.keyboard.press("Escape");
   await description().waitFor({ state: "detached" });
+});
+
+// leaves a conflict open, and the next sync shows that instead of the tasks
+it("asks where the office has given an open task other words than the technician, and shows it", async () => {
+  await task("Clean tools").tap();
+  const [Id] = await idsOf("Clean tools");
+  await (await Office.open(filled.org)).change("Task", { Id: Id!, Subject: "Clean all tools" });
+  await filled.device.sync();
+  await description().fill("Clean tools and van");
+  await button("Save").tap();
+  await description().waitFor({ state: "detached" });
+  await button("Tools").tap();
+  await button("Resolve").tap();
+  await button("View").tap();
+  await task("Clean tools and van").waitFor();
+  expect((await tasksOfOrg()).flat()).toContain("Clean all tools");
 });
 
 async function describeTasksOtherwise(change: string): Promise<void> {
