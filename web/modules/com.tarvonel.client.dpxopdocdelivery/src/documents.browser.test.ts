@@ -178,6 +178,14 @@ it("is finished once everybody has signed who must, and only once", async () => 
   expect(engine.__signaturesPending.isPending()).toBe(false);
 });
 
+it("lets somebody sign by the first tap, also when the browser counts an earlier one elsewhere with it", async () => {
+  const { engine, root } = await openDocument({ template: "<p>{{$F.SIGNATURE('Customer','','true')}}</p>" });
+  device.signature = { path: "files/first.png", width: "300px", height: "90px" };
+  const tap = new MouseEvent("click", { bubbles: true, detail: 2 });
+  root.querySelector("[signature-name=Customertest_root]")!.dispatchEvent(tap);
+  await expect.poll(() => engine.__signaturesPending.isPending()).toBe(false);
+});
+
 it("takes one of several answers, also from a customer who changes their mind", async () => {
   const { engine, root } = await openDocument({
     template: `<input type="radio" name="content" id="yes"><label for="yes">Yes</label>

@@ -3,17 +3,28 @@ import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
+/** Milliseconds between the two halves of a double tap, at most. */
+const DOUBLE_TAP = 500;
+
 /** Where people sign in a document. */
 export class SignaturePlaces {
   /** Where somebody has signed, by the names of the places. */
   readonly signed = new Set<string>();
+  /** When one of the places was tapped last. */
+  #tapped = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly engine: DeliveryEngineImpl) {}
 
-  /** Lets somebody sign where the page was tapped. The second half of a double tap would bring a second pad. */
-  capture({ target, detail: taps }: UIEvent): void {
+  /**
+   * Lets somebody sign where the page was tapped. The second half of a double tap would bring a second pad. The browser's
+   * count alone doesn't tell it: on a busy device it may include a tap of seconds ago, such as the one that led here.
+   */
+  capture({ target, detail: taps, timeStamp }: UIEvent): void {
     const place = (target as Element).closest("[signature-name]");
-    if (!place || taps > 1) return;
+    if (!place) return;
+    const isRepeated = taps > 1 && timeStamp - this.#tapped < DOUBLE_TAP;
+    this.#tapped = timeStamp;
+    if (isRepeated) return;
     const attribute = (name: string) => place.getAttribute(name) ?? "";
     const request: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> = {
       handler: (signature) => this.engine.__onCaptureSignature(signature),
