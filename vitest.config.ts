@@ -14,8 +14,8 @@ const FINGER_TESTS = "**/*.finger.browser.test.ts";
 
 /** Tests use real parts, and other work may keep the machine busy: only what hangs runs into these. */
 const LIMITS = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 240_000,
+  hookTimeout: 240_000,
   expect: { poll: { timeout: 30_000 } },
   setupFiles: ["tools/patience.ts"],
 };
@@ -42,8 +42,9 @@ export default defineConfig({
         test: {
           ...LIMITS,
           name: "node",
-          include: ["{web,platform,tools}/**/*.test.ts"],
+          include: ["{web,platform,tools,journeys}/**/*.test.ts"],
           exclude: [BROWSER_TESTS],
+          maxConcurrency: 6, // technicians who work at once in one file
         },
       },
       {
@@ -65,18 +66,6 @@ export default defineConfig({
           name: "fingers",
           include: [`{web,platform}/${FINGER_TESTS}`],
           browser: { ...browser(), fileParallelism: false },
-        },
-      },
-      {
-        plugins: [snippets],
-        test: {
-          // a technician's day against the whole system: each file keeps more than one core busy
-          ...LIMITS,
-          testTimeout: 240_000,
-          hookTimeout: 240_000,
-          name: "journeys",
-          include: ["journeys/**/*.test.ts"],
-          maxConcurrency: 6,
         },
       },
     ],

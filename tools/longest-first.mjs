@@ -1,14 +1,20 @@
 import { BaseSequencer } from "vitest/node";
 
-/** Whatever begins last is waited for alone. These take a minute or two each, and mostly wait themselves. */
+/** Each of these takes a minute or two, most of which it waits itself. */
 const LONG = /\/interrupted\/|\.sync\/src\/upload\/|\/dpxdelivery\/src\/transactions\.test/;
+const JOURNEY = /\/journeys\//;
 
-/** Vitest takes the projects by their names, and the largest files of each first: journeys, then what runs in Node. */
+/** Whatever begins last is waited for alone: that shall be something short. Among their like, Vitest takes large files first. */
 export class LongestFirst extends BaseSequencer {
   /** @param {import("vitest/node").TestSpecification[]} files @override */
   async sort(files) {
     const sorted = await super.sort(files);
-    const isLong = (/** @type {typeof files[0]} */ { moduleId }) => LONG.test(moduleId);
-    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+    return sorted.sort((a, b) => turnOf(a) - turnOf(b));
   }
+}
+
+/** @param {import("vitest/node").TestSpecification} file */
+function turnOf({ moduleId }) {
+  if (LONG.test(moduleId)) return 0;
+  return JOURNEY.test(moduleId) ? 1 : 2;
 }
