@@ -276,11 +276,15 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
   }
 
   container.switches.noNetwork = false;
+  // one of the taps may have saved a new order that the office refuses
+  const outcome = page.getByText(/^(Data sync completed successfully|Unresolved)$/).filter({ visible: true });
+  let isAsked = false;
   await expect
     .poll(
-      // an open question is answered, and the way home found
-      () =>
-        page.evaluate(() => {
+      // what the last taps have begun may still come between: an open question is answered, and the way home found again
+      async () => {
+        if (isAsked && (await outcome.count()) > 0) return "synced";
+        const found = await page.evaluate(() => {
           const [dialog] = [...document.querySelectorAll("dialog[open]")].slice(-1);
           const buttons = (dialog ?? document).querySelectorAll<HTMLElement>("button:enabled");
           const choices = [...buttons].filter((button) => button.checkVisibility());
@@ -290,23 +294,21 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
           const leave = dialog ? choices.at(-1) : (named("Tools") ?? choices[0]);
           const wayOut = isQuestion ? choices.at(-1) : (named("Cancel") ?? leave);
           const home = document.querySelector<HTMLButtonElement>("#dataSyncButton");
-          const isReady = !dialog && home?.checkVisibility() && !home.disabled;
-          if (isReady) return "home";
+          if (!dialog && home?.checkVisibility()) return home.disabled ? "busy" : "home";
           wayOut?.click();
           return `${wayOut?.textContent} of ${choices.map((button) => button.textContent)}, ${dialog?.textContent}`;
-        }),
-      { timeout: 30_000, interval: 500 },
+        });
+        if (found !== "home") return found;
+        const tap = button("Sync Data Now").tap({ timeout: 5000 });
+        isAsked = await tap.then(
+          () => true,
+          () => isAsked,
+        );
+        return found;
+      },
+      { timeout: 90_000, interval: 500 },
     )
-    .toBe("home");
-  await button("Sync Data Now").tap();
-  await button("Start Sync")
-    .tap({ timeout: 2000 })
-    .catch(() => undefined); // one of the taps may have said not to ask again
-  // one of the taps may have saved a new order that the office refuses
-  await page
-    .getByText(/^(Data sync completed successfully|Unresolved)$/)
-    .first()
-    .waitFor();
+    .toBe("synced");
 }, 300_000);
 
 /** Taps something that can be reached by finger, except the way out of the application. */
