@@ -190,11 +190,13 @@ it("asks where the office has given an open task other words than the technician
   expect((await tasksOfOrg()).flat()).toContain("Clean all tools");
 });
 
+/** A sync would show open conflicts instead of the tasks. */
+const WITHOUT_CONFLICTS = ["DELETE FROM ClientSyncLog", "DELETE FROM ClientSyncConflict"];
+
 async function describeTasksOtherwise(change: string): Promise<void> {
   const queryArray = [
     `UPDATE SFObjectDescribe SET object_describe = json_set(object_describe, ${change}) WHERE object_name = 'Task'`,
-    "DELETE FROM ClientSyncLog",
-    "DELETE FROM ClientSyncConflict", // a sync would show them instead of the tasks
+    ...WITHOUT_CONFLICTS,
   ];
   await page.evaluate(
     (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),
@@ -236,10 +238,11 @@ it("lets the technician only read tasks where the office alone gives them", asyn
 });
 
 it("says plainly that the office shows this technician no tasks", async () => {
-  await page.evaluate(() => {
-    const queryArray = ["DROP TABLE Task", "DELETE FROM SFObjectDescribe WHERE object_name = 'Task'"];
-    return com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray });
-  });
+  const hidden = ["DROP TABLE Task", "DELETE FROM SFObjectDescribe WHERE object_name = 'Task'"];
+  await page.evaluate(
+    (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),
+    [...hidden, ...WITHOUT_CONFLICTS],
+  );
   await page.reload();
   await filled.device.isOpen();
   await button("Tasks").tap();
