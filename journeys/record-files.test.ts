@@ -34,7 +34,7 @@ const fileRow = (name: string) => tablet.page.locator(".dpx-attachment:visible",
 it("fetches the files that are tapped, also after a loss of the connection, and opens what is there", async () => {
   await showOrder();
   const { switches } = tablet.container;
-  org.switches.mishaps.push({ kind: "cut", on: "/Body" }); // before the page knows that there is no connection
+  org.switches.mishaps.push({ kind: "cut", on: "/Body" }); // so that none arrives before the connection goes
   await fileRow("manual.pdf").tap();
   await fileRow("plan A/B.pdf").tap();
   await fileRow("note.txt").tap();

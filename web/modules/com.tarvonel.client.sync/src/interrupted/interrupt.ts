@@ -28,9 +28,7 @@ const { org, device } = await startDevice();
 beforeAll(async () => {
   await device.open();
   old = contents();
-  await device.losePower();
   oldDatabase = device.copy();
-  device.restart();
   for (const type of ["CONFIG", "INITIAL"] as const) {
     if (type === "INITIAL") await endPage();
     changeConfiguration();
@@ -52,11 +50,10 @@ async function endPage(): Promise<void> {
 }
 
 async function returnToOldConfiguration(): Promise<void> {
-  await device.losePower();
+  await endPage();
   org.switches.secondSettings = false;
   delete org.switches.newerConfiguration;
   device.takeOver(oldDatabase);
-  device.restart();
 }
 
 /** Everything that the org has brought to the device. */
