@@ -2,12 +2,14 @@ import { availableParallelism } from "node:os";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import type { BrowserConfigOptions } from "vitest/node";
-import { findChromium } from "./tools/chromium.mjs";
+import { findChromium, QUICK_START } from "./tools/chromium.mjs";
 import { LongestFirst } from "./tools/longest-first.mjs";
 import { css } from "./tools/signs.mjs";
 import { snippets } from "./tools/snippets.mjs";
 import "./tools/test-surroundings.mjs";
 
+/** Work goes on in their devices when they end. Each has a process of its own, which takes that along. */
+const DEVICE_TESTS = ["journeys/**/*.test.ts", "web/modules/*.sync/**/*.test.ts"];
 const BROWSER_TESTS = "**/*.browser.test.ts";
 /** Tests in which a true finger scrolls. In a page that others have worked in, the browser may give its scrolls to nobody. */
 const FINGER_TESTS = "**/*.finger.browser.test.ts";
@@ -25,7 +27,7 @@ const browser = (): BrowserConfigOptions => ({
   headless: true,
   screenshotFailures: false,
   viewport: { width: 1180, height: 820 },
-  provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+  provider: playwright({ launchOptions: { executablePath: findChromium(), args: QUICK_START } }),
   instances: [{ browser: "chromium" }],
 });
 
@@ -41,10 +43,21 @@ export default defineConfig({
         plugins: [snippets],
         test: {
           ...LIMITS,
-          name: "node",
-          include: ["{web,platform,tools,journeys}/**/*.test.ts"],
+          name: "devices",
+          include: DEVICE_TESTS,
           exclude: [BROWSER_TESTS],
           maxConcurrency: 6, // technicians who work at once in one file
+        },
+      },
+      {
+        plugins: [snippets],
+        test: {
+          ...LIMITS,
+          name: "node",
+          include: ["{web,platform,tools}/**/*.test.ts"],
+          exclude: [BROWSER_TESTS, ...DEVICE_TESTS],
+          isolate: false,
+          setupFiles: ["tools/as-new.ts", ...LIMITS.setupFiles],
         },
       },
       {

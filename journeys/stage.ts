@@ -4,11 +4,16 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join, normalize } from "node:path";
 import { type Browser, chromium } from "playwright-core";
-import { findChromium } from "../tools/chromium.mjs";
+import { findChromium, QUICK_START } from "../tools/chromium.mjs";
 
-/** Without these settings for tests it does more of what a technician's browser does. */
+/** For tests. Without these settings of its driver it does more of what a technician's browser does. */
 export function openBrowser(...ignoreDefaultArgs: string[]): Promise<Browser> {
-  return chromium.launch({ executablePath: findChromium(), ignoreDefaultArgs });
+  return chromium.launch({ executablePath: findChromium(), ignoreDefaultArgs, args: QUICK_START });
+}
+
+/** For measurements: it starts the application as a technician's browser does. */
+export function openMeasuredBrowser(): Promise<Browser> {
+  return chromium.launch({ executablePath: findChromium() });
 }
 
 export interface ServedFolder {

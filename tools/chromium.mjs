@@ -15,6 +15,14 @@ export function findChromium() {
 /** Chromium without windows. It takes far less of the processor, and does all that tests and documents need. */
 export const WINDOWLESS = "chromium-headless-shell";
 
+/**
+ * Each page of a test compiles the whole application anew. Without a helper for each script that takes half the time of the
+ * processor. The other names are those of the driver's own list, which this one replaces, that matter to pages of ours.
+ */
+export const QUICK_START = [
+  "--disable-features=ScriptStreaming,PaintHolding,HttpsUpgrades,ThirdPartyStoragePartitioning",
+];
+
 /** For tests: the setting CHROMIUM, else the one without windows, else any. @returns {string | undefined} */
 export function findTestBrowser() {
   return process.env["CHROMIUM"] || findProgram([WINDOWLESS]) || findChromium();

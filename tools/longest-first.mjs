@@ -1,8 +1,7 @@
 import { BaseSequencer } from "vitest/node";
 
 /** Each of these takes a minute or two, most of which it waits itself. */
-const LONG = /\/interrupted\/|\.sync\/src\/upload\/|\/dpxdelivery\/src\/transactions\.test/;
-const JOURNEY = /\/journeys\//;
+const LONG = /\/interrupted\/|\.sync\/src\/upload\/|\.dpxdelivery\/src\/transactions\.test/;
 
 /** Whatever begins last is waited for alone: that shall be something short. Among their like, Vitest takes large files first. */
 export class LongestFirst extends BaseSequencer {
@@ -13,8 +12,11 @@ export class LongestFirst extends BaseSequencer {
   }
 }
 
-/** @param {import("vitest/node").TestSpecification} file */
-function turnOf({ moduleId }) {
+/**
+ * Those that share processes come last: a process goes on only if the next file shares it, too.
+ * @param {import("vitest/node").TestSpecification} file
+ */
+function turnOf({ moduleId, project }) {
   if (LONG.test(moduleId)) return 0;
-  return JOURNEY.test(moduleId) ? 1 : 2;
+  return project.config.isolate ? 1 : 2;
 }
