@@ -45,6 +45,19 @@ export async function loadScripts(references: ScriptReference[], options: Loadin
   );
 }
 
+/** One after the other: a script whose fault was others' fault, too, because they need it, is told before them. */
+let lookUps = Promise.resolve(true);
+
+function isStillThere(address: string): Promise<boolean> {
+  lookUps = lookUps.then(() =>
+    fetch(address).then(
+      ({ ok }) => ok,
+      () => false,
+    ),
+  );
+  return lookUps;
+}
+
 async function loadScript(prefix: string, name: string, isNative = false): Promise<void> {
   const address = new URL(prefix + name, document.baseURI).href;
   try {
@@ -54,11 +67,7 @@ async function loadScript(prefix: string, name: string, isNative = false): Promi
     else await import(/* @vite-ignore */ address);
   } catch (error) {
     // the browser does not say whether the file is missing or faulty
-    const isThere = await fetch(address).then(
-      ({ ok }) => ok,
-      () => false,
-    );
-    const [log, outcome] = isThere ? ["compiling", "compile"] : ["while loading", "load"];
+    const [log, outcome] = (await isStillThere(address)) ? ["compiling", "compile"] : ["while loading", "load"];
     KLOR.getLoggingService().getLogger().error(`Error ${log} => ${prefix}${name} =>${error}`);
     throw new Error(`${name} Failed to ${outcome}`, { cause: error });
   }
