@@ -290,6 +290,7 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
           const choices = [...buttons].filter((button) => button.checkVisibility());
           const named = (name: string) =>
             choices.find((button) => button.textContent.replace(/^\d+/, "").startsWith(name)); // a count may stand before it
+          if (dialog && choices.length === 0) return "hint";
           const isQuestion = dialog?.role === "alertdialog";
           const leave = dialog ? choices.at(-1) : (named("Tools") ?? choices[0]);
           const wayOut = isQuestion ? choices.at(-1) : (named("Cancel") ?? leave);
@@ -298,6 +299,7 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
           wayOut?.click();
           return `${wayOut?.textContent} of ${choices.map((button) => button.textContent)}, ${dialog?.textContent}`;
         });
+        if (found === "hint") await page.keyboard.press("Escape");
         if (found !== "home") return found;
         const tap = button("Sync Data Now").tap({ timeout: 5000 });
         isAsked = await tap.then(

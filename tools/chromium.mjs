@@ -16,11 +16,11 @@ export function findChromium() {
 export const WINDOWLESS = "chromium-headless-shell";
 
 /**
- * Each page of a test compiles the whole application anew. Without a helper for each script that takes half the time of the
- * processor. The other names are those of the driver's own list, which this one replaces, that matter to pages of ours.
+ * Each page of a test compiles the whole application anew, which takes the processor a third less when no helpers compile it
+ * while it arrives. This list replaces the driver's own, of which it keeps what may matter to our pages.
  */
 export const QUICK_START = [
-  "--disable-features=ScriptStreaming,PaintHolding,HttpsUpgrades,ThirdPartyStoragePartitioning",
+  "--disable-features=ScriptStreaming,BackgroundResourceFetch,PaintHolding,HttpsUpgrades,ThirdPartyStoragePartitioning",
 ];
 
 /** For tests: the setting CHROMIUM, else the one without windows, else any. @returns {string | undefined} */
