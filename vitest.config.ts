@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import type { BrowserConfigOptions } from "vitest/node";
-import { findChromium, QUICK_START } from "./tools/chromium.mjs";
+import { findChromium } from "./tools/chromium.mjs";
 import { LongestFirst } from "./tools/longest-first.mjs";
 import { css } from "./tools/signs.mjs";
 import { snippets } from "./tools/snippets.mjs";
@@ -31,7 +31,7 @@ const browser = (): BrowserConfigOptions => ({
   headless: true,
   screenshotFailures: false,
   viewport: { width: 1180, height: 820 },
-  provider: playwright({ launchOptions: { executablePath: findChromium(), args: QUICK_START } }),
+  provider: playwright({ launchOptions: { executablePath: findChromium() } }),
   instances: [{ browser: "chromium" }],
 });
 

@@ -5,7 +5,7 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Page } from "playwright-core";
 import { startContainer } from "#container/container";
 import { ScriptedOrg } from "#container/testing/scripted-org";
-import { openMeasuredBrowser } from "../journeys/stage.ts";
+import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -28,7 +28,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Bridge</title>
 export async function measureBridge(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), "bridge-"));
   const org = await ScriptedOrg.start();
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   const webFolder = join(folder, "web");
   await cp(resolve("dist/web"), webFolder, { recursive: true });
   await writeFile(join(webFolder, "offline-index.html"), PAGE);

@@ -1,5 +1,5 @@
 import { createServer } from "vite";
-import { openMeasuredBrowser } from "../journeys/stage.ts";
+import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -13,7 +13,7 @@ const SWIPES = 8;
 export async function measureCalendar(): Promise<Measurement[]> {
   const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   try {
     const page = await browser.newPage({ viewport: { width: 1180, height: 820 }, hasTouch: true });
     await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);

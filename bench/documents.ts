@@ -1,5 +1,5 @@
 import { createServer } from "vite";
-import { openMeasuredBrowser } from "../journeys/stage.ts";
+import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -11,7 +11,7 @@ const PAGE = "/bench/pages/documents.ts";
 export async function measureDocuments(): Promise<Measurement[]> {
   const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   try {
     const page = await browser.newPage();
     await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);

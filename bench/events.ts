@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import { openMeasuredBrowser, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, serveFolder } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -8,7 +8,7 @@ const LISTENERS = 10;
 
 /** Events through one of our buses, against the browser's own event target. */
 export async function measureEvents(): Promise<Measurement[]> {
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   const web = await serveFolder(resolve("dist/web"));
   try {
     const page = await browser.newPage();

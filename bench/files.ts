@@ -2,7 +2,7 @@ import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { Device } from "../journeys/device.ts";
-import { openMeasuredBrowser } from "../journeys/stage.ts";
+import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -23,7 +23,7 @@ declare const com: {
 /** Files of records onto a laptop, against the plain requests for them, as many at once. */
 export async function measureFiles(): Promise<Measurement[]> {
   const org = await startOrg();
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   const device = new Device(browser, "laptop", org.address);
   try {
     const technician = await signIn(org);

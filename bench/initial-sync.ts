@@ -6,7 +6,7 @@ import { json, type ScriptedOrg, type SeenRequest } from "#container/testing/scr
 import type { EventDispatcher } from "#lib/api";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { Device, openOrg, SERVICE } from "../journeys/device.ts";
-import { openMeasuredBrowser } from "../journeys/stage.ts";
+import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -20,7 +20,7 @@ const VALUES = ["2026-01-05 09:00:00", "Bearing worn, to be replaced", "", "a0W0
 /** A first sync of a real page, against the same rows written straight into such a database. */
 export async function measureInitialSync(): Promise<Measurement[]> {
   const org = await openOrg();
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   const device = new Device(browser, "tablet", org.address);
   try {
     const download = async (records: number) => {

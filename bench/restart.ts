@@ -5,14 +5,14 @@ import type { Page } from "playwright-core";
 import { build } from "vite";
 import { startOrg } from "#org/org";
 import { Device } from "../journeys/device.ts";
-import { openMeasuredBrowser, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, serveFolder } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
 /** From opening the application in a cellar to its first screen, against a page that only draws that screen. */
 export async function measureRestart(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), "restart-"));
-  const [org, browser, web] = await Promise.all([startOrg(), openMeasuredBrowser(), serveFolder(folder)]);
+  const [org, browser, web] = await Promise.all([startOrg(), openBrowser(), serveFolder(folder)]);
   const device = new Device(browser, "tablet", org.address);
   try {
     await device.start();

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
 import { build } from "vite";
-import { openMeasuredBrowser, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, serveFolder } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -14,7 +14,7 @@ const CLASSES_A_MODULE = 40;
 /** From opening the page to the running application, against one prebuilt script of the same size. */
 export async function measureStart(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), "start-"));
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   const web = await serveFolder(folder);
   try {
     await cp(resolve("dist/web"), folder, { recursive: true });

@@ -6,7 +6,7 @@ import type { SyncEvent } from "#modules/com.tarvonel.client.sync/src/syncevent"
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { Device } from "../journeys/device.ts";
-import { openMeasuredBrowser } from "../journeys/stage.ts";
+import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -27,7 +27,7 @@ declare const com: {
 export async function measureUpload(): Promise<Measurement[]> {
   const org = await startOrg({ scale: SCALE });
   org.switches.pageSize = RECORDS; // they go up in a single request, as those that go plainly
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   const device = new Device(browser, "tablet", org.address);
   try {
     await device.start();

@@ -1,5 +1,5 @@
 import { createServer } from "vite";
-import { openMeasuredBrowser } from "../journeys/stage.ts";
+import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -13,7 +13,7 @@ const TREE = "/bench/pages/tree.ts";
 export async function measureWidgets(): Promise<Measurement[]> {
   const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();
-  const browser = await openMeasuredBrowser();
+  const browser = await openBrowser();
   try {
     const page = await browser.newPage({ viewport: { width: 1180, height: 820 } });
     await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);

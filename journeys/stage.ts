@@ -4,16 +4,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join, normalize } from "node:path";
 import { type Browser, chromium } from "playwright-core";
-import { findChromium, QUICK_START } from "../tools/chromium.mjs";
+import { findChromium } from "../tools/chromium.mjs";
 
-/** For tests. Without these settings of its driver it does more of what a technician's browser does. */
+/** Without these settings for tests it does more of what a technician's browser does. */
 export function openBrowser(...ignoreDefaultArgs: string[]): Promise<Browser> {
-  return chromium.launch({ executablePath: findChromium(), ignoreDefaultArgs, args: QUICK_START });
-}
-
-/** For measurements: it starts the application as a technician's browser does. */
-export function openMeasuredBrowser(): Promise<Browser> {
-  return chromium.launch({ executablePath: findChromium() });
+  return chromium.launch({ executablePath: findChromium(), ignoreDefaultArgs });
 }
 
 export interface ServedFolder {

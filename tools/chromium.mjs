@@ -15,14 +15,6 @@ export function findChromium() {
 /** Chromium without windows. It takes far less of the processor, and does all that tests and documents need. */
 export const WINDOWLESS = "chromium-headless-shell";
 
-/**
- * Each page of a test compiles the whole application anew, which takes the processor a third less when no helpers compile it
- * while it arrives. This list replaces the driver's own, of which it keeps what may matter to our pages.
- */
-export const QUICK_START = [
-  "--disable-features=ScriptStreaming,BackgroundResourceFetch,PaintHolding,HttpsUpgrades,ThirdPartyStoragePartitioning",
-];
-
 /** For tests: the setting CHROMIUM, else the one without windows, else any. @returns {string | undefined} */
 export function findTestBrowser() {
   return process.env["CHROMIUM"] || findProgram([WINDOWLESS]) || findChromium();
