@@ -31,6 +31,8 @@ declare module "#lib/utils/klor" {
 
 /** Long enough for a slow disk, short enough that a page does not seem dead for want of its colours. */
 const STYLE_SHEET_TIMEOUT = 20_000;
+/** A question that nobody answers may not keep back what else has failed. */
+const LOOK_UP_TIMEOUT = 10_000;
 
 /** Loads and runs scripts in the form of the page's load version. Fails with the first file that does. */
 export async function loadScripts(references: ScriptReference[], options: LoadingOptions = {}): Promise<void> {
@@ -50,7 +52,7 @@ let lookUps = Promise.resolve(true);
 
 function isStillThere(address: string): Promise<boolean> {
   lookUps = lookUps.then(() =>
-    fetch(address).then(
+    fetch(address, { signal: AbortSignal.timeout(LOOK_UP_TIMEOUT) }).then(
       ({ ok }) => ok,
       () => false,
     ),
