@@ -162,7 +162,10 @@ export function interruptSyncs(mishap: keyof typeof mishaps): void {
       },
       async after(isOpen) {
         if (type === "CONFIG") expect([differing(contents(), old), differing(contents(), expected)]).toContainEqual([]);
-        else if (isOpen) expect(differing(contents(), expected)).toEqual([]);
+        else if (isOpen) {
+          expect(differing(contents(), expected)).toEqual([]);
+          await endPage(); // an open application may have begun a data sync, and never takes a first one after it
+        }
         await syncs[type]();
         expect(differing(contents(), expected)).toEqual([]);
       },
