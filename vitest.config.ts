@@ -9,11 +9,7 @@ import { snippets } from "./tools/snippets.mjs";
 import "./tools/test-surroundings.mjs";
 
 /** Each has a process of its own: syncs may still be at work when a test ends, and what languages were given to say stays. */
-const TESTS_ALONE = [
-  "journeys/**/*.test.ts",
-  "web/modules/*.sync/**/*.test.ts",
-  "web/com.tarvonel.client.lib/src/datetimeutils/*.test.ts",
-];
+const TESTS_ALONE = ["web/modules/*.sync/**/*.test.ts", "web/com.tarvonel.client.lib/src/datetimeutils/*.test.ts"];
 const BROWSER_TESTS = "**/*.browser.test.ts";
 /** Tests in which a true finger scrolls. In a page that others have worked in, the browser may give its scrolls to nobody. */
 const FINGER_TESTS = "**/*.finger.browser.test.ts";
@@ -50,7 +46,6 @@ export default defineConfig({
           name: "alone",
           include: TESTS_ALONE,
           exclude: [BROWSER_TESTS],
-          maxConcurrency: 6, // technicians who work at once in one file
         },
       },
       {
@@ -58,8 +53,9 @@ export default defineConfig({
         test: {
           ...LIMITS,
           name: "node",
-          include: ["{web,platform,tools}/**/*.test.ts"],
+          include: ["{web,platform,tools,journeys}/**/*.test.ts"],
           exclude: [BROWSER_TESTS, ...TESTS_ALONE],
+          maxConcurrency: 6, // technicians who work at once in one file
           isolate: false,
           setupFiles: ["tools/as-new.ts", ...LIMITS.setupFiles],
         },

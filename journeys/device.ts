@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import type { Browser, BrowserContext, FrameLocator, Page } from "playwright-core";
 import { type Container, startContainer } from "#container/container";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
+import type { LoadVersion } from "#lib/core";
 
 /** The application as it was built. */
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
@@ -70,6 +71,8 @@ export class Device {
     this.#context = await this.browser.newContext({ hasTouch: true, locale, timezoneId, viewport: { width, height } });
     this.#context.setDefaultTimeout(PATIENCE);
     this.page = await this.#context.newPage();
+    const version = process.env["LOAD_VERSION"];
+    if (version) await chooseScripts(this.page, version as LoadVersion);
     await prepare?.(this.page);
     await this.page.goto(this.container.entrance);
   }
@@ -214,6 +217,13 @@ export class Device {
   isTold(what: RegExp): Promise<void> {
     return this.page.getByRole("alert").filter({ hasText: what }).waitFor();
   }
+}
+
+/** Which form of the scripts the page loads. Its own choice comes later, and is passed over. */
+export function chooseScripts(page: Page, version: LoadVersion): Promise<unknown> {
+  return page.addInitScript((version) => {
+    Object.defineProperty(globalThis, "__KLOR_LOAD_VERSION__", { get: () => version, set() {} });
+  }, version);
 }
 
 /** An org that lets one technician in without asking, and says what else a test wants. */

@@ -1,7 +1,7 @@
 import { it } from "vitest";
 import type { LoadVersion } from "#lib/core";
 import { browser, org } from "./demonstration.ts";
-import { Device } from "./device.ts";
+import { chooseScripts, Device } from "./device.ts";
 
 const MACHINE = "a0I000000000001EAA";
 
@@ -30,17 +30,14 @@ it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
     await device.isOpen();
     const { container } = device;
 
-    for (const [, name, seen, versions = ["debug"]] of PAGES.filter(([its]) => its === form)) {
+    for (const [, name, seen, versions = ["debug" as const]] of PAGES.filter(([its]) => its === form)) {
       for (const version of versions) {
         const page = await device.page.context().newPage();
         await device.page.close();
         device.page = page;
         const faults: string[] = [];
         page.on("pageerror", ({ message }) => faults.push(message));
-        // the page's own choice comes later, and is passed over
-        await page.addInitScript((version) => {
-          Object.defineProperty(globalThis, "__KLOR_LOAD_VERSION__", { get: () => version, set() {} });
-        }, version);
+        await chooseScripts(page, version);
         await page.goto(`${container.origin}/${name}`);
         await page.getByText(seen).filter({ visible: true }).first().waitFor();
         if (!name.startsWith("asterwell")) {

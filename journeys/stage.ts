@@ -8,7 +8,12 @@ import { findChromium } from "../tools/chromium.mjs";
 
 /** Without these settings for tests it does more of what a technician's browser does. */
 export function openBrowser(...ignoreDefaultArgs: string[]): Promise<Browser> {
-  return chromium.launch({ executablePath: findChromium(), ignoreDefaultArgs });
+  const { CHROMIUM_SWITCH } = process.env;
+  return chromium.launch({
+    executablePath: findChromium(),
+    ignoreDefaultArgs,
+    args: CHROMIUM_SWITCH ? [CHROMIUM_SWITCH] : [],
+  });
 }
 
 export interface ServedFolder {

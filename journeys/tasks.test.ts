@@ -238,6 +238,8 @@ it("lets the technician only read tasks where the office alone gives them", asyn
 });
 
 it("says plainly that the office shows this technician no tasks", async () => {
+  filled.device.container.switches.noNetwork = true; // a sync would bring changed tasks back
+  await filled.device.isFilled();
   const hidden = ["DROP TABLE Task", "DELETE FROM SFObjectDescribe WHERE object_name = 'Task'"];
   await page.evaluate(
     (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),

@@ -15,6 +15,24 @@ export function findChromium() {
 /** Chromium without windows. It takes far less of the processor, and does all that tests and documents need. */
 export const WINDOWLESS = "chromium-headless-shell";
 
+/** Without these two, helpers compile each script while it arrives, which takes the processor more than it saves it. */
+const HELPERS = ["ScriptStreaming", "BackgroundResourceFetch"];
+/** What the browser's driver leaves out of its own accord, and no longer does when others are named. */
+const USUAL = [
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsFirstBalancedModeAutoEnable",
+  "HttpsUpgrades",
+  "OptimizationHints",
+  "PaintHolding",
+  "SuppressFullscreenFromUnfocusedView",
+  "ThirdPartyStoragePartitioning",
+];
+
+/** For pages that load the whole application hundreds of times. */
+export const QUICK_START = `--disable-features=${[...HELPERS, ...USUAL]}`;
+
 /** For tests: the setting CHROMIUM, else the one without windows, else any. @returns {string | undefined} */
 export function findTestBrowser() {
   return process.env["CHROMIUM"] || findProgram([WINDOWLESS]) || findChromium();

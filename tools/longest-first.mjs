@@ -1,22 +1,47 @@
 import { BaseSequencer } from "vitest/node";
 
-/** Each of these takes a minute or two, most of which it waits itself. */
-const LONG = /\/interrupted\/|\.sync\/src\/upload\/|\.dpxdelivery\/src\/transactions\.test/;
+/** These take a minute or more. They begin in this order: the tests without a browser keep one core busy each, journeys several. */
+const LONG = [
+  ".dpxdelivery/src/transactions",
+  "/journeys/random-taps",
+  "/interrupted/disk",
+  "/journeys/phone-tools",
+  "/interrupted/power",
+  "/journeys/tools",
+  "/interrupted/server",
+  "/journeys/sign-in",
+  "/interrupted/connection",
+  "/journeys/edit-order",
+  "client.sync/src/upload/upload",
+  "/journeys/phone-console",
+  "/journeys/service-report",
+  "/journeys/phone-edit",
+  "/journeys/change-of-technician",
+  "/journeys/every-page",
+  "/journeys/interrupted-saves",
+  "/journeys/second-start",
+].map((name) => `${name}.test.ts`);
 
-/** Whatever begins last is waited for alone: that shall be something short. Among their like, Vitest takes large files first. */
+/** Whatever begins last is waited for alone: that shall be something short. Among the others, Vitest takes large files first. */
 export class LongestFirst extends BaseSequencer {
   /** @param {import("vitest/node").TestSpecification[]} files @override */
   async sort(files) {
     const sorted = await super.sort(files);
-    return sorted.sort((a, b) => turnOf(a) - turnOf(b));
+    const long = LONG.flatMap((name) => sorted.filter(({ moduleId }) => moduleId.endsWith(name)));
+    const others = sorted.filter((file) => !long.includes(file));
+    const journeys = others.filter(isJourney);
+    const alone = others.filter(({ project }) => project.config.isolate);
+    // a shared process goes on only if the next file shares it, too
+    const short = others.filter((file) => !journeys.includes(file) && !alone.includes(file));
+    return [...long, ...mix(journeys, alone), ...short];
   }
 }
 
-/**
- * Those that share processes come last: a process goes on only if the next file shares it, too.
- * @param {import("vitest/node").TestSpecification} file
- */
-function turnOf({ moduleId, project }) {
-  if (LONG.test(moduleId)) return 0;
-  return project.config.isolate ? 1 : 2;
+/** @param {import("vitest/node").TestSpecification} file */
+const isJourney = ({ moduleId }) => moduleId.includes("/journeys/");
+
+/** Evenly: some wait much, while others keep the processor busy. @template T @param {T[][]} groups @returns {T[]} */
+function mix(...groups) {
+  const placed = groups.flatMap((files) => files.map((file, index) => ({ file, place: index / files.length })));
+  return placed.sort((a, b) => a.place - b.place).map(({ file }) => file);
 }

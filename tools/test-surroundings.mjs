@@ -1,7 +1,7 @@
 // What tests find around them. Everything that they start inherits it.
 import { existsSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
 import { join } from "node:path";
-import { findTestBrowser } from "./chromium.mjs";
+import { findTestBrowser, QUICK_START } from "./chromium.mjs";
 
 const MEMORY = "/dev/shm";
 /** Bytes that all tests together need at most, and some more. */
@@ -20,3 +20,7 @@ function useMemoryAsDisk() {
 useMemoryAsDisk();
 const browser = findTestBrowser();
 if (browser) process.env["CHROMIUM"] = browser;
+
+process.env["CHROMIUM_SWITCH"] ??= QUICK_START;
+// compact scripts start sooner; with "debug" the page tells more of where something fails
+process.env["LOAD_VERSION"] ??= "micro";

@@ -61,6 +61,7 @@ it.each([
   });
   carousel.on("activeitemchange", moves);
   carousel[step]();
-  await pause(800);
+  await expect.poll(() => cardInView()?.getItemId()).toBe(shown);
+  await pause(500);
   expect([cardInView()?.getItemId(), moves.mock.calls.length]).toEqual([shown, 1]);
 });

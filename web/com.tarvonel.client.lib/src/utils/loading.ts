@@ -31,8 +31,6 @@ declare module "#lib/utils/klor" {
 
 /** Long enough for a slow disk, short enough that a page does not seem dead for want of its colours. */
 const STYLE_SHEET_TIMEOUT = 20_000;
-/** A question that nobody answers may not keep back what else has failed. */
-const LOOK_UP_TIMEOUT = 10_000;
 
 /** Loads and runs scripts in the form of the page's load version. Fails with the first file that does. */
 export async function loadScripts(references: ScriptReference[], options: LoadingOptions = {}): Promise<void> {
@@ -47,32 +45,50 @@ export async function loadScripts(references: ScriptReference[], options: Loadin
   );
 }
 
-/** One after the other: a script whose fault was others' fault, too, because they need it, is told before them. */
-let lookUps = Promise.resolve(true);
+/** What the page has asked for, by address. */
+const loads = new Map<string, Promise<void>>();
 
-function isStillThere(address: string): Promise<boolean> {
-  lookUps = lookUps.then(() =>
-    fetch(address, { signal: AbortSignal.timeout(LOOK_UP_TIMEOUT) }).then(
-      ({ ok }) => ok,
-      () => false,
-    ),
-  );
-  return lookUps;
-}
-
-async function loadScript(prefix: string, name: string, isNative = false): Promise<void> {
+function loadScript(prefix: string, name: string, isNative = false): Promise<void> {
   const address = new URL(prefix + name, document.baseURI).href;
-  try {
-    if (!isCachingEnabled()) await fetch(address, { cache: "reload" });
-    const text = isNative ? "" : await (await fetch(address)).text();
-    if (text && isPlainScript(text)) runPlainScript(text, address);
-    else await import(/* @vite-ignore */ address);
-  } catch (error) {
-    // the browser does not say whether the file is missing or faulty
-    const [log, outcome] = (await isStillThere(address)) ? ["compiling", "compile"] : ["while loading", "load"];
+  const load = run(address, isNative).catch(async (error) => {
+    const fault = await findFault(address);
+    // who needs a faulty script fails as well, and is told after it; scripts that need each other would wait for ever
+    const isOthers = fault.address !== address && (await findFault(fault.address)).address === fault.address;
+    if (isOthers) await loads.get(fault.address)?.catch(() => undefined);
+    const [log, outcome] = fault.isThere ? ["compiling", "compile"] : ["while loading", "load"];
     KLOR.getLoggingService().getLogger().error(`Error ${log} => ${prefix}${name} =>${error}`);
     throw new Error(`${name} Failed to ${outcome}`, { cause: error });
+  });
+  loads.set(address, load);
+  return load;
+}
+
+async function run(address: string, isNative: boolean): Promise<void> {
+  if (!isCachingEnabled()) await fetch(address, { cache: "reload" });
+  const text = isNative ? "" : await (await fetch(address)).text();
+  if (text && isPlainScript(text)) runPlainScript(text, address);
+  else await import(/* @vite-ignore */ address);
+}
+
+const NEEDED = /\b(?:from|import)\s*"(\.[^"]+)"/g;
+
+/** The browser says neither which of the scripts that need each other has failed, nor whether it is missing or faulty. */
+async function findFault(address: string, seen = new Set([address])): Promise<{ address: string; isThere: boolean }> {
+  const text = await fetch(address).then(
+    (answer) => (answer.ok ? answer.text() : undefined),
+    () => undefined,
+  );
+  for (const [, path] of text?.matchAll(NEEDED) ?? []) {
+    const needed = new URL(path!, address).href;
+    if (seen.has(needed)) continue;
+    seen.add(needed);
+    const isSound = await import(/* @vite-ignore */ needed).then(
+      () => true,
+      () => false,
+    );
+    if (!isSound) return findFault(needed, seen);
   }
+  return { address, isThere: text !== undefined };
 }
 
 /** Only native modules hold words such as "import", which the language knows nowhere else. */
