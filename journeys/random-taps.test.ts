@@ -1,10 +1,12 @@
-import { expect, it, type TestContext } from "vitest";
+import { expect, it, type TestContext, vi } from "vitest";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Happening } from "#org/switches/happenings";
 import { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 import { HurriedTechnician } from "./hurried-technician.ts";
 import { compare, LOGS, read } from "./synced-records.ts";
+
+vi.setConfig({ testTimeout: 600_000 }); // each is an hour of work
 
 /** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
 const SEED = Number(process.env["TAPS_SEED"] ?? 1);

@@ -131,7 +131,7 @@ beforeEach(async () => {
   held.clear();
   rules = Promise.resolve();
   const workEnds = (isTyping: () => boolean) =>
-    expect.poll(() => isTyping() || document.querySelector(".x-floating") !== null, { timeout: 5000 }).toBe(false);
+    expect.poll(() => isTyping() || document.querySelector(".x-floating") !== null).toBe(false);
   const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase(), workEnds }) as object as IBTree;
   const meta = new EventDispatcher() as Metamodel;
   const information = RecordInformation.create();
