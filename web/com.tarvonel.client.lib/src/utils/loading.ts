@@ -31,6 +31,8 @@ declare module "#lib/utils/klor" {
 
 /** Long enough for a slow disk, short enough that a page does not seem dead for want of its colours. */
 const STYLE_SHEET_TIMEOUT = 20_000;
+/** What has failed is told in any case, also when nobody answers which script is to blame. */
+const LOOK_UP_TIMEOUT = 30_000;
 
 /** Loads and runs scripts in the form of the page's load version. Fails with the first file that does. */
 export async function loadScripts(references: ScriptReference[], options: LoadingOptions = {}): Promise<void> {
@@ -51,11 +53,9 @@ const loads = new Map<string, Promise<void>>();
 function loadScript(prefix: string, name: string, isNative = false): Promise<void> {
   const address = new URL(prefix + name, document.baseURI).href;
   const load = run(address, isNative).catch(async (error) => {
-    const fault = await findFault(address);
-    // who needs a faulty script fails as well, and is told after it; scripts that need each other would wait for ever
-    const isOthers = fault.address !== address && (await findFault(fault.address)).address === fault.address;
-    if (isOthers) await loads.get(fault.address)?.catch(() => undefined);
-    const [log, outcome] = fault.isThere ? ["compiling", "compile"] : ["while loading", "load"];
+    const unanswered = new Promise<boolean>((goOn) => setTimeout(goOn, LOOK_UP_TIMEOUT, false));
+    const isThere = await Promise.race([lookForFault(address), unanswered]);
+    const [log, outcome] = isThere ? ["compiling", "compile"] : ["while loading", "load"];
     KLOR.getLoggingService().getLogger().error(`Error ${log} => ${prefix}${name} =>${error}`);
     throw new Error(`${name} Failed to ${outcome}`, { cause: error });
   });
@@ -68,6 +68,13 @@ async function run(address: string, isNative: boolean): Promise<void> {
   const text = isNative ? "" : await (await fetch(address)).text();
   if (text && isPlainScript(text)) runPlainScript(text, address);
   else await import(/* @vite-ignore */ address);
+}
+
+/** Answers whether the file to blame is there. Who needs a faulty script fails as well, and is told after it. */
+async function lookForFault(address: string): Promise<boolean> {
+  const fault = await findFault(address);
+  if (fault.address !== address) await loads.get(fault.address)?.catch(() => undefined);
+  return fault.isThere;
 }
 
 const NEEDED = /\b(?:from|import)\s*"(\.[^"]+)"/g;
