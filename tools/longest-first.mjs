@@ -2,7 +2,6 @@ import { BaseSequencer } from "vitest/node";
 
 /** These take a minute or more. They begin in this order: the tests without a browser keep one core busy each, journeys several. */
 const LONG = [
-  ".dpxdelivery/src/transactions",
   "/journeys/random-taps",
   "/interrupted/disk",
   "/journeys/phone-tools",
@@ -11,6 +10,7 @@ const LONG = [
   "/interrupted/server",
   "/journeys/sign-in",
   "/interrupted/connection",
+  ".dpxdelivery/src/transactions",
   "/journeys/edit-order",
   "client.sync/src/upload/upload",
   "/journeys/phone-console",

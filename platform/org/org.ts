@@ -2,6 +2,7 @@ import type { AddressInfo } from "node:net";
 import fastify from "fastify";
 import { takeContent } from "#org/content";
 import type { OwnCode } from "#org/crm/own-code";
+import { clock } from "#org/crm/times";
 import { answerFeeds } from "#org/feeds/feeds";
 import { keepIn } from "#org/keeping";
 import { answerMaps } from "#org/maps/maps";
@@ -59,6 +60,9 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
     forceCloseConnections: true,
   });
   takeContent(server);
+  server.addHook("onRequest", async (_request, reply) => {
+    reply.header("Date", new Date(clock()).toUTCString()); // devices go by the org's time
+  });
   const state = createState(scale);
   if (dataFolder) keepIn(dataFolder, server, state);
 

@@ -6,8 +6,21 @@ export function momentAt(milliseconds: number): Moment {
   return `${new Date(milliseconds).toISOString().slice(0, 19)}.000+0000`;
 }
 
+/** By how many milliseconds the org's clock is ahead of the machine's. */
+let ahead = 0;
+
+/** The org's clock, in milliseconds. */
+export function clock(): number {
+  return Date.now() + ahead;
+}
+
 export function now(): Moment {
-  return momentAt(Date.now());
+  return momentAt(clock());
+}
+
+/** What happens in one second, nobody can tell apart. Tests let some pass without waiting for them. */
+export function passSeconds(count = 1): void {
+  ahead += count * 1000;
 }
 
 /** Reads a moment with its zone, or one in GMT without any: "2026-01-31 09:00:00". */

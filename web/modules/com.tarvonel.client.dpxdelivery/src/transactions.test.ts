@@ -15,6 +15,7 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { findObject } from "#org/crm/objects";
+import { passSeconds } from "#org/crm/times";
 import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -204,7 +205,6 @@ it.each([
   const editor = page.editors.get("ZAVAZ__City__c")!;
   editor.isChoosing = true;
   const { value } = editor;
-  await wait(1100); // the org dates to the second
   await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__City__c: "Kappeln" });
   expect(await technician.sync()).toBe(true);
   await page.engine.processPageData();
@@ -227,7 +227,6 @@ it("asks nobody where the office changes other fields, however often the open pa
   page.type("ZAVAZ__City__c", "Eutin");
   page.engine.saveToModel(false);
   for (const street of ["Gate 3", "Gate 4"]) {
-    await wait(1100); // the org dates to the second
     await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Street__c: street });
     expect(await technician.sync()).toBe(true);
     await page.engine.catchUp(); // as each snippet does, and each save that a rule stops
@@ -320,9 +319,8 @@ it.each([false, true])(
     const here = () => technician.device.read<{ [count]: number }>(q)[0]![count];
     const before = here();
     const countAsMany = async () => {
-      await wait(1100); // the org dates to the second
       await office.change(ORDER, { Id: WORK_ORDER, [count]: here() });
-      await wait(1100);
+      passSeconds();
     };
     await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
     await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
@@ -352,7 +350,7 @@ it.each([
     FROM SFProcess AS process WHERE process_unique_id = 'WO_FOLLOWUP'`);
     onTestFinished(() => device.run("DELETE FROM SFSourceUpdate WHERE display_value = 'Followed up'"));
     const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
-    await wait(1100); // the org dates to the second
+    passSeconds();
     await (await Office.open(org)).change(ORDER, { Id: WORK_ORDER, [example.field]: "Canceled" });
     expect(await technician.sync()).toBe(true);
     for (const city of ["Kiel", "Plön"]) {
@@ -646,7 +644,7 @@ it.each([
     page.type("ZAVAZ__City__c", "Ratzeburg");
     writeDraft(page);
     await technician.restart();
-    await wait(1100); // the org dates to the second
+    passSeconds();
     const order = await Data.getRecord({ Id });
     order.setValue("ZAVAZ__Zip__c", example.by);
     if (example.isAsked) await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__City__c: "Büchen" });
@@ -1689,7 +1687,6 @@ it("keeps the beginning that a page shows when only the end is changed, where th
   const page = await technician.open("KLOREVT_004", Id);
   page.type(end, longer);
   const day = planned.end.slice(0, 10);
-  await wait(1100); // the org dates to the second
   await office.change(EVENT, { Id, [start]: `${day}T20:00:00Z`, [end]: `${day}T21:00:00Z` });
   expect(await technician.sync()).toBe(true);
   await save(page);

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
 import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
@@ -15,6 +14,7 @@ import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { Rights } from "#org/crm/rights";
+import { passSeconds } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -322,7 +322,7 @@ it("brings all that a record refers to when the technician prefers the org's ver
   await change(PLACE, hall, { Name: "Typed here" });
   const { body: yard } = await office.post<{ id: string }>(`/services/data/v24.0/sobjects/${PLACE}`, { Name: "Yard" });
   await (await Office.open(org)).change(PLACE, { Id: hall, ZAVAZ__Parent__c: yard.id });
-  await wait(2100); // the org dates to the second
+  passSeconds(2);
   await device.sync({ type: "incremental" });
   device.run(`DELETE FROM ${PLACE} WHERE Name = 'Yard'`); // as a purge does: nothing here refers to it
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
@@ -362,7 +362,7 @@ it("leaves a part in the place that others have chosen for it when its machine's
   await device.sync({ type: "incremental" });
   await (await Office.open(org)).change(MACHINE, { Id: seal, ZAVAZ__Site__c: yard });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
-  await wait(1100); // the org dates to the second
+  passSeconds();
   await device.sync({ type: "incremental" });
   expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Site__c")).toMatchObject([{ ZAVAZ__Site__c: yard }]);
 });
@@ -539,7 +539,7 @@ it("sends a change again of which the org has said nothing, and keeps what is de
 });
 
 it("sees no conflict with a change that the org has taken without an answer", async () => {
-  await wait(2100); // the org dates to the second
+  passSeconds(2);
   org.ownCode.push(({ record }) => {
     record["Name"] = String(record["Name"]).trim(); // as many orgs keep texts
   });
@@ -553,7 +553,7 @@ it("sees no conflict with a change that the org has taken without an answer", as
 it.each([FILLER, "a0I_local_1_1"])(
   "sees no conflict with what was typed into %s before the answer came, and again after a refusal",
   async (Id) => {
-    await wait(2100); // the org dates to the second
+    passSeconds(2);
     if (Id !== FILLER) await make(MACHINE, Id, { Name: "New pump" });
     await change(MACHINE, Id, { Name: "Typed" });
     const asking = beforeAnswers(() => change(MACHINE, Id, { Name: "Typed on" }));
@@ -620,7 +620,7 @@ it.each([FILLER, "a0I_local_1_1"])(
 it("asks about others' changes of a record that a first sync has left alone", async () => {
   await change(MACHINE, FILLER, { Name: "Typed here" });
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
-  await wait(2100); // the org dates to the second
+  passSeconds(2);
   await device.sync({ type: "initial", IBs: [FILLER] });
   await device.sync({ type: "incremental" });
   expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict" }]);
@@ -637,7 +637,7 @@ it("asks about others' changes that a sync finds while the technician still look
   const records = await ask(GetSyncConflicts, undefined);
   expect(records).toMatchObject([{ Type: "error", Action: "CLIENT_OVERRIDE" }]);
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
-  await wait(2100); // the org dates to the second
+  passSeconds(2);
   await device.sync({ type: "incremental" });
   await ask(UpdateSyncConflicts, { records });
   await device.sync({ type: "incremental" });
@@ -756,7 +756,7 @@ it("finds out which places were deleted while the office kept them from the tech
   org.switches.mishaps = [`${PLACE}/describe`, `FROM ${PLACE}`].map((on) => ({ kind: "forbidden", on }));
   await device.sync({ type: "config" });
   await (await Office.open(org)).delete(PLACE, "a0S000000000002EAA");
-  await wait(2000); // the org dates its records to the second, and the device asks for one more
+  passSeconds(2);
   await device.sync({ type: "incremental" });
   org.switches.mishaps = [];
   for (const type of ["config", "incremental"] as const) await device.sync({ type });

@@ -1,5 +1,5 @@
-import { setTimeout as wait } from "node:timers/promises";
 import { expect, it, onTestFinished } from "vitest";
+import { passSeconds } from "#org/crm/times";
 import { readData } from "#org/data-files";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
@@ -34,7 +34,7 @@ it("brings after a moved machine what was built into it on another device, and p
   await device.save(MACHINES, { Id: pump, ...moved });
   const motor = await make("Motor", { ZAVAZ__Parent__c: pump });
   await make("Rotor", { ZAVAZ__Parent__c: motor });
-  await wait(1100); // the server counts seconds
+  passSeconds();
   for (let times = 0; times < 2; times++) await device.sync(steps());
 
   const names = "Name, ZAVAZ__Top_Level__c, ZAVAZ__Site__c";

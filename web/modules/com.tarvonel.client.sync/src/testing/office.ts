@@ -1,3 +1,4 @@
+import { passSeconds } from "#org/crm/times";
 import type { Org } from "#org/org";
 import type { Entry } from "#org/service/envelope";
 import { type Device, takeDevice } from "#org/testing/device";
@@ -32,6 +33,7 @@ export class Office {
 
   async #send(eventName: string, entry: Entry): Promise<void> {
     const part = { key: eventName, lstInternal_Request: [{ eventName, valueMap: [entry] }] };
+    passSeconds(); // since whatever a device knows of the record
     await this.device.sync("ONE_CALL_SYNC", [part]);
   }
 }

@@ -15,6 +15,7 @@ import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncService } from "../syncservice/sync-service.ts";
+import { OneCallSync } from "../upload/one-call-sync.ts";
 import "../module.ts";
 import "./xml-parser.ts";
 
@@ -30,6 +31,7 @@ export class SyncDevice extends ContainerDevice {
 
   static async start(org: Org, username = USERNAME, name = "device-1"): Promise<SyncDevice> {
     KLOR.getLoggingService().setTargetSettings({});
+    OneCallSync.serverWork = 20; // the org of tests has done its work by then
     const device = new SyncDevice(await signIn(org, username), username, name);
     device.openPage();
     return device;

@@ -34,9 +34,6 @@ const RESPONDERS: Record<string, string>[] = [
   { GET_UPDATE: "SyncGetUpdateEvents", GET_UPDATE_DC_OPTIMZED: "SyncGetUpdateDownloadCriteria" },
 ];
 
-/** The server may go on for a while with what a web service has set off. */
-const SERVER_WORK = 2000;
-
 const AROUND_INSERTS: ActionKind[] = ["AfterInsert", "BeforeUpdate"];
 
 /**
@@ -44,6 +41,9 @@ const AROUND_INSERTS: ActionKind[] = ["AfterInsert", "BeforeUpdate"];
  * also tells what others have changed; a long answer comes in pages.
  */
 export class OneCallSync extends SyncDataEvent {
+  /** The server may go on for so long with what a web service has set off. */
+  static serverWork = 2000;
+
   /** By part: the step that has prepared it. */
   readonly #preparedBy: Record<string, Responder> = {};
   readonly #running = new Set<Responder>();
@@ -77,7 +77,7 @@ export class OneCallSync extends SyncDataEvent {
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
     const served = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     if (served.length > 0) {
-      await new Promise((go) => setTimeout(go, SERVER_WORK));
+      await new Promise((go) => setTimeout(go, OneCallSync.serverWork));
       if (!this.__stopped) await this.#fetchAnew(served);
     }
     if (!this.__stopped) await fetchMovedLines(this); // sums are made anew without them

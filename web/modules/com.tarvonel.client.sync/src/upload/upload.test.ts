@@ -1,4 +1,3 @@
-import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { Deferred } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
@@ -13,6 +12,7 @@ import { Crm } from "#org/crm/crm";
 import { fullId } from "#org/crm/ids";
 import { findObject } from "#org/crm/objects";
 import { Rights } from "#org/crm/rights";
+import { passSeconds } from "#org/crm/times";
 import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -396,7 +396,7 @@ it.each(["known", "new"])(
     SyncData.addOpenRecords("page", [opened]);
     const record = await Data.getRecord({ Id: opened });
     await device.save(LINE, { ZAVAZ__Service_Order__c: opened, ZAVAZ__Line_Type__c: "Parts" }, opened);
-    await wait(1100); // the org dates to the second
+    passSeconds();
     await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
     org.ownCode.pop();
     const Id = SyncData.getOpenRecordRemoteId(opened) ?? opened;
@@ -669,7 +669,7 @@ it.each([
   device.set("IPAD018_SET016", String(sent === "changed fields"));
   const COLLEAGUE = "005000000000003AAA";
   await (await Office.open(org)).change(ORDER, { Id, OwnerId: COLLEAGUE, ZAVAZ__City__c: "Bergen" });
-  await wait(1100); // the server counts seconds
+  passSeconds();
   await device.sync();
   const save = () => device.save(ORDER, { Id, [field]: "Oslo" });
   if (isLate) vi.spyOn(SyncData, "logInterruptedWrites").mockImplementationOnce(() => save() as never);
@@ -802,7 +802,7 @@ it("sends only what was typed of a record that a purge has removed while it was 
   await other.sync();
   other.stop();
   await device.takeUp();
-  await wait(1100); // the server counts seconds
+  passSeconds();
   await device.sync();
   device.device.run(`DELETE FROM ${ORDER} WHERE Id = '${KNOWN}'`);
   for (const city of ["Moss", "Oslo"]) {
@@ -818,7 +818,7 @@ it("asks where the refresh of an order that has gone to a colleague meets an edi
   const [Id, OwnerId] = ["a0W000000000006EAA", "005000000000003AAA"];
   device.set("IPAD018_SET016", "true");
   await (await Office.open(org)).change(ORDER, { Id, OwnerId, ZAVAZ__City__c: "Bergen" });
-  await wait(1100); // the server counts seconds
+  passSeconds();
   await device.sync();
   await device.save(ORDER, { Id, ZAVAZ__City__c: "Mine" });
   await device.device.manager.downloadRecordOnDemand({ data: { recordId: Id, objectName: ORDER } });
@@ -967,7 +967,7 @@ it.each([
   await (await Office.open(org)).change(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" });
   if (when !== "meanwhile") {
     await sync();
-    await wait(1100); // the server counts seconds
+    passSeconds();
     await sync();
     await device.delete(Id);
   }
@@ -1742,7 +1742,7 @@ describe("while a sync runs", () => {
   });
 
   it("what the server has made of a colleague's order comes back, also where this sync has fetched it before", async () => {
-    await wait(1100); // the server counts seconds
+    passSeconds();
     await device.sync();
     const colleagues = await ordersAtOrg("OwnerId = '005000000000003AAA'");
     const { Id, note } = colleagues.find((order) => ordersHere(`Id = '${order.Id}'`).length === 0)!;

@@ -187,23 +187,13 @@ export class RandomDay {
   }
 
   async #workAtOffice(): Promise<void> {
-    const chosen = this.#chance.one(await this.atOrg(PLACE));
-    // nobody can tell two versions of the same second apart
-    while ((await this.#lastChange(chosen.Id)) + 1000 > Date.now()) await wait(100);
-    const { Id, name, ...texts } = (await this.atOrg(PLACE)).find((place) => place.Id === chosen.Id)!;
+    const { Id, name, ...texts } = this.#chance.one(await this.atOrg(PLACE));
     const [field, text] = [this.#chance.one(FIELDS), `office ${++this.#count}`];
     this.#shared.add(Id);
     await this.office.change(PLACE, { Id, [field]: text });
     this.typed.replace(name, field, texts[field] ?? "", text);
     this.typed.note(name, field, text);
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
-  }
-
-  async #lastChange(Id: string): Promise<number> {
-    const q = `SELECT LastModifiedDate FROM ${PLACE} WHERE Id = '${Id}'`;
-    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
-    const { body } = await this.technician.get<{ records: { LastModifiedDate: string }[] }>(path);
-    return Date.parse(body.records[0]!.LastModifiedDate);
   }
 }
 
