@@ -1,17 +1,10 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { KLOR } from "#lib/utils";
-import { clearScreen, prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.touch/src/testing/page";
+import { clearScreen, show } from "#modules/com.tarvonel.client.ui.components.touch/src/testing/page";
 import { Store } from "#toolkit/toolkit";
-import "./module.ts";
+import { prepareCalendar } from "./testing/calendar.ts";
 
-beforeAll(() => {
-  prepareWidgets();
-  const { Module } = KLOR.Package("com.tarvonel.client.ui.components.touch.calendar.impl") as unknown as {
-    Module: new () => { initialize(): void };
-  };
-  new Module().initialize();
-});
+beforeAll(prepareCalendar);
 afterEach(clearScreen);
 
 const SPACING = 3;
