@@ -48,8 +48,9 @@ it.each([
 
 it("leads from a day of the month and of the week to its appointments, and back to today", async () => {
   const today = await title();
+  await page.locator(".dpxevent-nav-next").filter({ visible: true }).tap(); // the month of today may end with it
   await tap("Month");
-  await page.locator(".dpxevent-month", { hasText: "Training" }).filter({ visible: true }).first().tap();
+  await shown().locator(".dpxevent-month", { hasText: "Training" }).first().tap();
   await shown().getByRole("button", { name: "Training" }).waitFor();
   const tomorrow = await title();
   expect(tomorrow).not.toBe(today);

@@ -3,7 +3,7 @@ import { startOrg } from "#org/org";
 import { Device, type Requests } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 import { swipe } from "./finger.ts";
-import { openBrowser } from "./stage.ts";
+import { hearRequests, openBrowser } from "./stage.ts";
 
 const MACHINE = "a0I000000000001EAA";
 
@@ -60,6 +60,7 @@ it("starts the explorer alone on a laptop, in the language of the device", async
   const device = new Device(browser, "laptop", org.address, "de-DE");
   await device.start();
   const { page, container } = device;
+  await hearRequests(page, true);
   const words = page.waitForRequest(/toolkit-lang-de\.js/);
   await page.route("**/asterwell-index.js", (route) => route.abort(), { times: 1 }); // the laptop has just left a network
   await device.openOwnExplorer();

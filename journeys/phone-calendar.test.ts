@@ -152,7 +152,11 @@ it("plans a new event, which the office hears of", async () => {
   await expect.poll(title).toBe(day(1));
   expect(await appointment("Night watch").count()).toBe(1);
   await phone.sync();
-  expect(await atOffice("Night watch")).toEqual([24 * 60]);
+  const aDay = await page.evaluate(() => {
+    const now = new Date();
+    return (new Date(now).setDate(now.getDate() + 1) - now.getTime()) / 60_000; // clocks may change on it
+  });
+  expect(await atOffice("Night watch")).toEqual([aDay]);
 });
 
 it("says when the org has no page for new events", async () => {

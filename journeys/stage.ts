@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join, normalize } from "node:path";
-import { type Browser, chromium } from "playwright-core";
+import { type Browser, chromium, type Page } from "playwright-core";
 import { findChromium } from "../tools/chromium.mjs";
 
 /** Without these settings for tests it does more of what a technician's browser does. */
@@ -14,6 +14,22 @@ export function openBrowser(...ignoreDefaultArgs: string[]): Promise<Browser> {
     ignoreDefaultArgs,
     args: CHROMIUM_SWITCH ? [CHROMIUM_SWITCH] : [],
   });
+}
+
+/** As far as its driver lets others in. */
+interface DrivenPage extends Page {
+  _connection: {
+    toImpl(page: Page): { delegate: { _mainFrameSession: { _client: { send(method: string): Promise<unknown> } } } };
+  };
+}
+
+/**
+ * Whether the browser tells its driver of each request, and word for word of all that page and container say to each other:
+ * that was a fifth of the work of a first sync. Only a page that is heard can have its requests awaited or answered by a test.
+ */
+export async function hearRequests(page: Page, isHeard: boolean): Promise<void> {
+  const { delegate } = (page as DrivenPage)._connection.toImpl(page);
+  await delegate._mainFrameSession._client.send(isHeard ? "Network.enable" : "Network.disable");
 }
 
 export interface ServedFolder {

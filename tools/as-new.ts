@@ -1,6 +1,7 @@
 // Most test files in Node take turns in a few processes, since a new one loads what they stand on for longer than they run.
 // Each finds everything as the first one did: no module that has run, no name among the globals, the process's settings, and
 // nothing that would go on for as long as a page lives.
+import dayjs from "dayjs";
 import { vi } from "vitest";
 
 const FIRST = Symbol.for("what the first test file found");
@@ -22,6 +23,7 @@ for (const name of Object.keys(process.env)) {
 }
 Object.assign(process.env, settings);
 vi.resetModules();
+dayjs.locale("en"); // a package's module stays, and with it the language that it speaks
 
 function lookAround() {
   const intervals: NodeJS.Timeout[] = [];

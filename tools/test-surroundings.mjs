@@ -14,7 +14,8 @@ function useMemoryAsDisk() {
   if (bavail * bsize < ROOM) return;
   const folder = mkdtempSync(join(MEMORY, "tests-"));
   process.env["TMPDIR"] = folder;
-  process.once("exit", () => rmSync(folder, { recursive: true, force: true })); // failed tests leave something behind
+  // failed tests leave something behind, and interrupted ones still write
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
 }
 
 useMemoryAsDisk();

@@ -36,7 +36,8 @@ export function readLiteral(field: Field, text: string, type: string, zone: stri
     case "DATE_LITERAL": {
       const days = DAYS[text.toUpperCase()];
       if (days === undefined) throw refused(`The word ${text} is unknown`);
-      return readDay(field, localTime(zone, Date.now() + days * DAY).slice(0, 10), zone);
+      const today = Date.parse(localTime(zone, Date.now()).slice(0, 10));
+      return readDay(field, new Date(today + days * DAY).toISOString().slice(0, 10), zone);
     }
   }
   throw refused(`${field.name} is a ${field.type} and can't be compared with ${text}`);

@@ -1125,9 +1125,7 @@ it("puts no place into itself, nor into one of its parts", async () => {
 /** A configuration sync while the org answers in this way. */
 async function configure(mishaps: Org["switches"]["mishaps"]): Promise<void> {
   org.switches.mishaps = mishaps;
-  const isEnded = technician.device.hears("SYNC_STOPPED");
-  technician.device.manager.startSync({ type: "CONFIG" });
-  await isEnded;
+  await technician.sync("CONFIG");
   org.switches.mishaps = [];
 }
 

@@ -9,7 +9,7 @@ import { startDevice } from "../testing/start-device.ts";
 /** Spread evenly over the requests of a sync, to the container as well as to the server. */
 const PLACES = 20;
 
-vi.setConfig({ testTimeout: 300_000 });
+vi.setConfig({ testTimeout: 900_000 }); // on a machine that does as much again beside it, ten times as long as alone
 
 const ORDER = "a0W000000000001EAA";
 
