@@ -93,7 +93,10 @@ describe("records", () => {
     ],
     ["SELECT DISTINCT `name` FROM Account -- all of them", { name: 'O\'Neil\n"x"' }],
     ["WITH some AS (SELECT ID FROM Account) SELECT iD, count(*) AS Count FROM some", { iD: "1", Count: 1 }],
-    ["SELECT max(id, ','), (SELECT name FROM Account) AS n FROM Account", { "max(id, ',')": "1", n: 'O\'Neil\n"x"' }],
+    [
+      "SELECT max(id, ','), (SELECT name FROM Account) AS n, TURNOVER FROM Account",
+      { "max(id, ',')": "1", n: 'O\'Neil\n"x"', TURNOVER: 0.1 + 0.2 },
+    ],
     ["SELECT x'00ff' AS Picture, NAME FROM Account", { Picture: "AP8=", NAME: 'O\'Neil\n"x"' }],
     ["PRAGMA table_info(Account)", expect.objectContaining({ name: "Id", type: "VARCHAR" })],
   ])("%s", (select, record) => {

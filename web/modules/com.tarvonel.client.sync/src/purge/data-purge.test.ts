@@ -34,9 +34,9 @@ beforeEach(async () => {
 });
 
 /** Runs the purge on the device; `kept` are the accounts that the server still lists, and `Attachment` its files. */
-function purge(kept: string[] = [], Attachment: Record<string, true> = {}): Promise<void> {
+function purge(kept: string[] = [], Attachment: Record<string, true> = {}, FAILED = false): Promise<void> {
   const Account = Object.fromEntries(kept.map((name) => [account(name), true]));
-  const state = { DO_NOT_PURGE_IDS: { Account, Attachment } };
+  const state = { DO_NOT_PURGE_IDS: { Account, Attachment }, FAILED };
   const getState = (key?: keyof typeof state) => (key ? state[key] : state);
   return new Promise((onCompleted) => {
     const step = new DataPurge({ onCompleted: () => onCompleted() }, "DataPurge", { getState } as StepParent);
@@ -63,6 +63,12 @@ function addAccounts(times: Record<string, string>): void {
 }
 
 const accounts = () => device.read<{ Name: string }>("SELECT Name FROM Account ORDER BY Name").map(({ Name }) => Name);
+
+it("leaves everything where a sync has failed before it, and nobody knows what the server still lists", async () => {
+  addAccounts({ old: OLD });
+  await purge([], {}, true);
+  expect(accounts()).toEqual(["old"]);
+});
 
 describe("what is old and no longer wanted goes", () => {
   const stays = [
