@@ -12,7 +12,7 @@ export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
 export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
 /** A first sync takes seconds, and many times that beside others on a busy machine. */
-const FIRST_SYNC = 120_000;
+const FIRST_SYNC = 300_000;
 /** Only what hangs takes so long. */
 const PATIENCE = 60_000;
 

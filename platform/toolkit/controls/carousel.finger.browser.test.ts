@@ -54,6 +54,8 @@ it.each([
   carousel.setActiveItem(1, false);
   await swipe(carousel.element, -20); // from then on the browser scrolls beside the page
   await pause(500);
+  carousel.setActiveItem(1, false); // a busy machine may make a longer swipe of it
+  await expect.poll(() => cardInView()?.getItemId()).toBe("b");
   const moves = vi.fn(() => {
     const farthest = carousel.getAt(goes)!;
     carousel.insert(comes, Component.create({ itemId: "new", height: 200 }));

@@ -19,6 +19,6 @@ it("offers every document also where an office has more than the screen has room
     }),
   );
   const chosen = chooseDocument({ getRoot: () => ({ availableActions }) } as unknown as TappedStep);
-  await page.getByRole("button", { name: "customer 19" }).click({ timeout: 5000 });
+  await page.getByRole("button", { name: "customer 19" }).click();
   expect(await chosen).toBe("process 19");
 });
