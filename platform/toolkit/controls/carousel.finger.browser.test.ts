@@ -51,11 +51,8 @@ it.each([
   ["previous", "a", 2, 0],
 ] as const)("moves on by one card while cards come and go at its sides: %s", async (step, shown, goes, comes) => {
   carousel.show();
-  carousel.setActiveItem(1, false);
-  await swipe(carousel.element, -20); // from then on the browser scrolls beside the page
-  await pause(500);
-  carousel.setActiveItem(1, false); // a busy machine may make a longer swipe of it
-  await expect.poll(() => cardInView()?.getItemId()).toBe("b");
+  await swipe(carousel.element, -250); // from then on the browser scrolls beside the page
+  await expect.poll(() => carousel.getActiveItem()?.getItemId()).toBe("b");
   const moves = vi.fn(() => {
     const farthest = carousel.getAt(goes)!;
     carousel.insert(comes, Component.create({ itemId: "new", height: 200 }));
