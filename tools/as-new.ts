@@ -5,16 +5,18 @@ import dayjs from "dayjs";
 import { vi } from "vitest";
 
 const FIRST = Symbol.for("what the first test file found");
+/** Milliseconds of a pause that may be longer than a test file: what goes on every minute would do so in the next ones. */
+const LONG = 10_000;
 /** The test runner keeps its own state there. */
 const RUNNER = /^__vite/;
 
 const place = globalThis as { [FIRST]?: ReturnType<typeof lookAround> };
 place[FIRST] ??= lookAround();
-const { names, settings, intervals } = place[FIRST];
+const { names, settings, timers } = place[FIRST];
 
 vi.useRealTimers();
 vi.unstubAllGlobals();
-for (const interval of intervals.splice(0)) clearInterval(interval);
+for (const timer of timers.splice(0)) clearTimeout(timer);
 for (const name of Object.getOwnPropertyNames(globalThis)) {
   if (!names.has(name) && !RUNNER.test(name)) Reflect.deleteProperty(globalThis, name);
 }
@@ -26,12 +28,15 @@ vi.resetModules();
 dayjs.locale("en"); // a package's module stays, and with it the language that it speaks
 
 function lookAround() {
-  const intervals: NodeJS.Timeout[] = [];
-  const begin = globalThis.setInterval;
-  globalThis.setInterval = ((...words: Parameters<typeof begin>) => {
-    const interval = begin(...words);
-    intervals.push(interval);
-    return interval;
-  }) as typeof begin;
-  return { names: new Set(Object.getOwnPropertyNames(globalThis)), settings: { ...process.env }, intervals };
+  const timers: NodeJS.Timeout[] = [];
+  for (const name of ["setInterval", "setTimeout"] as const) {
+    const begin = globalThis[name] as typeof setTimeout;
+    const noting = (act: () => void, delay?: number, ...words: []) => {
+      const timer = begin(act, delay, ...words);
+      if (name === "setInterval" || Number(delay) >= LONG) timers.push(timer);
+      return timer;
+    };
+    Object.assign(globalThis, { [name]: Object.defineProperties(noting, Object.getOwnPropertyDescriptors(begin)) });
+  }
+  return { names: new Set(Object.getOwnPropertyNames(globalThis)), settings: { ...process.env }, timers };
 }
