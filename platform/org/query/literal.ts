@@ -1,5 +1,5 @@
 import type { Field } from "#org/crm/objects";
-import { momentAt, readMoment } from "#org/crm/times";
+import { clock, momentAt, readMoment } from "#org/crm/times";
 import type { Value } from "#org/crm/values";
 import { localTime, momentIn } from "#org/crm/zones";
 import { Refusal } from "#org/refusal";
@@ -36,8 +36,7 @@ export function readLiteral(field: Field, text: string, type: string, zone: stri
     case "DATE_LITERAL": {
       const days = DAYS[text.toUpperCase()];
       if (days === undefined) throw refused(`The word ${text} is unknown`);
-      const today = Date.parse(localTime(zone, Date.now()).slice(0, 10));
-      return readDay(field, new Date(today + days * DAY).toISOString().slice(0, 10), zone);
+      return readDay(field, daysAfter(localTime(zone, clock()).slice(0, 10), days), zone);
     }
   }
   throw refused(`${field.name} is a ${field.type} and can't be compared with ${text}`);
@@ -46,9 +45,13 @@ export function readLiteral(field: Field, text: string, type: string, zone: stri
 function readDay(field: Field, day: string, zone: string): Literal {
   if (field.type === "date") return { value: day };
   if (field.type !== "datetime") throw refused(`${field.name} is a ${field.type} and can't be compared with a day`);
-  const next = new Date(Date.parse(day) + DAY).toISOString().slice(0, 10);
   const startOf = (each: string) => momentAt(momentIn(zone, `${each}T00:00:00`));
-  return { from: startOf(day), until: startOf(next) };
+  return { from: startOf(day), until: startOf(daysAfter(day, 1)) };
+}
+
+/** By the calendar: clocks may change on one of them. */
+function daysAfter(day: string, days: number): string {
+  return new Date(Date.parse(day) + days * DAY).toISOString().slice(0, 10);
 }
 
 function isText({ type }: Field): boolean {
