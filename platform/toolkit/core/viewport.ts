@@ -60,6 +60,15 @@ export class Viewport extends Container {
     else this.#slide(menu, ["none", OUTSIDE[side]]).then((isThere) => isThere && menu.hide());
   }
 
+  /** What slides out is gone at once: a press of a key is meant for what lies below. */
+  settle(): void {
+    for (const menu of this.#moving.keys()) {
+      if (this.#menus.get(menu.floating.side!) === menu) continue;
+      this.#moving.delete(menu);
+      menu.hide();
+    }
+  }
+
   /** Answers whether the menu has got there: it may be shown again on its way out, and then stays. */
   async #slide(menu: Component, transform: string[]): Promise<boolean> {
     const motion = menu.element.animate({ transform }, { duration: SLIDE, easing: "ease-out", fill: "forwards" });

@@ -80,6 +80,20 @@ it("goes back by the device's key where the state below allows it, and offers to
   }
 });
 
+it("goes back by one press, though the menu that was open a moment ago still slides out", async () => {
+  show({}, {});
+  const menu = KLOR.create("klor.menu", { items: [{ text: "Calendar" }] });
+  menu.showMenu();
+  root.hardwareBack();
+  expect(states().getIndex()).toBe(1);
+
+  menu.showMenu();
+  await Promise.all(menu.element.getAnimations().map(({ finished }) => finished));
+  menu.hideMenu();
+  root.hardwareBack();
+  expect([states().getIndex(), menu.isHidden()]).toEqual([0, true]);
+});
+
 it("leaves for another app only when the work on every page below may be given up", async () => {
   const agreed: Record<string, boolean> = { order: true, place: true, customer: false };
   askToGiveUp.mockImplementation((view) => (view && view in agreed ? Promise.resolve(agreed[view]!) : undefined));

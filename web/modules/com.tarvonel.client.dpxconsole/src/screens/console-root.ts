@@ -165,6 +165,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
       this.enableHardwareBack = true;
       return;
     }
+    viewport().settle();
     if (this.#popups.nextState() || isCovered() || this.console.getCurrentView()?.handleHardwareBack()) return;
     if (this.states.getIndex() > 0 && !this.isAtExit) this.back();
     else if (this.isAtExit) void this.showExitDialog();
