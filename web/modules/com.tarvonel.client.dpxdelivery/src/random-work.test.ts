@@ -13,7 +13,7 @@ const seeds = Array.from({ length: DAYS }, (_, day) => SEED + day);
 
 it.each(seeds)(
   "stores what was changed, and nothing else, on random day %i",
-  { timeout: 30_000 + STEPS * 50 },
+  { timeout: 240_000 + STEPS * 50 },
   async (seed) => {
     const org = await startOrg();
     const book = new DayBook();

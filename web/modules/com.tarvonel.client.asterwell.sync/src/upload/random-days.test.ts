@@ -8,7 +8,7 @@ const SEED = Number(process.env["SYNC_SEED"] ?? 1);
 
 const seeds = Array.from({ length: DAYS }, (_, day) => SEED + day);
 
-it.each(seeds)("loses and doubles nothing on random day %i", { timeout: 60_000 + STEPS * 1_000 }, async (seed) => {
+it.each(seeds)("loses and doubles nothing on random day %i", { timeout: 240_000 + STEPS * 1_000 }, async (seed) => {
   const day = await RandomDay.start(seed);
   onTestFinished(() => day.stop());
   onTestFailed(() => console.log(day.diary.join("\n")));

@@ -78,12 +78,14 @@ describe("a message", () => {
 
   it("isn't answered by who goes on typing below it", async () => {
     const { input } = show("klor.field.text");
-    await userEvent.type(input, "The pump");
-    const heard = vi.fn();
-    const asked = KLOR.Msg.confirm({ text: "Clean up now?" }).done(heard);
-    await userEvent.keyboard(" leaks{Enter}");
-    await new Promise((resolve) => setTimeout(resolve, 50)); // an answer comes a moment after its key
-    expect(heard).not.toHaveBeenCalled();
+    // not by the driver: in a busy browser its keys come slower than any typist's
+    const isTaken = (key: string) =>
+      document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+    input.focus();
+    expect(isTaken("p")).toBe(true);
+    const asked = KLOR.Msg.confirm({ text: "Clean up now?" });
+    expect(document.activeElement).not.toBe(input);
+    expect([" ", "l", "Enter"].filter(isTaken)).toEqual([]);
     await press("No");
     expect(await asked).toBe("NO");
   });
