@@ -108,7 +108,8 @@ export class RecordView extends Container<RecordViewOptions> {
   #readTyped(): void {
     const typed = this.#fields.filter((field) => field.isEdited && !field.isMissing); // another value is on its way
     if (!this.#record || typed.length === 0) return;
-    Object.assign(this.#record.values, ...typed.map((field) => field.readTyped()));
+    const { stored, values } = this.#record;
+    Object.assign(values, ...typed.map((field) => field.readTyped(stored)));
     this.fire(
       "typing",
       this.#record,

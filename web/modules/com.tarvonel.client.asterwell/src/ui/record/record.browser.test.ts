@@ -272,6 +272,7 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await userEvent.tab();
   await expect.poll(() => saved).toEqual([{ Notes: "Three" }]);
   await userEvent.fill(field("Name"), "New pump");
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
   await userEvent.tab();
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
   await expect.poll(() => saved).toEqual([{ Notes: "Three" }, { Name: "New pump" }]);

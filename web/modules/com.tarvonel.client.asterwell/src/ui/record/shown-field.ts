@@ -13,8 +13,8 @@ export class ShownField {
   #isKnownInvalid = false;
   /** The org has the record, and takes no changes of it. */
   #isLocked = false;
-  /** Its text has been saved, and may go on: nobody has left the field yet. */
-  #isBeingTyped = false;
+  /** What was stored here before a pause in the typing saved the text so far. It may go on: nobody has left the field yet. */
+  #beforeTyping?: Values;
 
   constructor(
     private readonly info: PageField,
@@ -60,7 +60,7 @@ export class ShownField {
   #know(): void {
     this.#known = this.#value;
     this.#isKnownInvalid = this.widget.getIsInvalid();
-    this.#isBeingTyped = false;
+    this.#beforeTyping = undefined;
     this.mark();
   }
 
@@ -76,7 +76,7 @@ export class ShownField {
 
   /** Whether the technician has changed it since, to something that can be stored. */
   get isEdited(): boolean {
-    const isChanged = this.#isBeingTyped || this.#value !== this.#known;
+    const isChanged = this.#beforeTyping !== undefined || this.#value !== this.#known;
     return !(this.info.readOnly || this.#isLocked) && isChanged && !this.isUnusable;
   }
 
@@ -85,9 +85,8 @@ export class ShownField {
     return this.widget.getIsInvalid() && !(this.#isKnownInvalid && this.#value === this.#known);
   }
 
-  /** What stood here before the typing began, where a part of that has been saved. */
   get beforeTyping(): Values | undefined {
-    return this.#isBeingTyped ? { [this.name]: this.#known } : undefined;
+    return this.#beforeTyping;
   }
 
   /** What the technician has made of the record here. */
@@ -97,8 +96,8 @@ export class ShownField {
   }
 
   /** What stands here so far. It still counts as edited, so that nothing else is shown under the cursor. */
-  readTyped(): Values {
-    this.#isBeingTyped = true;
+  readTyped(stored: Readonly<Values>): Values {
+    this.#beforeTyping ??= { [this.name]: stored[this.name] };
     return { [this.name]: this.#value };
   }
 
