@@ -6,10 +6,9 @@ import { promisify } from "node:util";
 import { chromium, type Page, type WebSocketRoute } from "playwright-core";
 import { expect, it } from "vitest";
 import { startContainer } from "#container/container";
-import { findChromium } from "../tools/chromium.mjs";
+import { findChromium, findWholeBrowser } from "../tools/chromium.mjs";
 import { browser, org } from "./demonstration.ts";
 import { Device, WEB } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s over", async (form) => {
   const device = new Device(browser, form, org.address);
@@ -51,14 +50,17 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
 });
 
 it("goes on when the browser brings back a page that was left for another", async () => {
-  const ownBrowser = await openBrowser("--disable-back-forward-cache");
+  const ownBrowser = await chromium.launch({
+    executablePath: findWholeBrowser(),
+    ignoreDefaultArgs: ["--disable-back-forward-cache"],
+  });
   const device = new Device(ownBrowser, "phone", org.address);
   await device.start();
   await device.signIn();
   await device.isOpen();
   const { page } = device;
   await page.goto(org.address);
-  await page.evaluate(() => history.back());
+  await page.goBack({ waitUntil: "commit" });
   await page.waitForURL(/android-index/);
   await device.isOpen();
   expect(await device.readDrafts()).toBe("[]"); // the device answers

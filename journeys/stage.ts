@@ -6,14 +6,9 @@ import { extname, join, normalize } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { findChromium } from "../tools/chromium.mjs";
 
-/** Without these settings for tests it does more of what a technician's browser does. */
-export function openBrowser(...ignoreDefaultArgs: string[]): Promise<Browser> {
+export function openBrowser(): Promise<Browser> {
   const { CHROMIUM_SWITCH } = process.env;
-  return chromium.launch({
-    executablePath: findChromium(),
-    ignoreDefaultArgs,
-    args: CHROMIUM_SWITCH ? [CHROMIUM_SWITCH] : [],
-  });
+  return chromium.launch({ executablePath: findChromium(), args: CHROMIUM_SWITCH ? [CHROMIUM_SWITCH] : [] });
 }
 
 /** As far as its driver lets others in. */

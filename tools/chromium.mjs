@@ -38,6 +38,11 @@ export function findTestBrowser() {
   return process.env["CHROMIUM"] || findProgram([WINDOWLESS]) || findChromium();
 }
 
+/** One with windows, as technicians have it: only such a browser brings back pages as they were left. @returns {string | undefined} */
+export function findWholeBrowser() {
+  return findProgram(NAMES) || findChromium();
+}
+
 /** The first of them on PATH. @param {string[]} names */
 export function findProgram(names) {
   const folders = (process.env["PATH"] ?? "").split(delimiter).filter(Boolean);
