@@ -51,6 +51,7 @@ it("leads from a day of the month and of the week to its appointments, and back 
   await page.locator(".dpxevent-nav-next").filter({ visible: true }).tap(); // the month of today may end with it
   await tap("Month");
   await shown().locator(".dpxevent-month", { hasText: "Training" }).first().tap();
+  await page.getByRole("button", { name: "Day", exact: true, pressed: true }).waitFor();
   await shown().getByRole("button", { name: "Training" }).waitFor();
   const tomorrow = await title();
   expect(tomorrow).not.toBe(today);
