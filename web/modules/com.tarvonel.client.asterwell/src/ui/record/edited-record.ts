@@ -79,24 +79,33 @@ export class EditedRecord {
     return this.#inTurn(() => this.#save({ ...this.values }, { isConfirmed: true }));
   }
 
+  /** In a pause of the typing. `beforeTyping` gets what was stored before the first one, once earlier saves have ended. */
+  savePart(names: readonly string[], beforeTyping: Values): Promise<SaveOutcome> {
+    return this.#inTurn(() => {
+      for (const name of names) if (!(name in beforeTyping)) beforeTyping[name] = this.#stored[name];
+      return this.#saveEdit(names);
+    });
+  }
+
+  save(names: readonly string[], beforeTyping?: Values): Promise<SaveOutcome> {
+    return this.#inTurn(() => this.#saveEdit(names, beforeTyping));
+  }
+
   /**
    * What is right in the fields just edited isn't lost for something else to which the rules object. Of a text that they object
    * to, no beginning stays that was saved in a pause.
    */
-  save(names: readonly string[], beforeTyping?: Values): Promise<SaveOutcome> {
-    return this.#inTurn(async () => {
-      const outcome = await this.#save({ ...this.values });
-      if (outcome.isSaved) return outcome;
-      const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
-      const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
-      const saveAlone = (values: Values, how: Partial<SaveQuestion>) =>
-        this.#save({ ...this.#stored, ...values, Id: this.id }, how);
-      const { errors, warnings } = await saveAlone(edit, { allowsKnown });
-      // it stood there already, whatever the rules say of it
-      if (beforeTyping && errors.length + warnings.length > 0)
-        await saveAlone(beforeTyping, { dataValidationRules: [] });
-      return outcome;
-    });
+  async #saveEdit(names: readonly string[], beforeTyping?: Values): Promise<SaveOutcome> {
+    const outcome = await this.#save({ ...this.values });
+    if (outcome.isSaved) return outcome;
+    const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
+    const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
+    const saveAlone = (values: Values, how: Partial<SaveQuestion>) =>
+      this.#save({ ...this.#stored, ...values, Id: this.id }, how);
+    const { errors, warnings } = await saveAlone(edit, { allowsKnown });
+    // it stood there already, whatever the rules say of it
+    if (beforeTyping && errors.length + warnings.length > 0) await saveAlone(beforeTyping, { dataValidationRules: [] });
+    return outcome;
   }
 
   /** What the rules object to doesn't come back with the record. */

@@ -21,7 +21,7 @@ interface RecordViewOptions extends ContainerOptions {
 
 /**
  * The fields of one kind of record, made once. Fires "edit" (record, names, beforeTyping) when the technician has changed some, and
- * "typing" (record, names) when they pause in the midst of it.
+ * "typing" (record, names, beforeTyping) when they pause in the midst of it.
  */
 export class RecordView extends Container<RecordViewOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
@@ -108,13 +108,8 @@ export class RecordView extends Container<RecordViewOptions> {
   #readTyped(): void {
     const typed = this.#fields.filter((field) => field.isEdited && !field.isMissing); // another value is on its way
     if (!this.#record || typed.length === 0) return;
-    const { stored, values } = this.#record;
-    Object.assign(values, ...typed.map((field) => field.readTyped(stored)));
-    this.fire(
-      "typing",
-      this.#record,
-      typed.map(({ name }) => name),
-    );
+    Object.assign(this.#record.values, ...typed.map((field) => field.readTyped()));
+    for (const { name, beforeTyping } of typed) this.fire("typing", this.#record, [name], beforeTyping);
   }
 
   /** The labels of fields whose text can't be stored. */

@@ -311,6 +311,21 @@ it.each(["Pump", "Bad pump"])(
   },
 );
 
+it("brings back the text that was typed before, though that was still being saved at the first pause", async () => {
+  const answered = new Deferred();
+  rules = answered;
+  await userEvent.fill(field("Name"), "Press");
+  await userEvent.tab();
+  await userEvent.fill(field("Name"), "Ne");
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
+  answered.resolve();
+  await userEvent.fill(field("Name"), "New pump");
+  await userEvent.tab();
+  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+  await expect.element(field("Name")).toHaveValue("Press");
+  expect(stored.get("pump")).toMatchObject({ Name: "Press" });
+});
+
 it("asks nothing about a record that has been deleted, and keeps nothing of it", async () => {
   await userEvent.fill(field("Name"), "New pump");
   await userEvent.tab();

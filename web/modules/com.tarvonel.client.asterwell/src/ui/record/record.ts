@@ -98,17 +98,28 @@ export class Record extends Container<RecordOptions> {
     if (known) return known;
     const view = RecordView.create({ nodeType, meta: this.meta });
     view.on("edit", (record: EditedRecord, names: string[], beforeTyping?: Values) => {
-      void this.#save(record, names, false, beforeTyping);
+      void this.#save(record, names, beforeTyping);
     });
-    view.on("typing", (record: EditedRecord, names: string[]) => void this.#save(record, names, true));
+    view.on("typing", (record: EditedRecord, names: string[], beforeTyping: Values) => {
+      void this.#savePart(record, names, beforeTyping);
+    });
     this.#views.set(nodeType, view);
     return this.add<RecordView>(view);
   }
 
-  async #save(record: EditedRecord, names: string[], isTyping = false, beforeTyping?: Values): Promise<void> {
+  /** It may be half a word: the rules are heard when the field is left. */
+  async #savePart(record: EditedRecord, names: string[], beforeTyping: Values): Promise<void> {
     const isTakenBack = record.isStored;
-    const outcome = await record.save(names, beforeTyping);
-    if (isTyping && !outcome.isSaved) return; // it may be half a word: the rules are heard when the field is left
+    const outcome = await record.savePart(names, beforeTyping);
+    if (outcome.isSaved) await this.#follow(record, names, outcome, isTakenBack);
+  }
+
+  async #save(record: EditedRecord, names: string[], beforeTyping?: Values): Promise<void> {
+    const isTakenBack = record.isStored;
+    await this.#follow(record, names, await record.save(names, beforeTyping), isTakenBack);
+  }
+
+  async #follow(record: EditedRecord, names: string[], outcome: SaveOutcome, isTakenBack: boolean): Promise<void> {
     this.#tell(record, outcome, isTakenBack);
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
     if (record === this.#record) await this.refreshData(); // other fields have followed, such as the topmost machine

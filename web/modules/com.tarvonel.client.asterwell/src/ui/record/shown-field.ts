@@ -13,7 +13,7 @@ export class ShownField {
   #isKnownInvalid = false;
   /** The org has the record, and takes no changes of it. */
   #isLocked = false;
-  /** What was stored here before a pause in the typing saved the text so far. It may go on: nobody has left the field yet. */
+  /** From the first pause in the typing on, which saves the text so far, until the field is left: what was stored before it. */
   #beforeTyping?: Values;
 
   constructor(
@@ -96,8 +96,8 @@ export class ShownField {
   }
 
   /** What stands here so far. It still counts as edited, so that nothing else is shown under the cursor. */
-  readTyped(stored: Readonly<Values>): Values {
-    this.#beforeTyping ??= { [this.name]: stored[this.name] };
+  readTyped(): Values {
+    this.#beforeTyping ??= {};
     return { [this.name]: this.#value };
   }
 
