@@ -78,14 +78,19 @@ describe("a message", () => {
 
   it("isn't answered by who goes on typing below it", async () => {
     const { input } = show("klor.field.text");
-    // not by the driver: in a busy browser its keys come slower than any typist's
-    const isTaken = (key: string) =>
-      document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
-    input.focus();
-    expect(isTaken("p")).toBe(true);
-    const asked = KLOR.Msg.confirm({ text: "Clean up now?" });
-    expect(document.activeElement).not.toBe(input);
-    expect([" ", "l", "Enter"].filter(isTaken)).toEqual([]);
+    await userEvent.type(input, "The pump");
+    const typeOn = () =>
+      document.activeElement!.dispatchEvent(
+        new KeyboardEvent("keydown", { key: "s", bubbles: true, cancelable: true }),
+      );
+    typeOn();
+    const heard = vi.fn();
+    const asked = KLOR.Msg.confirm({ text: "Clean up now?" }).done(heard);
+    const typist = setInterval(typeOn, 50); // in a busy browser the driver's own keys come slower than anybody's
+    await userEvent.keyboard(" leaks{Enter}");
+    await new Promise((resolve) => setTimeout(resolve, 50)); // an answer comes a moment after its key
+    clearInterval(typist);
+    expect(heard).not.toHaveBeenCalled();
     await press("No");
     expect(await asked).toBe("NO");
   });

@@ -101,25 +101,20 @@ export class Record extends Container<RecordOptions> {
       void this.#save(record, names, beforeTyping);
     });
     view.on("typing", (record: EditedRecord, names: string[], beforeTyping: Values) => {
-      void this.#savePart(record, names, beforeTyping);
+      void this.#follow(record, names, record.savePart(names, beforeTyping), true);
     });
     this.#views.set(nodeType, view);
     return this.add<RecordView>(view);
   }
 
-  /** It may be half a word: the rules are heard when the field is left. */
-  async #savePart(record: EditedRecord, names: string[], beforeTyping: Values): Promise<void> {
-    const isTakenBack = record.isStored;
-    const outcome = await record.savePart(names, beforeTyping);
-    if (outcome.isSaved) await this.#follow(record, names, outcome, isTakenBack);
+  #save(record: EditedRecord, names: string[], beforeTyping?: Values): Promise<void> {
+    return this.#follow(record, names, record.save(names, beforeTyping));
   }
 
-  async #save(record: EditedRecord, names: string[], beforeTyping?: Values): Promise<void> {
+  async #follow(record: EditedRecord, names: string[], save: Promise<SaveOutcome>, isTyping = false): Promise<void> {
     const isTakenBack = record.isStored;
-    await this.#follow(record, names, await record.save(names, beforeTyping), isTakenBack);
-  }
-
-  async #follow(record: EditedRecord, names: string[], outcome: SaveOutcome, isTakenBack: boolean): Promise<void> {
+    const outcome = await save;
+    if (isTyping && !outcome.isSaved) return; // it may be half a word: the rules are heard when the field is left
     this.#tell(record, outcome, isTakenBack);
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
     if (record === this.#record) await this.refreshData(); // other fields have followed, such as the topmost machine
