@@ -50,6 +50,12 @@ function becomeLarge(picture: SVGElement | HTMLElement): Promise<void> {
   return logo.decode();
 }
 
+/** As templates do that were made for a page of their own. */
+function fixHeader(paper: SVGElement | HTMLElement): void {
+  const header = '<div style="position: fixed; inset: 0 0 auto; z-index: 9">Northfield<br>Service<br>Report</div>';
+  paper.insertAdjacentHTML("afterbegin", header);
+}
+
 /** Draws with a finger that goes beyond the edge. Somebody who taps twice signs once. */
 async function draw(name: string): Promise<void> {
   const { page } = device;
@@ -240,6 +246,7 @@ it("opens a document again that another one has pushed aside", async () => {
   const heading = (order: string) => page.getByRole("heading", { name: `Service report ${order}` });
   await device.takeStep(3, "Service report"); // as from a notice of the sync
   await heading("WO-00003").waitFor();
+  await page.locator("#document_page").evaluate(fixHeader);
   await button("Cancel").tap();
   await file("WO-00003").first().waitFor();
   const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
