@@ -84,6 +84,19 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
   expect(finished.querySelector("body > p")!.textContent).toBe(unsafe + trap); // a plain place shows the markup itself
 });
 
+it("shows the picture that a condition chooses, and styles each part by its own rules", async () => {
+  const { root } = await openDocument({
+    template: `<img klor-data="{{$F.IF('true',$F.IMAGE('passed'),$F.IMAGE('failed'))}}">
+      <img klor-data="{{$F.IF('false',$F.IMAGE('passed'),$F.LOGO())}}"><img klor-data="{{$F.IF('false',$F.LOGO(),'')}}">
+      <style>.a{color:{{$D.WO.Color}}}</style><style>.b{color:blue}</style>`,
+    aliases: { WO: { records: { Color: "red" } } },
+  });
+  const shown = () => [...root.querySelectorAll("img[src]")].map((image) => image.getAttribute("klor-data"));
+  await expect.poll(shown).toEqual(["passed", "LOGO"]);
+  const rules = [...root.querySelectorAll("style")].map(({ textContent }) => textContent);
+  expect(rules).toEqual([".a{color:red}", ".b{color:blue}"]);
+});
+
 it("keeps the lines in which somebody wrote a text, and not those of the template", async () => {
   const note = "Seal changed\r\nFilter cleaned";
   const notes = [note, "Seal &amp; hose\nchanged", "<b>Rich</b>\ntext"];

@@ -13,7 +13,7 @@ import type {
 import { Constants } from "../constants.ts";
 import { fillContexts } from "./document-contexts.ts";
 import { allowsUnsigned, isQualified } from "./document-hooks.ts";
-import { createButton, createPage, createSpinner, expandChecklists, finishedMarkup, styleIn } from "./document-page.ts";
+import { createButton, createPage, createSpinner, expandChecklists, finishedMarkup } from "./document-page.ts";
 import { fillPage } from "./fill-page.ts";
 import { JSExpressionEngine } from "./js-expression-engine.ts";
 import type { NodeProcessor } from "./node-processor.ts";
@@ -40,8 +40,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   readonly __signaturesPending = new PendingSignatures(this);
   readonly signaturePlaces = new SignaturePlaces(this);
   readonly __pendingNodeItems = new PendingNodeProcessCollection();
-  /** The template's first style element, as it is written and as it is filled. */
-  styleNodeValue = "";
+  /** The template's first style element, filled. */
   __processedStyleNodeValue = "";
   /** What people read before they sign, but for the present time. */
   text = "";
@@ -149,7 +148,6 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
 
     return () => {
       const markup = expandChecklists(template.Template, checklistAlias(metadata));
-      this.styleNodeValue = styleIn(markup);
       const page = createPage(markup);
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });

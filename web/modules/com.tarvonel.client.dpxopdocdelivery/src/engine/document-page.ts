@@ -27,11 +27,6 @@ export function createPage(template: string): HTMLElement {
   return page;
 }
 
-/** The first style element of a template as it is written, or nothing. */
-export function styleIn(template: string): string {
-  return /<style.*?<\/style>/s.exec(template)?.[0] ?? "";
-}
-
 /** Templates may leave it to the application how checklists look: each gets a row of its own. */
 export function expandChecklists(template: string, alias: string): string {
   const checklist = (field: string) => `$D.${alias}.${packageName(field)}`;

@@ -64,14 +64,10 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
   }
 }
 
-/** Every style element gets the rules of the template's first one. */
 export class InlineStyleNodeProcessor extends AbstractInlineNodeProcessor {
   override processChildNodes(item: NodeToFill): void {
     const { engine, node } = item;
-    if (!engine.styleNodeValue || !node.firstChild) return;
-    const filled = this.parseandreplaceExpressions(engine.styleNodeValue, item);
-    const [, rules = filled] = /<style[^>]*>(.*?)<\/style>/s.exec(filled) ?? [];
-    node.firstChild.nodeValue = safeStyles(rules);
+    node.textContent = safeStyles(this.parseandreplaceExpressions(node.textContent, item));
     engine.__processedStyleNodeValue ||= node.outerHTML;
   }
 }

@@ -1,5 +1,6 @@
 /** Elements that say in their attribute `klor-data` what they show. */
 import { KLOR } from "#lib/utils";
+import { NamedImage } from "../expressions/functions.ts";
 import { AbstractInlineNodeProcessor } from "./inline-processors.ts";
 import { AbstractNodeProcessor, MarkupNodeProcessor, type NodeToFill } from "./node-processor.ts";
 import { fillWithMarkup } from "./safe-markup.ts";
@@ -21,10 +22,11 @@ export class TdNodeProcessor extends AbstractInlineNodeProcessor {
   }
 }
 
-/** The expression itself fills the image, as soon as it has been found. */
+/** The image appears as soon as it has been found. */
 export class ImageNodeProcessor extends AbstractNodeProcessor {
   override process({ node, jsee, pendingNodeItems }: NodeToFill): boolean {
-    jsee.evalExpression(this.expressionOf(node), { node, pendingNodeItems });
+    const image = jsee.evalExpression(this.expressionOf(node), { node });
+    if (image instanceof NamedImage) jsee.intercept("$IMAGE", image.name, { node, pendingNodeItems }, () => undefined);
     return true;
   }
 }

@@ -14,6 +14,11 @@ export interface Evaluation {
 
 export type TemplateFunction = (evaluation: Evaluation, ...values: unknown[]) => unknown;
 
+/** An image that a template names for one of its places. It is fetched if that is what the whole expression answers. */
+export class NamedImage {
+  constructor(readonly name: unknown) {}
+}
+
 const IMAGES = "/servlet/servlet.FileDownload?file=";
 
 const functions = new Map<string, TemplateFunction>(
@@ -67,6 +72,7 @@ function toUpperCase(value: unknown): string {
 }
 
 function findImage({ jsee, parameters }: Evaluation, name: unknown): unknown {
+  if (parameters?.node?.localName === "img") return new NamedImage(name);
   return jsee.intercept("$IMAGE", name, parameters, () => IMAGES + textOf(name));
 }
 
