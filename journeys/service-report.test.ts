@@ -195,14 +195,14 @@ it("has nobody sign twice because of the back key or an empty battery, unless th
   expect(await button("Done").isEnabled()).toBe(true);
   await device.page
     .locator("#document_page")
-    .evaluate((page) => page.insertAdjacentHTML("beforeend", '<input type="checkbox">'));
-  await device.page.getByRole("checkbox").tap();
+    .evaluate((page) => page.insertAdjacentHTML("beforeend", "<p contenteditable>Remarks</p>"));
+  await file("Remarks").fill("Two seals are missing");
   await device.stop();
 
   await device.start();
   await device.isOpen();
   await device.takeStep(1, "Service report");
-  await sign("Customer"); // what was ticked above the signature is gone
+  await sign("Customer"); // what was typed beside the signature is gone
   await device.editOrder("WO-00001", "Company", "001000000000002AAA");
   await device.takeStep(1, "Service report");
   await file("Customer: Harbour Clinic").waitFor();

@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { expect, it } from "vitest";
 import { printDocument } from "./print.ts";
 import { textOfPages } from "./testing/pdf-pages.ts";
@@ -36,4 +39,28 @@ it("prints drawings as well as photos", async () => {
   const readPicture = async (path: string) => (path === "/logo" ? drawing : undefined);
   const pdf = await printDocument('<img src="/logo"><img src="/missing">', { format: "A4", readPicture });
   expect(textOfPages(pdf).join()).toContain("Logo");
+});
+
+it("prints pictures from the web where there is a connection, and nothing else from there", async () => {
+  const asked: string[] = [];
+  const web = createServer(({ url = "" }, answer) => {
+    asked.push(url);
+    answer.end('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="9"><text y="9">Logo</text></svg>');
+  });
+  await once(web.listen(0, "127.0.0.1"), "listening");
+  const address = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+  const html = `<link rel="stylesheet" href="${address}/rules"><img src="${address}/logo"><iframe src="${address}/page"></iframe>`;
+  const print = async (isOffline: boolean) =>
+    textOfPages(await printDocument(html, { format: "A4", isOffline })).join();
+  expect(await print(true)).not.toContain("Logo");
+  expect(await print(false)).toContain("Logo");
+  expect(asked).toEqual(["/logo"]);
+  web.close();
+});
+
+it("prints all that was typed, also where the template left little room for it", async () => {
+  const lines = Array.from({ length: 30 }, (_, index) => `Remark${index}`);
+  const field = `<textarea style="height:40px">${lines.join("\n")}</textarea>`;
+  const text = textOfPages(await printDocument(field, { format: "A4" })).join();
+  for (const line of lines) expect(text).toContain(line);
 });

@@ -8,7 +8,19 @@ const DOCUMENT = "http://document.invalid/";
 const RULES = `
   @page { margin: 15mm; }
   body { margin: 0; min-width: min-content; } /* a wide Arabic table would begin beyond the left edge */
-  img { max-width: 100vw; }
+  img, svg { max-width: 100vw; }
+  /* on paper nobody scrolls to the rest of what was typed or chosen */
+  textarea, select[multiple] {
+    box-sizing: border-box;
+    field-sizing: content;
+    height: auto !important;
+    max-width: 100%;
+  }
+  textarea {
+    min-width: calc(attr(cols type(<integer>), 20) * 1ch);
+    min-height: calc(attr(rows type(<integer>), 2) * 1lh);
+    resize: none;
+  }
   h1, h2, h3, h4 { break-after: avoid; }
   /* the total of all would stand below the lines of each page; one that is written above them would stay there */
   tfoot:not(:has(~ tbody)) { display: table-row-group; }
@@ -17,15 +29,24 @@ const RULES = `
 /** Pixels that fit on any paper. */
 const NARROW = 400;
 
+/** Milliseconds until a picture from the web counts as missing: somebody waits for the document. */
+const PATIENCE = 10_000;
+
+/** Stands for a picture that is missing: it would be drawn as a torn one. */
+const NOTHING = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>');
+
 export interface PrintSettings {
   format: "A4" | "Letter";
   locale?: string;
   /** Finds a picture that the document names by its path. */
   readPicture?(path: string): Promise<Buffer | undefined>;
+  /** Without a connection, pictures from the web are missing. */
+  isOffline?: boolean;
 }
 
-/** Makes a PDF of a document. It may hold texts from anywhere: its scripts don't run, and nothing else is loaded for it. */
-export async function printDocument(html: string, { format, locale, readPicture }: PrintSettings): Promise<Buffer> {
+/** Makes a PDF of a document. Its scripts don't run, and only pictures are loaded for it. */
+export async function printDocument(html: string, settings: PrintSettings): Promise<Buffer> {
+  const { format, locale } = settings;
   const executablePath = findChromium();
   if (!executablePath) throw new Error("A PDF needs Chromium, and this machine has none");
   const { chromium } = await import("playwright-core"); // too large to be read before the first document
@@ -35,13 +56,20 @@ export async function printDocument(html: string, { format, locale, readPicture 
     const page = await context.newPage();
     const title = `<title>${headingOf(html)}</title>`; // viewers show it, or else the address
     let rules = RULES;
+    const pictures = new Map<string, Promise<Buffer | undefined>>(); // the page is opened twice
+    const findOnce = (address: string) => {
+      const picture = pictures.get(address) ?? findPicture(address, settings).catch(() => undefined);
+      pictures.set(address, picture);
+      return picture;
+    };
     await page.route("**/*", async (route) => {
-      const address = route.request().url();
+      const request = route.request();
+      const address = request.url();
       const body = `<!doctype html><meta charset="utf-8">${title}<style>${rules}</style>${html}`;
       if (address === DOCUMENT) return route.fulfill({ contentType: "text/html; charset=utf-8", body });
-      const isOwn = readPicture && address.startsWith(DOCUMENT);
-      const picture = isOwn && (await readPicture(new URL(address).pathname).catch(() => undefined));
-      return picture ? route.fulfill({ body: picture, contentType: typeOf(picture) }) : route.abort();
+      if (request.resourceType() !== "image") return route.abort();
+      const picture = (await findOnce(address)) ?? NOTHING;
+      return route.fulfill({ body: picture, contentType: typeOf(picture) });
     });
     await page.goto(DOCUMENT);
     rules += shrinkToPaper(await leastWidthOf(page));
@@ -50,6 +78,16 @@ export async function printDocument(html: string, { format, locale, readPicture 
   } finally {
     await browser.close();
   }
+}
+
+async function findPicture(
+  address: string,
+  { readPicture, isOffline = false }: PrintSettings,
+): Promise<Buffer | undefined> {
+  if (address.startsWith(DOCUMENT)) return readPicture?.(new URL(address).pathname);
+  if (isOffline) return undefined;
+  const answer = await fetch(address, { signal: AbortSignal.timeout(PATIENCE) });
+  return answer.ok ? Buffer.from(await answer.arrayBuffer()) : undefined;
 }
 
 /** How wide a document is at least: because of a wide table, or of places to sign beside each other. */

@@ -6,7 +6,7 @@ import { renderPdf } from "#container/pdf";
 const SETTING_OFF = "Application Location Service Setting is disabled by the User";
 
 /** What the machine does, and what stands in for the devices that it lacks. */
-export function deviceCommands({ page, workspace: { files }, device, switches, log }: Desk): Commands {
+export function deviceCommands({ page, workspace: { files }, device, network, switches, log }: Desk): Commands {
   /** The page doesn't wait for these, so nobody but the log hears of a failure. */
   const inPassing = (work: Promise<void>): string => {
     work.catch((error: Error) => log.write(error.message));
@@ -64,7 +64,7 @@ export function deviceCommands({ page, workspace: { files }, device, switches, l
     },
 
     "MISC/GENERATEPDF": async ({ recordId, processId, htmlContent }) => {
-      const pdf = await renderPdf(text(htmlContent), files, page.locale);
+      const pdf = await renderPdf(text(htmlContent), files, network, page.locale);
       return listOfOne(await keep(`${text(processId)}_${text(recordId)}.pdf`, pdf));
     },
 

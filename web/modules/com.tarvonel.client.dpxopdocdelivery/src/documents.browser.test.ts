@@ -50,13 +50,14 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
     {
       Plain: plain,
       Note: unsafe + trap,
+      Address: "//else.where/pixel.png",
       Rule: "red}<</STYLE><img src=x onerror=stop()></style><img src=x onerror=stop()>@import '//else.where';b{",
     },
   ];
   const { engine } = await openDocument({
-    template: `<style>i{color:{{$D.WO.Rule}}</style><div klor-data="{{$D.WO.Note}}"></div><p>{{$D.WO.Note}}</p>
+    template: `<style>u{background:url({{$D.WO.Address}})}i{color:{{$D.WO.Rule}}</style><div klor-data="{{$D.WO.Note}}"></div><p>{{$D.WO.Note}}</p>
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Note</th><th klor-data="{{Plain}}"></th>
-      <th klor-data="<b>{{$D.LINES.Plain}}</b>"></th></tr></thead></table><div class="plain" klor-data="<b>{{$D.WO.Plain}}</b>"></div>${unsafe}`,
+      <th klor-data="<b>{{$D.LINES.Plain}}</b>"></th></tr></thead></table><div class="plain" klor-data="<b>{{$D.WO.Plain}}</b>"></div>`,
     aliases: { WO: { records: records[0]! }, LINES: { records } },
   });
   expect(engine.__signaturesPending.isPending()).toBe(false);
@@ -72,7 +73,7 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
   expect([...finished.querySelectorAll("style")].map(({ textContent }) => textContent).join()).not.toMatch(
     /import|where/,
   );
-  expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE, PICTURE]);
+  expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE]);
   expect(finished.querySelector("div")!.textContent).toBe(`bcde${trap}`);
   const links = [...finished.links].map(({ href, target }) => `${href} ${target}`);
   expect(new Set(links)).toEqual(new Set(["https://pay.example/1 _blank"]));
@@ -82,6 +83,36 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
   );
   expect(plainTexts).toEqual([plain, plain, plain]);
   expect(finished.querySelector("body > p")!.textContent).toBe(unsafe + trap); // a plain place shows the markup itself
+});
+
+it("shows whatever the office puts into a template, runs nothing, and hands in what people enter there", async () => {
+  const logo = `<svg viewBox="0 0 9 9" onload="stop()"><title>Logo</title><style>.ring{stroke:red}</style><script>stop()</script>
+    <a xlink:href="java\nscript:stop()"><circle class="ring" r="4" fill="url(#shade)"/></a></svg>`;
+  const { engine, root } = await openDocument({
+    template: `<style>h1{background:url(https://office.invalid/back.png)}</style><base href="//else.where"><script>stop()</script>
+      <iframe src="//else.where"></iframe>${logo}<img src="https://office.invalid/logo.png" onerror="stop()">
+      <form action="//else.where"><select><option selected>Open</option><option>Repaired</option></select>
+      <textarea placeholder="Remarks">None ${"so far".repeat(9)}</textarea></form><div contenteditable>Write here</div>`,
+  });
+  root.querySelector("select")!.value = "Repaired";
+  root.querySelector("textarea")!.value = "Seal <b>\nchanged";
+  root.querySelector("[contenteditable]")!.textContent = "By hand";
+  engine.handleFinalizeButtonClick();
+  const finished = new DOMParser().parseFromString(device.finished[0]!.htmlContent, "text/html");
+  expect(finished.querySelector("select")!.value).toBe("Repaired");
+  expect(finished.querySelector("textarea")!.value).toBe("Seal <b>\nchanged");
+  expect(finished.querySelector("[contenteditable]")!.textContent).toBe("By hand");
+  expect(finished.querySelector("svg circle")!.getAttribute("fill")).toBe("url(#shade)");
+  expect(finished.images[0]!.src).toBe("https://office.invalid/logo.png");
+  expect(finished.querySelector("style")!.textContent).toContain("https://office.invalid/back.png");
+  expect(device.finished[0]!.htmlContent).not.toMatch(/stop|else\.where|<form/);
+});
+
+it("tells which pictures are out of reach, and shows the device's own in the place of such a one", async () => {
+  const missing = 'src="data:image/png,none"';
+  const { root } = await openDocument({ template: `<img ${missing}><img ${missing} klor-data="{{$F.LOGO()}}">` });
+  const found = () => [...root.querySelectorAll("img:not([data-missing])")].map((image) => image.getAttribute("src"));
+  await expect.poll(found).toEqual([PICTURE]);
 });
 
 it("shows the picture that a condition chooses, and styles each part by its own rules", async () => {

@@ -2,7 +2,7 @@
 import { packageName } from "#lib/utils";
 import { createMask } from "#toolkit/core/mask";
 import { Constants } from "../constants.ts";
-import { readMarkup } from "./safe-markup.ts";
+import { readTemplate } from "./template-markup.ts";
 
 export function createSpinner(): HTMLElement {
   const spinner = createBlock(Constants.DOCUMENT_SPINNER);
@@ -23,8 +23,14 @@ export function createButton(blockId: string, id: string, text: string, onClick:
 export function createPage(template: string): HTMLElement {
   const page = createBlock(Constants.DOCUMENT_PAGE);
   page.hidden = true;
-  page.append(readMarkup(template, { isTemplate: true }));
+  for (const outcome of ["load", "error"]) page.addEventListener(outcome, markMissing, true);
+  page.append(readTemplate(template));
   return page;
+}
+
+/** Without a connection, pictures from the web are missing. */
+function markMissing({ target, type }: Event): void {
+  (target as Element).toggleAttribute("data-missing", type === "error");
 }
 
 /** Templates may leave it to the application how checklists look: each gets a row of its own. */
@@ -39,14 +45,19 @@ export function expandChecklists(template: string, alias: string): string {
 
 /** The markup of a document that is done: its rules come first, and nothing in it can be tapped any more. */
 export function finishedMarkup(page: Element, styles = ""): string {
+  keepEntries(page);
   const copy = page.cloneNode(true) as Element;
   for (const button of copy.querySelectorAll("button[signature-name]")) button.remove();
   for (const element of copy.querySelectorAll("[onclick]")) element.removeAttribute("onclick");
-  for (const input of copy.querySelectorAll("input")) {
-    input.defaultChecked = input.checked; // markup has what the template says, not what the customer has ticked since
-    input.defaultValue = input.value;
-  }
   return styles + copy.innerHTML.replace(styles, "");
+}
+
+/** Markup has what the template says, not what the customer has typed, ticked or chosen since. */
+function keepEntries(page: Element): void {
+  for (const input of page.querySelectorAll("input")) input.defaultChecked = input.checked;
+  for (const option of page.querySelectorAll("option")) option.defaultSelected = option.selected;
+  const fields = page.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
+  for (const field of fields) field.defaultValue = field.value;
 }
 
 function createBlock(id: string): HTMLElement {

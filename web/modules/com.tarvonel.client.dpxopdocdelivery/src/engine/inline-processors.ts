@@ -67,8 +67,10 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
 export class InlineStyleNodeProcessor extends AbstractInlineNodeProcessor {
   override processChildNodes(item: NodeToFill): void {
     const { engine, node } = item;
-    node.textContent = safeStyles(this.parseandreplaceExpressions(node.textContent, item));
-    engine.__processedStyleNodeValue ||= node.outerHTML;
+    const rules = node.textContent;
+    node.textContent = safeStyles(this.parseandreplaceExpressions(rules, item), rules);
+    // the rules of a drawing stay in it
+    if (node instanceof HTMLStyleElement) engine.__processedStyleNodeValue ||= node.outerHTML;
   }
 }
 

@@ -1,6 +1,6 @@
 /**
- * What is put into a document as markup: templates, and rich text from records. It may look as it likes. It can't run
- * or load anything but the pictures that it brings along, and leads elsewhere only when somebody follows a link.
+ * Rich text from records, which is put into a document as markup. It may look as it likes. It can't run or load
+ * anything but the pictures that it brings along, and leads elsewhere only when somebody follows a link.
  */
 import { escapeMarkup } from "#lib/utils";
 import { SIGNATURE_END, SIGNATURE_START, TAP_HANDLER } from "../expressions/signature.ts";
@@ -15,8 +15,8 @@ const ELEMENTS = words(
   wbr`,
 );
 /** Not even what they hold is for people to read. */
-const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,svg,
-  template,textarea,title,video,xmp`;
+const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,
+  style,svg,template,textarea,title,video,xmp`;
 const ATTRIBUTES = words(
   `abbr align alt bgcolor border cellpadding cellspacing checked class color colspan dir disabled face for headers
   height hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span
@@ -41,22 +41,15 @@ const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
 
-interface Source {
-  /** Only templates have rules for how the whole document looks. */
-  isTemplate?: boolean;
-}
-
-/** Reads markup without loading or running any of it. */
-export function readMarkup(markup: string, { isTemplate = false }: Source = {}): DocumentFragment {
+/** Reads markup and cleans it before any of it loads or runs. */
+export function readCleaned(markup: string, clean: (content: DocumentFragment) => void): DocumentFragment {
   const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
-  for (const element of content.querySelectorAll(HIDDEN)) element.remove();
   for (const comment of commentsIn(content)) comment.remove();
-  for (const element of content.querySelectorAll("*")) {
-    if (ELEMENTS.has(element.localName)) cleanAttributes(element);
-    else if (element.localName !== "style") element.replaceWith(...element.childNodes);
-    else if (isTemplate) cleanStyle(element);
-    else element.remove();
-  }
+  clean(content);
+  // a picture that is missing would be drawn as a torn one
+  for (const picture of content.querySelectorAll("img:not([alt])")) picture.setAttribute("alt", "");
+  const links = content.querySelectorAll(":is(a, area)[*|href]:not([*|href^='#'])");
+  for (const link of links) link.setAttribute("target", "_blank"); // the document stays open
   content.normalize(); // an expression may have stood around what is gone
   return content;
 }
@@ -64,7 +57,7 @@ export function readMarkup(markup: string, { isTemplate = false }: Source = {}):
 /** Fills an element with a text that may be markup. There, places to sign need no marks that tell them from plain text. */
 export function fillWithMarkup(element: Element, markedText: string): void {
   const text = markedText.replaceAll(SIGNATURE_START, "").replaceAll(SIGNATURE_END, "");
-  if (MARKUP.test(text)) element.replaceChildren(readMarkup(text));
+  if (MARKUP.test(text)) element.replaceChildren(readCleaned(text, cleanRichText));
   else element.textContent = text;
 }
 
@@ -79,13 +72,16 @@ export function keepLines(text: string): string {
   return text.includes("\n") && !TAG.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
 }
 
+/** Holds text only, or a drawing. */
+const UNBREAKABLE = "style, textarea, option, title, svg";
+
 /** Shows the lines that are marked, and lets long links break: the whole document would be as wide as they are. */
 export function breakLines(root: Element): void {
   const texts: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) {
     const text = walker.currentNode as Text;
-    if (BREAKABLE.test(text.data) && text.parentElement!.localName !== "style") texts.push(text);
+    if (BREAKABLE.test(text.data) && !text.parentElement!.closest(UNBREAKABLE)) texts.push(text);
   }
   for (const text of texts) {
     const parts = text.data.replace(LONG_WORD, `$&${WORD_BREAK}`).split(/([\u2028\u2029])/);
@@ -93,16 +89,19 @@ export function breakLines(root: Element): void {
   }
 }
 
-/** Style rules that load nothing, and don't end before their element does. */
-export function safeStyles(rules: string): string {
+/** Style rules that load only what the template's own rules name, and don't end before their element does. */
+export function safeStyles(rules: string, ownRules = ""): string {
   const letters = /\\(?:0{0,4}(2d|[46][1-9a-f]|[57][\da])(?![\da-f])\s?|([g-z]))/gi; // "\75 rl(" is an address, too
   const safe = rules
     .replace(letters, (_, code?: string, letter = "") =>
       code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
     )
     .replace(/@import[^;]*;?|<!--|<(?=[/!])/gi, "") // word processors hide their rules in a comment
-    .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, "none");
-  return safe === rules ? safe : safeStyles(safe); // what stood around something that is gone may be unsafe together
+    .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, (address) =>
+      ownRules.includes(address) ? address : "none",
+    );
+  // what stood around something that is gone may be unsafe together
+  return safe === rules ? safe : safeStyles(safe, ownRules);
 }
 
 function commentsIn(content: DocumentFragment): Comment[] {
@@ -112,19 +111,19 @@ function commentsIn(content: DocumentFragment): Comment[] {
   return comments;
 }
 
-function cleanStyle(element: Element): void {
-  cleanAttributes(element);
-  element.textContent = safeStyles(element.textContent ?? "");
+function cleanRichText(content: DocumentFragment): void {
+  for (const element of content.querySelectorAll(HIDDEN)) element.remove();
+  for (const element of content.querySelectorAll("*")) {
+    if (ELEMENTS.has(element.localName)) cleanAttributes(element);
+    else element.replaceWith(...element.childNodes);
+  }
 }
 
 function cleanAttributes(element: Element): void {
-  // a picture that is missing would be drawn as a torn one
-  if (element.localName === "img" && !element.hasAttribute("alt")) element.setAttribute("alt", "");
   for (const { name, value } of [...element.attributes]) {
     if (name === "style") element.setAttribute(name, safeStyles(value));
     else if (!isSafe(element, name, value)) element.removeAttribute(name);
   }
-  if (element.matches("a[href]:not([href^='#'])")) element.setAttribute("target", "_blank"); // the document stays open
 }
 
 function isSafe({ localName }: Element, name: string, value: string): boolean {

@@ -71,8 +71,8 @@ export abstract class DocumentView extends View {
     root.hidden = true;
     const panel = this.add({ xtype: "klor.verticalpanel", itemId: "docPanel", id: "quillsheet-panel", width: "100%" });
     panel.innerElement.append(root);
-    // a box that is ticked here is empty when the document opens again: nobody has signed that
-    panel.innerElement.addEventListener("change", () => this.#draft?.forget());
+    // what is typed or ticked here is gone when the document opens again: nobody has signed that
+    panel.innerElement.addEventListener("input", () => this.#draft?.forget());
     this.root = root;
     this.#freeStyle = confineStyle(root, "#document_page");
   }

@@ -18,10 +18,10 @@ export function withoutPage(markup: string): string {
   return markup.replace(/<\/?(html|head)>/gi, "");
 }
 
-/** Names the pictures as they lie around the file that holds the markup: other programs don't know the page's addresses. */
+/** Names the device's pictures as they lie around the file with the markup: only the page knows their addresses. */
 export function withPicturesAround(file: string, markup: string): string {
   const from = file.split("/");
-  return markup.replace(/(?<=\ssrc=")[^"]*/g, (address) => {
+  return markup.replace(/(?<=\ssrc=")(?!\/\/)[^"]*/g, (address) => {
     const to = address.split("/");
     const shared = to.findIndex((part, index) => part !== from[index]);
     return shared > 0 ? [...from.slice(shared, -1).fill(".."), ...to.slice(shared)].join("/") : address;
