@@ -186,7 +186,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await button("Done").tap();
   await expect.poll(() => field("Estimated Total").inputValue()).toBe("620.00");
   await button("Quick Save").tap();
-  await seen("Saved Succesfully").waitFor();
+  await seen("Saved Successfully").waitFor();
   const changes = [
     ["a0L000000000001EAA", "update detail", "ZAVAZ__Actual_Quantity2__c", "ZAVAZ__Estimated_Line_Total__c"],
     ["a0L new", "insert detail"],
@@ -236,7 +236,7 @@ it("saves an order once every warning is confirmed, whoever has warned", async (
   warnings.push(await saveInVain());
   await confirmWarnings();
   await button("Quick Save").tap();
-  await seen("Saved Succesfully").waitFor();
+  await seen("Saved Successfully").waitFor();
   await button("Save").tap();
   await isHome();
   expect(warnings).toEqual([["Parts: Work Detail has no lines."], [expect.stringContaining("which is over")]]);
