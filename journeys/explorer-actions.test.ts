@@ -1,22 +1,44 @@
-import { expect, it, vi } from "vitest";
+import type { FrameLocator } from "playwright-core";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { Root as Metamodel } from "#modules/com.tarvonel.client.asterwell/src/metamodel/root";
 import { FilledDevice } from "./filled-device.ts";
 
+let filled: FilledDevice;
+let tree: FrameLocator;
+
+beforeAll(async () => {
+  filled = await FilledDevice.start("laptop");
+  tree = filled.device.explorer;
+});
+afterAll(() => filled.throwAway());
+
+const row = (name: string) => tree.locator(".explorer-tree .x-rows > .x-row").filter({ hasText: name });
+
+const actions = () => tree.getByRole("button", { name: "Actions", exact: true });
+
+async function take(action: string): Promise<void> {
+  await actions().click();
+  await tree.getByRole("menuitem", { name: action, exact: true }).click();
+}
+
+function run(query: string) {
+  return filled.device.page.evaluate(
+    (query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }),
+    query,
+  );
+}
+
 it("offers what fits the chosen node, by mouse and keyboard, and the office's own actions too", async () => {
-  const filled = await FilledDevice.start("laptop");
   const { device } = filled;
   const { page } = device;
   await device.takeStep(3, "Open tree view");
-  const tree = device.explorer;
-  const row = (name: string) => tree.locator(".explorer-tree .x-rows > .x-row").filter({ hasText: name });
-  const actions = tree.getByRole("button", { name: "Actions", exact: true });
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
 
   const offered = async (node: string) => {
     await row(node).click();
-    await actions.click();
+    await actions().click();
     // a sync may bring other actions of the office while the menu is open
     await tree.locator("body").evaluate(async () => {
       const explorer = KLOR.getCurrentApplication() as unknown as { getRootContainer(): { meta: Metamodel } };
@@ -31,13 +53,13 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
   // product, clone, location, delete; inspected, page
   expect([await offered("Filling Hall"), await offered("Seal Kit")]).toEqual(["x-x---", "xx--xx"]);
 
-  await actions.focus();
+  await actions().focus();
   await press("Enter", "ArrowDown", "ArrowDown", "Enter");
   await tree.getByRole("alertdialog").waitFor();
   await press("Tab", "Enter");
   const inspection = tree.locator(".explorer-view").filter({ visible: true }).getByLabel("Last Inspection");
   await vi.waitFor(async () => expect(await inspection.inputValue()).not.toBe(""), 5000);
-  await actions.click();
+  await actions().click();
   await tree.getByRole("menuitem", { name: "Open product page" }).click();
   await vi.waitFor(() => expect(device.opened).toEqual(["https://products.demo.example?serial="]), 5000);
 
@@ -58,9 +80,52 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
     const query = `UPDATE Configuration SET Value = json_set(Value, '$.mappings[0].mappingFields[0]', ${field})`;
     await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });
-  await actions.click();
+  await actions().click();
   await tree.getByRole("menuitem", { name: "Mark as inspected" }).click();
   await tree.getByRole("button", { name: "Yes" }).click();
   await vi.waitFor(async () => expect(await level()).toBe("3"), 5000);
-  await filled.throwAway();
+});
+
+/** Opens the explorer once more, from another order. */
+async function openFrom(order: number): Promise<void> {
+  await filled.device.page.getByRole("button", { name: "Back", exact: true }).last().click();
+  await filled.device.takeStep(order, "Open tree view");
+}
+
+it("opens addresses that speak of places and customers, from these and from their machines", async () => {
+  const sources = { Customer: "Account", Location: "ZAVAZ__Site__c", Corner: "ZAVAZ__Sub_Location__c" };
+  const addresses = Object.entries(sources).map(([name, sourceObjectName]) => {
+    const urlParameters = [{ name, parameterType: "Field Name", value: "Name" }];
+    return { name, sourceObjectName, targetURL: "https://office.example", urlParameters };
+  });
+  const offered = addresses.map(({ name }) => ({ name, action: name, actionType: "customurl" }));
+  const configuration = JSON.stringify({ actions: offered, customUrls: addresses });
+  await run(`UPDATE Configuration SET Value = json_patch(Value, '${configuration}')`);
+  await openFrom(3);
+  await tree.getByLabel("WO-00003").click(); // shows the rest, too
+  const cases: [node: string, opened: string[]][] = [
+    ["Filling Hall", ["Location=Filling Hall"]],
+    ["Line 2", ["Corner=Line 2"]],
+    ["Control Panel", ["Customer=Northfield Dairy", "Location=Filling Hall", "Corner=Line 2"]],
+    ["FM-20 No. 1002", ["Customer=Northfield Dairy", "Location=Northfield Plant"]],
+  ];
+  for (const [node, expected] of cases) {
+    await row(node).click();
+    await filled.device.page.keyboard.press("ArrowRight"); // shows what is in it
+    expect(await openAll(), node).toEqual(expected);
+  }
+
+  async function openAll(): Promise<string[]> {
+    const { opened } = filled.device;
+    opened.length = 0;
+    await actions().click();
+    const entries = tree.getByRole("menuitem").and(tree.locator(":enabled"));
+    const names = (await entries.allTextContents()).filter((name) => name in sources);
+    await filled.device.page.keyboard.press("Escape");
+    for (const [position, name] of names.entries()) {
+      await take(name);
+      await vi.waitFor(() => expect(opened).toHaveLength(position + 1), 5000);
+    }
+    return opened.map((address) => decodeURIComponent(address.slice(address.indexOf("?") + 1)));
+  }
 });

@@ -12,7 +12,7 @@ interface ActionsOptions extends MenuButtonOptions {
   tree: IBTree;
 }
 
-/** What can be done with the chosen node. The rest stays in its place, in grey. */
+/** What can be done with the chosen node, or with the customer. The rest stays in its place, in grey. */
 export class Actions extends MenuButton<ActionsOptions> {
   static override readonly options = { ui: "klor-contextmenu", menuPosition: "tr-br?" };
 
@@ -30,13 +30,13 @@ export class Actions extends MenuButton<ActionsOptions> {
   #offer(): void {
     this.#actions = [...treeActions(this.tree.changes, this.meta), ...officeActions(this.meta, this.tree)];
     this.setMenuItems(
-      this.#actions.map(({ name, run }) => ({ text: name, handler: () => void this.tree.runOnChoice(run) })),
+      this.#actions.map(({ name, run }) => ({ text: name, handler: () => void this.tree.runOnTarget(run) })),
     );
     this.#enableFitting(); // the menu may be open
   }
 
   #enableFitting(): void {
-    const node = this.tree.getSelectedNode();
+    const node = this.tree.getTarget();
     for (const [position, entry] of this.entries.entries()) {
       entry.setDisabled(!node || !this.#actions[position]!.fits(node));
     }

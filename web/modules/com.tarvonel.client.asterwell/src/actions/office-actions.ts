@@ -9,6 +9,7 @@ import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/sr
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { Root as Metamodel } from "../metamodel/root.ts";
 import type { IBTree } from "../ui/ibtree/ib-tree.ts";
+import type { IBNode } from "../ui/ibtree/node.ts";
 import { saving } from "../ui/saving.ts";
 import { application } from "../ui/screen.ts";
 import type { Action } from "./action.ts";
@@ -20,7 +21,7 @@ export function officeActions({ actions = [], mappings, customUrls }: Metamodel,
     .filter(({ isHidden }) => isHidden !== true)
     .map((configured) => {
       const isMeant = ({ name }: { name: string }) => name === configured.action;
-      if (configured.actionType === "customurl") return opening(configured, customUrls?.find(isMeant));
+      if (configured.actionType === "customurl") return opening(configured, tree, customUrls?.find(isMeant));
       return updating(configured, tree, mappings?.find(isMeant));
     });
 }
@@ -42,10 +43,18 @@ function updating({ name, actionType }: ConfiguredAction, tree: IBTree, map?: Fi
   };
 }
 
-function opening({ name }: ConfiguredAction, address?: CustomUrl): Action {
+/** An address tells of the chosen record, or of the place or customer where a chosen machine is. */
+function opening({ name }: ConfiguredAction, tree: IBTree, address?: CustomUrl): Action {
+  const sourceFor = (node: IBNode) => {
+    const known = node.nodeType === "IB" ? tree.pathOf(node) : [node];
+    return known.find(({ nodeType }) => objectOf(nodeType) === address?.sourceObjectName);
+  };
   return {
     name,
-    fits: ({ nodeType }) => address !== undefined && ["ACCOUNT", "IB"].includes(nodeType),
-    run: ({ id }) => openAddress(address!, id),
+    fits: (node) => sourceFor(node) !== undefined,
+    run: (node) => {
+      const source = sourceFor(node);
+      return source && openAddress(address!, source.id);
+    },
   };
 }

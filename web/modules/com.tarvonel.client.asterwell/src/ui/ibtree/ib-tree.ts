@@ -19,7 +19,7 @@ import { application, type ScreenOptions } from "../screen.ts";
 import { TreeChanges } from "./changes.ts";
 import { afterHostSyncs } from "./host-syncs.ts";
 import { InstalledBase } from "./installed-base.ts";
-import type { IBNode } from "./node.ts";
+import { type IBNode, nodeOf } from "./node.ts";
 import { NodeView } from "./node-view.ts";
 import { TreeFilters } from "./tree-filters.ts";
 import { TreeHead } from "./tree-head.ts";
@@ -115,9 +115,26 @@ export class IBTree extends Container<ScreenOptions> {
     return this.installedBase.find(this.#selected?.id);
   }
 
-  /** Does something with the chosen node. Until that has ended, no other application leads to another customer. */
-  async runOnChoice(run: (node: IBNode) => unknown): Promise<void> {
-    const node = this.getSelectedNode();
+  /** What actions are meant for: the chosen node, and the customer as long as none is chosen. */
+  getTarget(): IBNode | undefined {
+    return this.#selected ? this.getSelectedNode() : this.#customer;
+  }
+
+  /** A node and all that it stands in, up to the customer. */
+  pathOf(node: IBNode): IBNode[] {
+    const path = this.installedBase.pathOf(node);
+    return this.#customer && node.nodeType !== "ACCOUNT" ? [...path, this.#customer] : path;
+  }
+
+  /** Stands above the whole tree, which doesn't show it. */
+  get #customer(): IBNode | undefined {
+    const { accountId } = this.meta;
+    return accountId ? nodeOf({ Id: accountId }, "ACCOUNT") : undefined;
+  }
+
+  /** Does something with the target. Until that has ended, no other application leads to another customer. */
+  async runOnTarget(run: (node: IBNode) => unknown): Promise<void> {
+    const node = this.getTarget();
     if (!node) return; // a sync may have taken it away while the menu was open
     this.#runningActions++;
     try {
