@@ -129,3 +129,23 @@ it("opens addresses that speak of places and customers, from these and from thei
     return opened.map((address) => decodeURIComponent(address.slice(address.indexOf("?") + 1)));
   }
 });
+
+it("gives a customer without any location their first one, whether or not they have a machine", async () => {
+  const brewery = "001000000000003AAA";
+  const move = `ZAVAZ__Company__c = '${brewery}', ZAVAZ__Site__c = '', ZAVAZ__Status__c = 'Ordered'`;
+  await run(`UPDATE ZAVAZ__Installed_Product__c SET ${move} WHERE Name = 'FM-20 No. 1002'`);
+  await openFrom(2);
+  await row("FM-20 No. 1002").waitFor();
+  await take("Add New Location");
+  await row("New Location").waitFor();
+  expect(await row("New Location").getAttribute("aria-level")).toBe("1");
+  await take("Delete");
+  await tree.getByRole("button", { name: "Yes" }).click();
+  await row("New Location").waitFor({ state: "detached" });
+  await tree.getByLabel("Installed only").click();
+  await tree.getByText("No records found").waitFor();
+  await take("Add New Location");
+  await row("New Location").waitFor();
+  const places = await run("SELECT ZAVAZ__Account__c AS customer FROM ZAVAZ__Site__c WHERE Name = 'New Location'");
+  expect(places).toEqual([{ customer: brewery }]);
+});

@@ -28,7 +28,7 @@ export class Actions extends MenuButton<ActionsOptions> {
   }
 
   #offer(): void {
-    this.#actions = [...treeActions(this.tree.changes, this.meta), ...officeActions(this.meta, this.tree)];
+    this.#actions = [...treeActions(this.tree), ...officeActions(this.meta, this.tree)];
     this.setMenuItems(
       this.#actions.map(({ name, run }) => ({ text: name, handler: () => void this.tree.runOnTarget(run) })),
     );

@@ -1,14 +1,15 @@
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { Root as Metamodel } from "../metamodel/root.ts";
-import type { TreeChanges } from "../ui/ibtree/changes.ts";
+import type { IBTree } from "../ui/ibtree/ib-tree.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
+import { placeForLocation } from "../ui/ibtree/places.ts";
 import { ObjectSearch } from "../ui/objectsearch/object-search.ts";
 import type { Action } from "./action.ts";
 
 /** What changes the tree itself. */
-export function treeActions(changes: TreeChanges, meta: Metamodel): Action[] {
+export function treeActions(tree: IBTree): Action[] {
+  const { changes, meta } = tree;
   const isKind =
     (...kinds: string[]) =>
     ({ nodeType }: IBNode) =>
@@ -39,8 +40,11 @@ export function treeActions(changes: TreeChanges, meta: Metamodel): Action[] {
     },
     {
       name: translate("GRLENS001_TAG033"),
-      fits: isKind("ACCOUNT", "LOCATION"),
-      run: (node) => changes.addPlace("LOCATION", node),
+      fits: (node) => placeForLocation(tree.pathOf(node)) !== undefined,
+      run: (node) => {
+        const place = placeForLocation(tree.pathOf(node));
+        return place && changes.addPlace("LOCATION", place);
+      },
     },
     {
       name: translate("GRLENS001_TAG101"),

@@ -82,7 +82,8 @@ export class TreeChanges {
     });
   }
 
-  async #putBelow({ id }: IBNode, nodes: IBNode[]): Promise<void> {
+  async #putBelow({ id, nodeType }: IBNode, nodes: IBNode[]): Promise<void> {
+    if (nodeType === "ACCOUNT") return this.#show(nodes);
     const unread = this.#find(id);
     if (unread) await this.tree.loadParts(unread);
     const parent = this.#find(id);

@@ -24,6 +24,12 @@ export function placeBelow(path: Path): Place {
   };
 }
 
+/** Where a new location can stand that is made from a node: in that one, or with the customer when the node stands in none. */
+export function placeForLocation(path: Path): IBNode | undefined {
+  const nearest = path.find(({ nodeType }) => nodeType === "LOCATION" || nodeType === "ACCOUNT");
+  return nearest === path[0] || nearest?.nodeType === "ACCOUNT" ? nearest : undefined;
+}
+
 /** Whether a node can be moved to another one, both given with all above them. */
 export function canMove(moved: Path, target: Path): boolean {
   const [[node, parent], [to]] = [moved, target];
