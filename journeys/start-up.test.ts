@@ -84,6 +84,21 @@ describe("a page", () => {
   );
 });
 
+it("a page brings the application's sign for the browser's tab, a home screen and the start from there", async () => {
+  await start("debug");
+  const shown = await page.evaluate(() => {
+    const links = document.querySelectorAll<HTMLLinkElement>("link[rel*=icon], link[rel=apple-touch-startup-image]");
+    return Promise.all(
+      [...links].map(async ({ rel, href }) => {
+        const picture = Object.assign(new Image(), { src: href });
+        await picture.decode();
+        return rel;
+      }),
+    );
+  });
+  expect(shown).toEqual(["icon", "apple-touch-icon", "apple-touch-startup-image"]);
+});
+
 it("a module may bring scripts that are written for a page without modules", async () => {
   const id = "com.acme.stock";
   const lists = { depends: [], declares: [], defines: [], services: [] };

@@ -11,8 +11,13 @@
 
   const forms: Record<string, string> = { min: "framework-min.js", micro: "__all__-min.js" };
   const file = forms[page.__KLOR_LOAD_VERSION__] ?? "framework.js";
-  const address = new URL(file, (document.currentScript as HTMLScriptElement).src);
-  document.write(`<script type="module" src="${address.href}"></script>`);
+  const { src } = document.currentScript as HTMLScriptElement;
+  document.write(`<script type="module" src="${new URL(file, src)}"></script>`);
+
+  const pictures = new URL("../resources/images", src);
+  document.write(`<link rel="icon" href="${pictures}/tarvonel_icon.png">
+    <link rel="apple-touch-icon" href="${pictures}/tarvonel_icon.png">
+    <link rel="apple-touch-startup-image" href="${pictures}/tarvonel_logo_sm.png">`);
 
   // Browsers that translate a page put elements of their own around its texts. A row that then comes to stand for another
   // record would keep the words of the one before. Some go by the one, some by the other.
