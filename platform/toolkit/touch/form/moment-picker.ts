@@ -55,9 +55,8 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   /** Where nothing was changed, the very moment that was given: in autumn a clock shows the same time twice. */
   override getValue(): Date {
     if (this.dateOnly) return new Date(this.local);
-    if (!this.isMoved) return DatetimeUtil.parseGMTDate(this.#moment as Date);
-    const shown = DatetimeUtil.getFormattedDatetime(this.local, DatetimeUtil.getSaveFormat("datetime"));
-    return DatetimeUtil.parseGMTDate(DatetimeUtil.convertToTimezone(shown, null, true));
+    const given = DatetimeUtil.parseGMTDate(this.#moment as Date);
+    return this.isMoved ? DatetimeUtil.momentOf(this.local, given) : given;
   }
 
   setValue(value?: Date | string | number | null): void {

@@ -215,6 +215,11 @@ export class DatetimeUtil extends BaseObject {
     return new Date(DatetimeUtil.#timeOf(value));
   }
 
+  /** When the user's clock shows a time. An hour that comes twice is the one to which `known` belongs. */
+  static momentOf(shown: DateValue, known?: Date): Date {
+    return new Date(fromClock(DatetimeUtil.#clockOf(shown), DatetimeUtil.#zone, known?.getTime()));
+  }
+
   /** The start of the named day on the device's clock, so that the date reads the same wherever the technician is. */
   static parseDateOnly(value: DateValue, format?: string | null): Date {
     const isForeign = typeof value === "string" && format && format !== SAVED_DATE;

@@ -40,8 +40,13 @@ export class NamedZone implements TimeZone {
   }
 }
 
-/** UTC of what the user's clock shows: the first time that it does. A time that the clock skips is read as if it had not. */
-export function fromClock(clock: number, zone: TimeZone): number {
+/**
+ * UTC of what the user's clock shows: the first time that it does, or in an hour that comes twice the one in which the clock
+ * is set as it was at `known`. A time that the clock skips is read as if it had not.
+ */
+export function fromClock(clock: number, zone: TimeZone, known?: number): number {
+  const kept = known === undefined ? undefined : zone.offsetAt(known);
+  if (kept !== undefined && zone.offsetAt(clock - kept) === kept) return clock - kept;
   const [before, after] = [zone.offsetAt(clock - DAY), zone.offsetAt(clock + DAY)];
   const isChanged = zone.offsetAt(clock - before) === after && zone.offsetAt(clock - after) === after;
   return clock - (isChanged ? after : before);

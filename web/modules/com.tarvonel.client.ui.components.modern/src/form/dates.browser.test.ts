@@ -31,14 +31,22 @@ describe("dates and times", () => {
     expect([field.input.value, field.getValue()]).toEqual(["1.1.1900", "1900-01-01"]);
   });
 
-  it.each(["00:30", "01:30"])("keep the one of two equal hours that they are in: %s", async (time) => {
-    await deviceIn("Europe/Berlin");
-    DatetimeUtil.setTimezone("Europe/Berlin");
-    const field = show("klor.field.datetime", { value: `2026-10-25 ${time}:20` });
-    expect(field.input.value).toContain("02:30");
-    field.getPicker().onDoneButtonTap();
-    expect(field.getValue()).toBe(`2026-10-25 ${time}:00`);
-  });
+  it.each(["00", "01"])(
+    "keep the one of two equal hours that they are in, also with other minutes: %s",
+    async (hour) => {
+      await deviceIn("Europe/Berlin");
+      DatetimeUtil.setTimezone("Europe/Berlin");
+      const field = show("klor.field.datetime", { value: `2026-10-25 ${hour}:30:20` });
+      expect(field.input.value).toContain("02:30");
+      const picker = field.getPicker() as KLORDateTimePicker;
+      picker.onDoneButtonTap();
+      expect(field.getValue()).toBe(`2026-10-25 ${hour}:30:00`);
+      field.showPicker();
+      await userEvent.fill(picker.getMinutesField().input, "45");
+      picker.onDoneButtonTap();
+      expect(field.getValue()).toBe(`2026-10-25 ${hour}:45:00`);
+    },
+  );
 
   it("are chosen day and time apart, on the user's clock", async () => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
