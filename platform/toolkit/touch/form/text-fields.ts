@@ -1,3 +1,4 @@
+import { isTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { escapeMarkup } from "#lib/utils";
 import { TextField, type TextFieldOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
@@ -14,6 +15,16 @@ declare module "#lib/utils" {
 
 export class KLORTextField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
+}
+
+/** A time of any day, such as when a shop opens. */
+export class KLORTimeOfDayField extends KLORTextField {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: false };
+
+  override getIsInvalid(): boolean {
+    const text = String(this.getValue() ?? "");
+    return text.trim() !== "" && !isTimeOfDay(text);
+  }
 }
 
 /** Reads as a link. The link itself leads nowhere: a screen listens to "onreadonlytap" and opens what it should. */

@@ -239,17 +239,25 @@ it("marks what can't be saved until it is mended, and leaves alone what nobody c
       { name: "Status", label: "Status", dataType: "picklist", picklistValues: choices("Open"), nillable: false },
       { name: "Mail", label: "Mail", dataType: "email" },
       { name: "Phone", label: "Phone", dataType: "phone", length: 20 },
+      { name: "Opens", label: "Opens", dataType: "time" },
+      { name: "Closes", label: "Closes", dataType: "time" },
       { name: "Number", nillable: false, updateable: false },
     ],
-    record: { Mail: "anna@dairy", Phone: "0431 5550111, after five" },
+    record: { Mail: "anna@dairy", Phone: "0431 5550111, after five", Opens: "25:00", Closes: "17:30" },
   });
   const errors = () => data.readBindings(true).errors.map(({ message }) => message);
   const marked = () => [...page.element.querySelectorAll(".x-invalid label")].map(({ textContent }) => textContent);
-  expect(errors()).toEqual(["The field Status is required", "The field Mail is invalid", "The field Phone is invalid"]);
-  expect(marked()).toEqual(["Status", "Mail", "Phone"]);
+  expect(errors()).toEqual([
+    "The field Status is required",
+    "The field Mail is invalid",
+    "The field Phone is invalid",
+    "The field Opens is invalid",
+  ]);
+  expect(marked()).toEqual(["Status", "Mail", "Phone", "Opens"]);
   await choose(editor(page, "Status"), "Open.");
   await userEvent.fill(editor(page, "Mail").focusElement, "anna@dairy.example");
   await userEvent.fill(editor(page, "Phone").focusElement, "0431 5550111");
+  await userEvent.fill(editor(page, "Opens").focusElement, "7:30");
   await userEvent.tab();
   expect(marked()).toEqual([]);
   expect(errors()).toEqual([]);

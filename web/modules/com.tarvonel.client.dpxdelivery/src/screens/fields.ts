@@ -13,6 +13,7 @@ import {
   TextAreaField,
   TextAreaFieldExtended,
   TextField,
+  TimeOfDayField,
   UrlField,
 } from "./fields/editors.ts";
 import { LookupField } from "./fields/lookup-editor.ts";
@@ -44,6 +45,7 @@ const editors = {
   text: TextField,
   textarea: TextAreaField,
   textareaextended: TextAreaFieldExtended,
+  time: TimeOfDayField,
   url: UrlField,
 };
 

@@ -15,6 +15,7 @@ import {
   KLORPicklistField,
   KLORTextAreaField,
   KLORTextField,
+  KLORTimeOfDayField,
   type MultiPicklistOptions,
   type PicklistOptions,
 } from "#toolkit/touch/form";
@@ -52,6 +53,8 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
       return KLORDateField.create(common);
     case "datetime":
       return KLORDateTimeField.create(common);
+    case "time":
+      return KLORTimeOfDayField.create(common);
     case "textarea":
       return KLORTextAreaField.create({ ...common, ...textLimits(describe), clearIcon: false });
     default:

@@ -14,6 +14,7 @@ import {
   KLORTextAreaField,
   KLORTextAreaFieldExtended,
   KLORTextField,
+  KLORTimeOfDayField,
   KLORUrlField,
 } from "#toolkit/touch/form";
 import type { DPXPageField } from "../../engine.ts";
@@ -30,6 +31,7 @@ declare module "#lib/utils" {
     "dpx.field.percent": typeof PercentField;
     "dpx.field.datetime": typeof DateTimeField;
     "dpx.field.date": typeof DateField;
+    "dpx.field.time": typeof TimeOfDayField;
     "dpx.field.phone": typeof PhoneField;
     "dpx.field.url": typeof UrlField;
     "dpx.field.email": typeof EmailField;
@@ -82,6 +84,10 @@ export class DateTimeField extends KLORDateTimeField {
 }
 
 export class DateField extends KLORDateField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class TimeOfDayField extends KLORTimeOfDayField {
   compositionMetamodel?: DPXPageField;
 }
 

@@ -38,6 +38,7 @@ const EDITORS: Record<string, EditorRow> = {
   string: ["createText", "dpx.field.text", "TAGTODO1"],
   datetime: [null, "dpx.field.datetime", "TAGTODO1"],
   date: ["createDate", "dpx.field.date", "TAGTODO1"],
+  time: [null, "dpx.field.time", "TAGTODO1"],
   picklist: ["createPicklist", "dpx.field.picklist", "TAGTODO2"],
   recordtype: ["createRecordType", "dpx.field.recordtype", "TAGTODO2"],
   boolean: ["createCheckbox", "dpx.field.checkbox", "TAGTODO1"],
