@@ -10,8 +10,10 @@ export const texts = {
   loading: "Loading...",
   minutes: "Minutes",
   more: "More",
+  month: "Month",
   nextMonth: "Next month",
   previousMonth: "Previous month",
   scan: "Scan",
   undo: "Undo",
+  year: "Year",
 };

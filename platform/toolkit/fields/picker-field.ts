@@ -8,10 +8,12 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
   static override readonly options: TextFieldOptions & Record<string, unknown> = { clearIcon: false };
 
   override scrollableIntoViewByFocus = false;
+  /** Whether the keyboard can fill the field, too. */
+  readonly isTypeable: boolean = false;
 
   protected override initialize(): void {
     const { input, lifetime: signal } = this;
-    input.readOnly = true;
+    input.readOnly = !this.isTypeable;
     input.role = "combobox";
     input.ariaExpanded = "false";
     input.ariaHasPopup = "dialog";
@@ -28,13 +30,17 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
     input.addEventListener(
       "keydown",
       (event) => {
-        if (!OPENING.includes(event.key)) return;
+        if (!this.isOpening(event.key)) return;
         event.preventDefault();
         this.onFocus(event);
       },
       { signal },
     );
     super.initialize();
+  }
+
+  protected isOpening(key: string): boolean {
+    return OPENING.includes(key);
   }
 
   /** A tap, or a key that opens. */

@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "Wird geladen...",
     minutes: "Minuten",
     more: "Mehr",
+    month: "Monat",
     nextMonth: "Nächster Monat",
     previousMonth: "Voriger Monat",
     scan: "Scannen",
     undo: "Rückgängig",
+    year: "Jahr",
   },
 });

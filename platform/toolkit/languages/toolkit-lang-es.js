@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "Cargando...",
     minutes: "Minutos",
     more: "Más",
+    month: "Mes",
     nextMonth: "Mes siguiente",
     previousMonth: "Mes anterior",
     scan: "Escanear",
     undo: "Deshacer",
+    year: "Año",
   },
 });

@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "Chargement...",
     minutes: "Minutes",
     more: "Plus",
+    month: "Mois",
     nextMonth: "Mois suivant",
     previousMonth: "Mois précédent",
     scan: "Scanner",
     undo: "Rétablir",
+    year: "Année",
   },
 });

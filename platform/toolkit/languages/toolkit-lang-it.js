@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "Caricamento...",
     minutes: "Minuti",
     more: "Più",
+    month: "Mese",
     nextMonth: "Mese successivo",
     previousMonth: "Mese precedente",
     scan: "Scansiona",
     undo: "Ripristina",
+    year: "Anno",
   },
 });

@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "読み込み中...",
     minutes: "分",
     more: "増やす",
+    month: "月",
     nextMonth: "翌月",
     previousMonth: "前月",
     scan: "スキャン",
     undo: "元に戻す",
+    year: "年",
   },
 });

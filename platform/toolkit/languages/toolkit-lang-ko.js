@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "불러오는 중...",
     minutes: "분",
     more: "늘리기",
+    month: "월",
     nextMonth: "다음 달",
     previousMonth: "이전 달",
     scan: "스캔",
     undo: "실행 취소",
+    year: "연도",
   },
 });

@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "Laden...",
     minutes: "Minuten",
     more: "Meer",
+    month: "Maand",
     nextMonth: "Volgende maand",
     previousMonth: "Vorige maand",
     scan: "Scannen",
     undo: "Ongedaan maken",
+    year: "Jaar",
   },
 });

@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "Carregando...",
     minutes: "Minutos",
     more: "Mais",
+    month: "Mês",
     nextMonth: "Próximo mês",
     previousMonth: "Mês anterior",
     scan: "Escanear",
     undo: "Desfazer",
+    year: "Ano",
   },
 });

@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "正在加载...",
     minutes: "分钟",
     more: "增加",
+    month: "月份",
     nextMonth: "下个月",
     previousMonth: "上个月",
     scan: "扫描",
     undo: "撤销",
+    year: "年份",
   },
 });

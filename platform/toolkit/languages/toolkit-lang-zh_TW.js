@@ -10,9 +10,11 @@ KLOR.toolkit.speak({
     loading: "正在載入...",
     minutes: "分鐘",
     more: "增加",
+    month: "月份",
     nextMonth: "下個月",
     previousMonth: "上個月",
     scan: "掃描",
     undo: "復原",
+    year: "年份",
   },
 });

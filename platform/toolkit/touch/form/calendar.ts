@@ -1,7 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
-import { userNow } from "#toolkit/calendar/days";
+import { addDays, addMonths, userNow } from "#toolkit/calendar/days";
 import { Component, type ComponentOptions, texts } from "#toolkit/toolkit";
+import { MonthChoice, monthsBy } from "./month-choice.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -25,7 +26,7 @@ const PREVIOUS = 0;
 const NEXT = 9;
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
 
-/** A month of days to choose from. A tap fires "change" (calendar, previous date, new date). */
+/** A month of days to choose from; its name leads to all others. A tap fires "change" (calendar, previous date, new date). */
 export class KLORCalendarPanel extends Component<CalendarOptions> {
   static override readonly options: CalendarOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
 
@@ -77,31 +78,40 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
   }
 
   #tap(target: HTMLElement): void {
-    const cell = target.closest("td, th");
+    const cell = target.closest("td, [role=button]");
     if (cell?.classList.contains("goto-prevmonth")) this.loadMonthDelta(-1);
     if (cell?.classList.contains("goto-nextmonth")) this.loadMonthDelta(1);
+    if (cell?.classList.contains("goto-month")) this.#chooseMonth();
     if (!cell?.matches("td.day:not(.unselectable)")) return;
     const previous = this.#value;
     this.setValue(this.getCellDate(cell));
     this.fire("change", this, previous, this.#value);
   }
 
-  #press(event: KeyboardEvent): void {
-    const cell = (event.target as HTMLElement).closest("td, th");
-    const arrow = ["goto-prevmonth", "goto-nextmonth"].find((name) => cell?.classList.contains(name));
-    const step = STEPS[event.key];
-    if (event.key === "Enter" || event.key === " ") this.#tap(event.target as HTMLElement);
-    else if (step && cell?.matches("td.day")) this.#focusDay(this.getCellDate(cell), step);
-    else return;
-    event.preventDefault();
-    if (this.element.contains(document.activeElement)) return;
-    if (arrow) this.element.querySelector<HTMLElement>(`.${arrow}`)!.focus();
-    else this.#focusDay(this.#value, 0);
+  #chooseMonth(): void {
+    const follow = (month: Date) => this.loadMonth(month);
+    const leave = () => this.element.querySelector<HTMLElement>("td[tabindex='0']")?.focus();
+    MonthChoice.open(this.element, this.#displayMonth, follow, leave);
   }
 
-  #focusDay(from: Date, step: number): void {
-    const date = new Date(from.getFullYear(), from.getMonth(), from.getDate() + step);
-    if (date.getMonth() !== this.#displayMonth.getMonth()) this.loadMonth(date);
+  #press(event: KeyboardEvent): void {
+    const cell = (event.target as HTMLElement).closest<HTMLElement>("td, [role=button]")!;
+    const day = cell.matches("td.day") ? this.getCellDate(cell) : undefined;
+    const months = monthsBy(event);
+    const days = STEPS[event.key] ?? 0;
+    if (event.key === "Enter" || event.key === " ") this.#tap(cell);
+    else if (months && !day) this.loadMonthDelta(months);
+    else if (months && day) this.#focusDay(addMonths(day, months));
+    else if (days && day) this.#focusDay(addDays(day, days));
+    else return;
+    event.preventDefault();
+    if (cell.isConnected || this.element.contains(document.activeElement)) return;
+    if (day) this.#focusDay(this.#value);
+    else this.element.querySelector<HTMLElement>(`.${cell.className}`)!.focus();
+  }
+
+  #focusDay(date: Date): void {
+    if (!isSameMonth(date, this.#displayMonth)) this.loadMonth(date);
     this.element.querySelector<HTMLElement>(`td[datetime="${textOf(date)}"]`)?.focus();
   }
 
@@ -127,7 +137,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
       cell.classList.add("selected");
       cell.ariaSelected = "true";
     }
-    const first = this.element.querySelector<HTMLElement>("td.selected") ?? this.element.querySelector("td.day");
+    const first = this.element.querySelector("td.selected") ?? this.element.querySelector("td.day:not(.prevmonth)");
     first?.setAttribute("tabindex", "0");
     first?.setAttribute("autofocus", ""); // where the keyboard begins in a picker
     this.setToday();
@@ -166,7 +176,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
     const title = `${escapeMarkup(this.months[month]!)} ${year}`;
     return `<table class="month-header" cellspacing="0" role="presentation"><thead class="header"><tr>
 <th class="goto-prevmonth" role="button" tabindex="0" aria-label="${escapeMarkup(texts.previousMonth)}"></th>
-<th role="presentation"><span aria-live="polite">${title}</span></th>
+<th aria-live="polite"><span class="goto-month" role="button" tabindex="0" aria-haspopup="dialog">${title}</span></th>
 <th class="goto-nextmonth" role="button" tabindex="0" aria-label="${escapeMarkup(texts.nextMonth)}"></th></tr></thead></table>
 <table class="month-body" cellspacing="0" role="grid" aria-label="${title}"><thead class="day-names"><tr>${names.join("")}</tr></thead>
 <tbody>${rows.join("")}</tbody></table>`;
@@ -198,6 +208,10 @@ function namesOf(count: number, nameOf: (index: number) => string): string[] {
 
 function startOf(date: Date): Date {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate());
+}
+
+function isSameMonth(date: Date, other: Date): boolean {
+  return date.getMonth() === other.getMonth() && date.getFullYear() === other.getFullYear();
 }
 
 /** "2016-3-5". */

@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import type { TextFieldOptions } from "#toolkit/toolkit";
+import { inLatinDigits } from "#toolkit/fields/number-format";
+import type { Field, TextFieldOptions } from "#toolkit/toolkit";
 import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 import type { MomentPicker, MomentPickerOptions } from "./moment-picker.ts";
@@ -19,13 +20,18 @@ export interface DateTimeFieldOptions extends TextFieldOptions, PickerSettings {
   /** What `getValue` answers: "string" for the text that is stored, "date" for a date. */
   returnType?: string;
   dateOnly?: boolean;
-  /** How the value reads. */
+  /** How the value reads, and is typed. */
   format?: string;
+  /** As on each device with a keyboard. */
+  isTypeable?: boolean;
 }
 
 const MINUTE = 60_000;
 
-/** A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. */
+/**
+ * A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. Where there is a
+ * keyboard it can be typed as it reads: a click leads into the text, and the sign beside it, like a finger, to the picker.
+ */
 export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
     clearIcon: true,
@@ -35,6 +41,9 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   readonly returnType: string = "string";
   readonly dateOnly: boolean = false;
+  override readonly isTypeable: boolean = KLOR.getClient().isLaptop();
+  /** What stood here before somebody began to type, until the field is left with a date in it. */
+  #typedOver?: { date?: Date };
   /** As it is stored. The device may cross into another zone, where the midnight that began it falls on the day before. */
   #day?: string;
   #picker?: MomentPicker;
@@ -61,6 +70,52 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   protected override initialize(): void {
     super.initialize();
     this.enableBubble("transientState");
+    this.input.inputMode = "none"; // a finger gets the picker
+    this.input.addEventListener("blur", () => this.#tidy(), { signal: this.lifetime });
+  }
+
+  /** In a text that is being typed a blank is a blank. */
+  protected override isOpening(key: string): boolean {
+    return key === "ArrowDown" || (!this.#typedOver && super.isOpening(key));
+  }
+
+  override onFocus(event: Event): void {
+    const isIntoText = this.isTypeable && (event as PointerEvent).pointerType === "mouse";
+    if (!isIntoText) super.onFocus(event);
+  }
+
+  /** Nothing takes the place of what is being typed. */
+  override get isChoosing(): boolean {
+    return super.isChoosing || this.#typedOver !== undefined;
+  }
+
+  /** As long as the text is no date, there is none. */
+  protected override takeTyped(): void {
+    this.#typedOver ??= { date: this.#date };
+    const typed = DatetimeUtil.readTyped(inLatinDigits(this.input.value), this.getFormat());
+    const moment = typed && !this.dateOnly ? DatetimeUtil.momentOf(typed, this.#typedOver.date) : typed;
+    this.keepOption("value", this.applyValue(moment));
+    this.showClearIcon();
+  }
+
+  protected override reportTyped(): void {
+    if (!this.#typedOver) return;
+    this.#tidy();
+    this.onChange(this as unknown as Field, this.getValue());
+  }
+
+  #tidy(): void {
+    if (this.#typedOver && !this.getIsInvalid()) this.showValue();
+  }
+
+  override getIsInvalid(): boolean {
+    return this.#typedOver !== undefined && this.#date === undefined && this.input.value.trim() !== "";
+  }
+
+  /** Also what was typed and is no date goes, though the value stays the same. */
+  override setValue(value: unknown): void {
+    super.setValue(value);
+    if (this.#typedOver) this.showValue();
   }
 
   /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
@@ -103,6 +158,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   protected override showValue(): void {
+    this.#typedOver = undefined;
     super.showValue(this.getFormattedValue());
   }
 

@@ -1,6 +1,6 @@
 import type { Dayjs } from "dayjs";
 import { BaseObject } from "#lib/api/object";
-import { readDisplayedTime } from "#lib/datetimeutils/displayed-time";
+import { readDisplayedTime, readTypedTime } from "#lib/datetimeutils/displayed-time";
 import { Duration } from "#lib/datetimeutils/duration";
 import {
   convertDevicePattern,
@@ -218,6 +218,12 @@ export class DatetimeUtil extends BaseObject {
   /** When the user's clock shows a time. An hour that comes twice is the one to which `known` belongs. */
   static momentOf(shown: DateValue, known?: Date): Date {
     return new Date(fromClock(DatetimeUtil.#clockOf(shown), DatetimeUtil.#zone, known?.getTime()));
+  }
+
+  /** Reads what somebody types by a format, or a day alone, which begins at midnight. A storage text; empty for what is neither. */
+  static readTyped(text: string, format: string): string {
+    const clock = readTypedTime(text, [format, DatetimeUtil.#dateFormat], DatetimeUtil.#locale);
+    return Number.isNaN(clock) ? "" : saved(clock);
   }
 
   /** The start of the named day on the device's clock, so that the date reads the same wherever the technician is. */

@@ -15,3 +15,19 @@ it.each([
   expect(DatetimeUtil.getFormattedDatetime("2026-01-05 12:30:00")).toBe(text);
   expect(DatetimeUtil.parseDate(text)).toEqual(new Date(2026, 0, 5, 12, 30));
 });
+
+it.each([
+  ["M/D/YY", "h:mm A", "6/3/2009 2:30pm", "2009-06-03 14:30:00"],
+  ["M/D/YY", "h:mm A", "06-03-09", "2009-06-03 00:00:00"],
+  ["DD.MM.YYYY", "HH:mm", "3.6.09 7:05", "2009-06-03 07:05:00"],
+  ["DD.MM.YYYY", "HH:mm", "3/6/2009 07.05", "2009-06-03 07:05:00"],
+  ["DD.MM.YYYY", "HH:mm", "31.6.2009", ""],
+  ["DD.MM.YYYY", "HH:mm", "3.6.200", ""],
+  ["DD.MM.YYYY", "HH:mm", "3.6.2009 7:", ""],
+  ["DD.MM.YYYY", "HH:mm", "tomorrow", ""],
+])("reads what is typed by %s %s: %s", (dateFormat, timeFormat, typed, time) => {
+  DatetimeUtil.setLocale("en");
+  DatetimeUtil.setDateFormat(dateFormat);
+  DatetimeUtil.setTimeFormat(timeFormat);
+  expect(DatetimeUtil.readTyped(typed, DatetimeUtil.getDefaultDatetimeFormat())).toBe(time);
+});

@@ -11,6 +11,21 @@ export function readDisplayedTime(text: string, formats: string[], locale: strin
   return Number.NaN;
 }
 
+/** Reads a time that somebody types much as it is shown: with years of two or four digits, and any signs between the numbers. */
+export function readTypedTime(text: string, formats: string[], locale: string): number {
+  const either = formats.flatMap((format) => [format, withYears(format, "YYYY"), withYears(format, "YY")]);
+  const clock = readDisplayedTime(text, either, locale);
+  return Number.isNaN(clock) ? readDisplayedTime(withoutSigns(text), either.map(withoutSigns), locale) : clock;
+}
+
+function withYears(format: string, years: string): string {
+  return format.replace(/(\[[^\]]*\])|Y+/g, (_, literal?: string) => literal ?? years);
+}
+
+function withoutSigns(text: string): string {
+  return text.replace(/(\[[^\]]*\])|[^\p{L}\p{M}\p{N}]+/gu, (_, literal?: string) => literal ?? " ");
+}
+
 /** Whether the format has a place for the words that tell morning from afternoon. */
 function showsHalfDays(format: string): boolean {
   return withoutHalfDay(format) !== tidy(format);

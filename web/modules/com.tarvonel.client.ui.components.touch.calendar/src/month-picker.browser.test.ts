@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { clearScreen, prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.touch/src/testing/page";
 import { MonthEventDots } from "#toolkit/calendar/events/event-dots";
 import { Store } from "#toolkit/toolkit";
@@ -33,5 +33,8 @@ it("marks the days of a month on which something is planned, and leads to its ne
   await userEvent.click(document.querySelector(".goto-nextmonth")!);
   await vi.waitFor(() => expect(marked()).toEqual(["01-01-2027"]));
   await userEvent.click(day("01-01-2027"));
-  expect(choose.mock.calls).toEqual([["Fri Jan 01 2027"]]);
+  await userEvent.click(document.querySelector(".goto-month")!);
+  for (const name of ["2009", "Jun"]) await userEvent.click(page.getByRole("radio", { name }));
+  await userEvent.click(day("03-06-2009"));
+  expect(choose.mock.calls).toEqual([["Fri Jan 01 2027"], ["Wed Jun 03 2009"]]);
 });

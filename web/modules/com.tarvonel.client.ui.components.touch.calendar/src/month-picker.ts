@@ -3,6 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { CalendarGridView, type GridViewOptions } from "#toolkit/calendar/view";
 import type { Cell } from "#toolkit/calendar/view/cell";
 import { define } from "#toolkit/toolkit";
+import { MonthChoice, monthsBy } from "#toolkit/touch/form/month-choice";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -13,6 +14,13 @@ declare module "#lib/utils" {
 /** A month to choose one of its days from, with the ways to its neighbours above it. */
 export class MonthPicker extends CalendarGridView {
   static override readonly options: GridViewOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
+
+  protected override initialize(): void {
+    super.initialize();
+    if (this.settings.onTableHeaderTap) return; // a carousel moves by keys of its own
+    const turn = (event: KeyboardEvent) => monthsBy(event) && this.refreshDelta(monthsBy(event));
+    this.element.addEventListener("keydown", turn, { signal: this.lifetime });
+  }
 
   protected override isSelectable(date: Date): boolean {
     return date.getMonth() === this.currentDate.getMonth() && super.isSelectable(date);
@@ -39,7 +47,7 @@ export class MonthPicker extends CalendarGridView {
       <thead>
         <tr class="month-header">
           ${this.#drawWay(this.getPrevPeriodCls(), -1)}
-          <th colspan="5" aria-live="polite">${DatetimeUtil.getFormattedDatetime(this.currentDate, "MMMM YYYY")}</th>
+          ${this.#drawName()}
           ${this.#drawWay(this.getNextPeriodCls(), 1)}
         </tr>
         <tr class="day-names">
@@ -55,6 +63,23 @@ export class MonthPicker extends CalendarGridView {
   #neighbourCls({ date }: Cell): string {
     if (date.getMonth() === this.currentDate.getMonth()) return "";
     return date < this.currentDate ? "prevmonth" : "nextmonth";
+  }
+
+  /** Leads to all other months, but for a carousel, which has only the neighbours. */
+  #drawName(): TemplateResult {
+    const name = DatetimeUtil.getFormattedDatetime(this.currentDate, "MMMM YYYY");
+    if (this.settings.onTableHeaderTap) return html`<th colspan="5" aria-live="polite">${name}</th>`;
+    const choose = () => MonthChoice.open(this.element, this.currentDate, (month) => this.#goTo(month));
+    const press = (event: KeyboardEvent) => event.key === "Enter" && choose();
+    return html`<th colspan="5" aria-live="polite">
+      <span class="goto-month" role="button" tabindex="0" aria-haspopup="dialog" @click=${choose} @keydown=${press}>${name}</span>
+    </th>`;
+  }
+
+  #goTo(month: Date): void {
+    const { currentDate } = this;
+    const years = month.getFullYear() - currentDate.getFullYear();
+    this.refreshDelta(years * 12 + month.getMonth() - currentDate.getMonth());
   }
 
   /** In a carousel, the month slides in. */

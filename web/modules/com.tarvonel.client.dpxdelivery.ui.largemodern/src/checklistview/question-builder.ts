@@ -67,9 +67,9 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     const question = editor.up(DPXQuestion)!;
     question.markAsWrong(!verdict.isValid);
     if (verdict.isValid) return verdict;
-    const reason = verdict["isRequired"]
-      ? translate("TODO", "required field")
-      : translate("TODO", "the value entered is invalid");
+    const reason = verdict["isInvalid"]
+      ? translate("TODO", "the value entered is invalid")
+      : translate("TODO", "required field");
     return {
       ...verdict,
       message: `${verdict["fieldLabel"]} - ${reason}`,

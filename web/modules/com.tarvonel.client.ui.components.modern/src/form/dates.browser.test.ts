@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { cdp, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { KLORDateTimePicker } from "#toolkit/touch/form/calendar-picker";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
@@ -47,6 +47,51 @@ describe("dates and times", () => {
       expect(field.getValue()).toBe(`2026-10-25 ${hour}:45:00`);
     },
   );
+
+  it.each([
+    ["klor.field.date", "2026-12-30", "3.6.09", "2009-06-03", "03.06.2009"],
+    ["klor.field.datetime", "2026-10-25 01:30:00", "25.10.2026 2:45", "2026-10-25 01:45:00", "25.10.2026 02:45"],
+    ["klor.field.date", "2026-12-30", "", undefined, ""],
+  ] as const)(
+    "are typed into a %s of %s as the technician writes them: %s",
+    async (type, value, typed, stored, shown) => {
+      DatetimeUtil.setTimezone("Europe/Berlin");
+      const format = type === "klor.field.date" ? "DD.MM.YYYY" : "DD.MM.YYYY HH:mm";
+      const field = show(type, { value, format, isTypeable: true });
+      const heard = vi.fn();
+      field.on("change", () => heard(field.getValue()));
+      await userEvent.click(field.input);
+      expect(field.isChoosing).toBe(false);
+      await userEvent.fill(field.input, typed);
+      expect(field.getValue()).toBe(stored); // at once: the battery may be empty before somebody leaves the field
+      await userEvent.tab();
+      expect([field.input.value, heard.mock.calls]).toEqual([shown, [[stored]]]);
+    },
+  );
+
+  it("stay as they are typed while they are none, and count as wrong", async () => {
+    const field = show("klor.field.date", { value: "2026-12-30", format: "DD.MM.YYYY", isTypeable: true });
+    field.focus();
+    await userEvent.fill(field.input, "31.6.2009");
+    await userEvent.tab();
+    const state = () => [field.input.value, field.getIsInvalid(), field.isChoosing, field.getValue()];
+    expect(state()).toEqual(["31.6.2009", true, true, undefined]);
+    field.focus();
+    await userEvent.keyboard("{ArrowDown}{Escape}");
+    expect(state()).toEqual(["31.6.2009", true, true, undefined]);
+    field.setValue("");
+    expect(state()).toEqual(["", false, false, undefined]);
+  });
+
+  it("are chosen beside the text, too, or by key", async () => {
+    const field = show("klor.field.date", { value: "2026-12-30", isTypeable: true });
+    const { width, height } = field.inputElement.getBoundingClientRect();
+    await userEvent.click(field.inputElement, { position: { x: width - 20, y: height / 2 } });
+    expect(field.getPicker().isHidden()).toBe(false);
+    await userEvent.keyboard("{Escape}{Enter}{PageUp}{Shift>}{PageUp}{/Shift}{ArrowRight}{Enter}");
+    field.getPicker().onDoneButtonTap();
+    expect(field.getValue()).toBe("2025-12-01");
+  });
 
   it("are chosen day and time apart, on the user's clock", async () => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
@@ -142,6 +187,21 @@ describe("dates and times", () => {
     element.querySelector<HTMLElement>(".goto-nextmonth")!.focus();
     await userEvent.keyboard("{Enter}{Enter}");
     expect(element.textContent).toContain("March 2026");
+  });
+
+  it("are a few taps away, also those of long ago", async () => {
+    const field = show("klor.field.date", { value: "2026-12-30" });
+    await userEvent.click(field.input);
+    await userEvent.click(field.getPicker().element.querySelector(".goto-month")!);
+    for (const name of ["2009", "Jun"]) await userEvent.click(page.getByRole("radio", { name }));
+    await userEvent.click(dayIn(field.getPicker().element, "2009-6-3"));
+    field.getPicker().onDoneButtonTap();
+    expect(field.getValue()).toBe("2009-06-03");
+    await userEvent.keyboard(
+      "{Enter}{Shift>}{Tab}{Tab}{/Shift}{Enter}{PageUp}{ArrowUp}{Enter}{Tab}{ArrowLeft}{Enter}{Enter}",
+    );
+    field.getPicker().onDoneButtonTap();
+    expect(field.getValue()).toBe("1979-05-01");
   });
 
   it("are not taken while the time is incomplete, nor when the picker is left", async () => {

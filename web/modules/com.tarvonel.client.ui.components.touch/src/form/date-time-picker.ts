@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { define } from "#toolkit/toolkit";
 import { MomentPicker, type MomentPickerOptions } from "#toolkit/touch/form/moment-picker";
+import { MonthChoice } from "#toolkit/touch/form/month-choice";
 import { translate } from "#toolkit/touch/translate";
 import { PickerSlot } from "./picker-slot.ts";
 
@@ -13,6 +14,7 @@ interface Part {
   textOf?: (value: number) => string;
   read: (time: Date) => number;
   write: (time: Date, value: number) => void;
+  goFar?: () => void;
 }
 
 const THIS_YEAR = new Date().getFullYear();
@@ -30,6 +32,8 @@ export class KLORDateTimePicker extends MomentPicker {
   #slots: [Part, PickerSlot][] = [];
   #isEmpty = false;
   #given!: Date;
+  /** The day that was given, or one of a month that was chosen since: it and its neighbours can be rolled to. */
+  #near!: Date;
   /** The day of the month that was given or chosen, also while a month that doesn't have it rolls by. */
   #day = 1;
   /** The time of day that was given or chosen, also while a night that skips it rolls by. */
@@ -42,17 +46,17 @@ export class KLORDateTimePicker extends MomentPicker {
     this.setValue(this.settings.value);
     this.floating.side = "bottom";
     this.on("show", this.#centerSlots, this, { own: true });
-    this.innerElement.addEventListener("keydown", ({ key }) => key === "Enter" && this.onDoneButtonTap(), {
-      signal: this.lifetime,
-    });
+    const finish = ({ key, target }: KeyboardEvent) =>
+      key === "Enter" && !(target as Element).matches("button") && this.onDoneButtonTap();
+    this.innerElement.addEventListener("keydown", finish, { signal: this.lifetime });
   }
 
   #centerSlots(): void {
     for (const [, slot] of this.#slots) slot.center();
   }
 
-  #createSlot({ title, flex, textOf = String, write }: Part): PickerSlot {
-    const slot = PickerSlot.create({ title, flex, textOf });
+  #createSlot({ title, flex, textOf = String, write, goFar }: Part): PickerSlot {
+    const slot = PickerSlot.create({ title, flex, textOf, goFar });
     slot.on("slotpick", (_slot, value: number) => {
       write(this.local, value);
       this.showTime(slot); // some months have fewer days, and one day has no hour from two to three
@@ -66,6 +70,7 @@ export class KLORDateTimePicker extends MomentPicker {
     this.#isEmpty = !value;
     if (this.#isEmpty) this.local.setSeconds(0, 0);
     this.#given = new Date(this.local);
+    this.#near = this.#given;
     this.#day = this.local.getDate();
     // where clocks skip midnight, it shows as one o'clock
     const isMidnight = startOfDay(this.local) === this.local.getTime();
@@ -86,14 +91,16 @@ export class KLORDateTimePicker extends MomentPicker {
     const date: Part = {
       title: translate("IPAD006_TAG231", "Date"),
       flex: 3,
-      values: () => withOwn(daysAround(new Date(), 60, 365), startOfDay(this.#given), daysAround(this.#given, 30, 30)),
+      values: () => withOwn(daysAround(new Date(), 60, 365), startOfDay(this.#near), daysAround(this.#near, 30, 30)),
       textOf: (day) => DatetimeUtil.getFormattedDatetime(new Date(day), "LL"),
       read: startOfDay,
       write: (time, value) => {
         const day = new Date(value);
-        time.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
+        this.#day = day.getDate();
+        time.setFullYear(day.getFullYear(), day.getMonth(), this.#day);
         time.setHours(...this.#time);
       },
+      goFar: () => MonthChoice.open(this.element, this.local, (month) => this.#goTo(month)),
     };
     const hour: Part = {
       title: translate("IPAD006_TAG233", "Hour"),
@@ -119,6 +126,13 @@ export class KLORDateTimePicker extends MomentPicker {
       write: (time, value) => this.#setHour(time, (time.getHours() % 12) + 12 * value),
     };
     return this.is24Hours ? [date, hour, minute] : [date, hour, minute, half];
+  }
+
+  #goTo(month: Date): void {
+    this.#moveToMonth(this.local, month.getFullYear(), month.getMonth());
+    this.local.setHours(...this.#time);
+    this.#near = new Date(this.local);
+    this.showTime();
   }
 
   #setHour(time: Date, hours: number, minutes = time.getMinutes()): void {

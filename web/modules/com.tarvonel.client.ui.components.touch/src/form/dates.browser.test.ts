@@ -85,6 +85,17 @@ describe("rolling slots", () => {
     expect(field.input.value).toBe("2026-03-30 02:30");
   });
 
+  it("reach days of long ago by month and year", async () => {
+    const field = show("klor.field.datetime", { value: "2026-05-31 10:07:00" });
+    await userEvent.click(field.input);
+    await userEvent.click(page.getByRole("button", { name: "Date" }));
+    for (const name of ["2009", "Jun"]) await userEvent.click(page.getByRole("radio", { name }));
+    expect(chosen()[0]).toBe("June 30, 2009");
+    await roll("Date", "June 3, 2009");
+    await press("Done");
+    expect(field.getValue()).toBe("2009-06-03 10:07:00");
+  });
+
   it("offer the days that a month has, in the order of the user's dates", async () => {
     const field = show("klor.field.date", { value: "2024-03-31", format: "DD.MM.YYYY" });
     await userEvent.click(field.input);

@@ -9,6 +9,8 @@ export interface PickerSlotOptions extends ComponentOptions {
   title: string;
   /** How a value reads. */
   textOf: (value: number) => string;
+  /** Where the values are too many to roll past: what a tap on the title does. */
+  goFar?: () => void;
 }
 
 /** How far each key rolls the slot. */
@@ -31,13 +33,22 @@ export class PickerSlot extends Component<PickerSlotOptions> {
   protected override construct(): void {
     const { title } = this.settings;
     this.element.classList.add("x-picker-slot");
-    this.element.append(
-      Object.assign(document.createElement("div"), { className: "x-picker-title", textContent: title }),
-    );
+    this.element.append(this.#createTitle());
     this.element.append(this.#window);
     this.#window.role = "listbox";
     this.#window.ariaLabel = title;
     super.construct();
+  }
+
+  #createTitle(): HTMLElement {
+    const { title, goFar } = this.settings;
+    const name = { className: "x-picker-title", textContent: title };
+    if (!goFar) return Object.assign(document.createElement("div"), name);
+    const way = Object.assign(document.createElement("button"), name, { type: "button" });
+    way.classList.add("goto-month");
+    way.addEventListener("click", goFar, { signal: this.lifetime });
+    this.#window.autofocus = true; // else the title would have the keyboard first
+    return way;
   }
 
   protected override initialize(): void {

@@ -237,13 +237,19 @@ it("says what it can't store in the technician's language, and shows it in no ot
   expect(saved).toEqual([]);
 });
 
-it("keeps the day that is being chosen while the record is read anew", async () => {
-  await userEvent.click(page.getByRole("combobox", { name: "Installed", exact: true }));
+it("keeps the day that is being typed or chosen while the record is read anew", async () => {
+  const installed = page.getByRole("combobox", { name: "Installed", exact: true });
+  await userEvent.fill(installed, "2009-6-");
+  stored.set("pump", { ...PUMP, Installed: "2021-03-14" } as StoredRecord);
+  await record.refreshData();
+  await userEvent.keyboard("3{Enter}");
+  await expect.poll(() => saved.splice(0)).toEqual([{ Installed: "2009-06-03" }]);
+  await userEvent.keyboard("{Enter}");
   await userEvent.click(page.getByText("20", { exact: true }));
   stored.set("pump", { ...PUMP, Installed: "2021-03-16" } as StoredRecord);
   await record.refreshData();
   await userEvent.click(page.getByRole("button", { name: "Done" }));
-  await expect.poll(() => saved).toEqual([{ Installed: "2021-03-20" }]);
+  await expect.poll(() => saved).toEqual([{ Installed: "2009-06-20" }]);
 });
 
 it("opens what depends on another choice, and offers what goes with that", async () => {

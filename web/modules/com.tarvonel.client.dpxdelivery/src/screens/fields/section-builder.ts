@@ -167,9 +167,9 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     const verdict = editor.isValid();
     const isWrong = verdict.isRequired || verdict.isInvalid;
     if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
-    const text = verdict.isRequired
-      ? translate("TAG0086", "The field {{fieldName}} is required")
-      : translate("TAG0085", "The field {{fieldName}} is invalid");
+    const text = verdict.isInvalid
+      ? translate("TAG0085", "The field {{fieldName}} is invalid")
+      : translate("TAG0086", "The field {{fieldName}} is required");
     const { fieldLabel, fieldName } = field;
     return {
       ...verdict,
