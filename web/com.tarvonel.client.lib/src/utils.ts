@@ -11,6 +11,7 @@ export * from "#lib/utils/package-fields";
 export * from "#lib/utils/proxy";
 export * from "#lib/utils/queues";
 export * from "#lib/utils/when";
+export * from "#lib/utils/with-parameters";
 export * from "#lib/utils/without-noise";
 export * from "#lib/utils/wrapped-value";
 export * from "#lib/utils/xml";

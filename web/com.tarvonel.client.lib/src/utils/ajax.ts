@@ -1,6 +1,7 @@
 import { type Callback, Deferred, type Outcome, type Reaction } from "#lib/utils/deferred";
 import { readJson } from "#lib/utils/json-reader";
 import { KLOR } from "#lib/utils/klor";
+import { withParameters } from "#lib/utils/with-parameters";
 
 declare module "#lib/utils/klor" {
   interface Klor {
@@ -96,7 +97,7 @@ function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
 function placeData(type: string, { url, data }: AjaxOptions): { url: string; body?: string } {
   const text = data && typeof data === "object" ? String(new URLSearchParams(pairsOf(data))) : data;
   if (type !== "GET" && type !== "HEAD") return { url, body: text ?? "" };
-  return { url: text ? `${url}${url.includes("?") ? "&" : "?"}${text}` : url };
+  return { url: withParameters(url, text ?? "") };
 }
 
 /** What lies deeper has its place in its name: "ids[]" for each item of a list, "place[city]" for a member. */

@@ -265,11 +265,15 @@ describe("a step of the org's own", () => {
          ('${step}', 'customer', 'Field Name', 'zavaz__COMPANY__c'), ('${step}', 'none', 'Field Name', 'Nothing')`,
       );
     }
+    technician.device.run(
+      "UPDATE SFWizardComponent SET customUrl = customUrl || '?from=a' WHERE process_id = 'CA_PAGE'",
+    );
     const heard = hearCommands();
     await tap(ORDER, "Customer page");
     const [address, values] = heard("BROWSER", "link")[0]!.split("?");
     expect(address).toBe("https://customers.demo.example/orders");
     expect([...new URLSearchParams(values)]).toEqual([
+      ["from", "a"],
       ["site", "A&B=<1>"],
       ["user", "tech@demo.example"],
       ["order", ORDER],

@@ -1,3 +1,4 @@
+import { withParameters } from "#lib/utils";
 import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 
 /** What the office's words stand for in an address. */
@@ -18,7 +19,7 @@ export function addressFor(
     const told = parameterType === "Field Name" ? record[value] : meaningOf(value, words);
     return `${encodeURIComponent(name)}=${encodeURIComponent(String(told ?? ""))}`;
   });
-  return `${targetURL.includes(":") ? "" : "http://"}${targetURL}${targetURL.includes("?") ? "&" : "?"}${pairs.join("&")}`;
+  return withParameters(`${targetURL.includes(":") ? "" : "http://"}${targetURL}`, pairs.join("&"));
 }
 
 function meaningOf(value: string | null, words: Words): string | null {

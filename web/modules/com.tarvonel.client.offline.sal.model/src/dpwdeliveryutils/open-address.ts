@@ -1,3 +1,4 @@
+import { withParameters } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { translated } from "../utils/colleagues.ts";
 import type { CustomStep } from "./custom-step.ts";
@@ -14,9 +15,8 @@ const NO_APPLICATION =
 export async function openAddress({ customUrl }: CustomStep, step: TappedStep, values: () => StepValue[]) {
   const address = customUrl.startsWith("/") ? `${await findOrg(step)}${customUrl}` : customUrl;
   const pairs = values().map(({ name, value }) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}`);
-  const link = pairs.length > 0 ? `${address}?${pairs.join("&")}` : address;
   try {
-    return await Facade.createBrowserRequest().execute({ link });
+    return await Facade.createBrowserRequest().execute({ link: withParameters(address, pairs.join("&")) });
   } catch {
     throw failure(translated(NO_APPLICATION), "INFO");
   }
