@@ -175,6 +175,11 @@ describe("a file", () => {
     answer({ success: true, data: "" });
     answer({ success: true, data: "" });
     expect([await moved, file.getPath(), file.getName()]).toEqual([true, "{DownloadDirectory}/1_a.pdf", "1_a.pdf"]);
+
+    const stayed = file.move("{DownloadDirectory}\\1_a.pdf");
+    answer({ success: true, data: "" });
+    expect(asked().at(-1)).toMatchObject({ operation: "COPY" });
+    expect(await stayed).toBe(true);
   });
 
   it("forgets what is canceled, but lets the device finish before it asks for more", () => {

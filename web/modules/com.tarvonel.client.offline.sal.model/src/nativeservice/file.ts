@@ -81,17 +81,18 @@ export class File extends BaseObject {
   }
 
   copy(destination: string | File, callback?: FileCallback): Outcome<boolean> {
-    const target = typeof destination === "string" ? new File(destination) : destination;
+    const target = fileAt(destination);
     const targetPath = target.getParentFolder().getPath();
     return this.#ask({ operation: "COPY", file: this.#path, targetPath, targetFile: target.getName() }, callback);
   }
 
   move(destination: string | File, callback?: FileCallback): Outcome<boolean> {
     const outcome = outcomeFor(callback);
-    this.copy(destination).done((isCopied) => {
-      if (!isCopied) return outcome.resolve(false, "");
+    const target = fileAt(destination);
+    this.copy(target).done((isCopied) => {
+      if (!isCopied || target.#isAt(this.#path)) return outcome.resolve(isCopied, "");
       return this.deleteFile().done((isDeleted) => {
-        this.#path = typeof destination === "string" ? destination : destination.getPath();
+        this.#path = target.getPath();
         outcome.resolve(isDeleted);
       });
     });
@@ -112,6 +113,10 @@ export class File extends BaseObject {
     const canceled = this.#tasks;
     this.#tasks = [];
     for (const task of canceled) settle(task, false, "Canceled by cancelRequest Call");
+  }
+
+  #isAt(path: string): boolean {
+    return this.#path.replaceAll("\\", "/") === path.replaceAll("\\", "/");
   }
 
   #ask(call: FileCall, callback?: FileCallback): Outcome<boolean> {
@@ -142,6 +147,10 @@ export class File extends BaseObject {
     this.#isBusy = false;
     this.#sendNext();
   }
+}
+
+function fileAt(place: string | File): File {
+  return typeof place === "string" ? new File(place) : place;
 }
 
 function outcomeFor(callback?: FileCallback): Deferred<boolean> {
