@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { type Manifest, Module } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { FeedInfoParser } from "#modules/com.tarvonel.client.offline.sal.model/src/sfchatterfeedutils";
 import type {
   Failure,
@@ -60,6 +61,7 @@ const textsOf = (feed: FeedReply) => ("data" in feed ? feed.data.feedItems.map((
 it("lists a product's documents, and without an answer those that are known", async () => {
   const all = ["Pressure alarms", "Starting up", "Setup", "Filling Machine FM-20 Manual.pdf"];
   expect(await list()).toEqual(all);
+  expect(await request(engine, "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS", { parentId: MACHINE })).toHaveLength(4);
   const [alarms] = technician.device.read<{ Id: string }>(
     "SELECT Id FROM Product_Troubleshoot_Documents WHERE Name = 'Pressure alarms'",
   );

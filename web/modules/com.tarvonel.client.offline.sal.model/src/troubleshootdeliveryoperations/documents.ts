@@ -60,9 +60,9 @@ export class GetAllDocuments extends Operation<All> {
   /** One that is on the device may help with several products: its row names the last one, its keywords name them all. */
   protected override perform({ parentId, productName, offlineRecordsOnly }: Ask<All>): Outcome<ProductDocument[]> {
     const queryBinds = [parentId];
-    const namesProduct = matchesPattern("Keywords", `%${literally(productName)}%`);
+    const helpsHere = productName && matchesPattern("Keywords", `%${literally(productName)}%`);
     const query = `SELECT * FROM ${TABLE}
-      WHERE (parentId = ? OR online = 'false' AND ${namesProduct})
+      WHERE (parentId = ?${helpsHere ? ` OR online = 'false' AND ${helpsHere}` : ""})
       ${offlineRecordsOnly ? "AND online = 'false'" : ""} ORDER BY docType, Id`;
     return execQuery<ProductDocument>({ query, queryBinds });
   }

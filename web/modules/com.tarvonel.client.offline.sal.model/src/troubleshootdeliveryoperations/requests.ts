@@ -43,7 +43,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "TROUBLESHOOTDELIVERY.GET_PRODUCT_DOCUMENTS": { ask: DocumentSearch; answer: { isSuccess: true } | Failure };
     "TROUBLESHOOTDELIVERY.GET_PRODUCT_MANUAL": { ask: DocumentSearch; answer: { isSuccess: true } | Failure };
     "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS": {
-      ask: Pick<DocumentSearch, "parentId" | "productName"> & { offlineRecordsOnly?: boolean };
+      ask: { parentId: string; productName?: string; offlineRecordsOnly?: boolean };
       answer: ProductDocument[] | Failure;
     };
     "TROUBLESHOOTDELIVERY.DOWNLOAD_DOCUMENT_ON_DEMAND": {

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { findTable, type Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
-import { Cache, Data, type OfflineRecord, type RecordData, type ReferenceValue, SyncData } from "../utils.ts";
+import { Cache, Data, MetaData, type OfflineRecord, type RecordData, type ReferenceValue, SyncData } from "../utils.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const KNOWN_ORDER = "a0W000000000001AAA";
@@ -263,6 +263,13 @@ describe("a record", () => {
     }));
     const query = Data.buildQuery("r79Table.Name <> ''", ORDER, fields);
     expect(device.read(query)).toEqual([expect.objectContaining({ r0: "O'Neil & Søn", r78: "O'Neil & Søn" })]);
+  });
+
+  it("shows what a caller wants to see in place of a name", async () => {
+    device.run("UPDATE Account SET Phone = '555'");
+    const { fields } = await MetaData.describeObject({ objectName: ORDER });
+    const query = Data.buildQuery("", ORDER, fields, "", { ZAVAZ__Company__c: "Phone" });
+    expect(device.read(query)).toEqual([expect.objectContaining({ ZAVAZ__Company__r: "555" })]);
   });
 
   it("has one name, whichever of its ids had one before", async () => {

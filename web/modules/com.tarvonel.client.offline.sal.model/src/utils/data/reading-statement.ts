@@ -66,7 +66,7 @@ export function buildQuery(
   table: string,
   fields: readonly DescribedField[],
   order = "",
-  displayColumns: DisplayColumns = {},
+  displayFields: DisplayFields | DisplayColumns = {},
 ): string {
   const columns = ["MAIN.*"];
   const joins: string[] = [];
@@ -78,7 +78,9 @@ export function buildQuery(
       continue;
     }
     const ownName = nameIn(referred, sqlName(alias));
-    const shown = displayColumns[field.name]?.(sqlName(alias));
+    const displayField = displayFields[field.name];
+    const shown =
+      typeof displayField === "string" ? `${sqlName(alias)}.${sqlName(displayField)}` : displayField?.(sqlName(alias));
     const name = shown ?? ownName;
     const source = `${sqlName(referred)} AS ${sqlName(alias)}`;
     const isReferred = `MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`;
