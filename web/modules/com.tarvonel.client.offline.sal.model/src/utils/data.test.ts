@@ -133,6 +133,18 @@ describe("a save", () => {
     expect(device.read(`SELECT ZAVAZ__City__c AS City FROM ${ORDER} WHERE Name = 'WO-2'`)).toEqual([{ City: "Oslo" }]);
   });
 
+  it("of plain data stores all that they say, also of a new record that was changed in between", async () => {
+    const data: RecordData = { ZAVAZ__City__c: "Rome" };
+    await Data.writeRecord({ data, type: ORDER });
+    const order = await Data.getRecord({ Id: data.Id });
+    order.setValue("City", "Oslo");
+    await order.writeRecord();
+    await Data.writeRecord({ data: { ...data }, type: ORDER });
+    expect(device.read(`SELECT ZAVAZ__City__c AS City FROM ${ORDER} WHERE Id = '${data.Id}'`)).toEqual([
+      { City: "Rome" },
+    ]);
+  });
+
   it("of a new contact gives it the name by which it is found, and keeps that", async () => {
     const data: RecordData = { FirstName: "Ann", LastName: "Lee" };
     await Data.writeRecord({ data, type: "Contact" });

@@ -6,7 +6,14 @@ import { logger } from "../query.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
 import { answersField, changedAnswers } from "./answers.ts";
-import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
+import {
+  changedValues,
+  columnValues,
+  completedFields,
+  givenValues,
+  type RecordData,
+  storedPart,
+} from "./column-values.ts";
 import { comparable, compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { noteDispute } from "./disputes.ts";
@@ -99,9 +106,7 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   const { data, type } = request;
   data.Id = currentIdOf(data.Id);
   const known = knownRow(data);
-  const values = known
-    ? withBothEnds(changedValues(data, known, describe), known as StoredRow)
-    : columnValues(data, describe, false);
+  const values = valuesToWrite(data, known, describe);
   if (Object.keys(values).length === 0) return undefined;
 
   const change = changeOf(request);
@@ -121,6 +126,14 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
       return { isInsert: false, change: null };
     },
   };
+}
+
+function valuesToWrite(data: RecordData, known: FieldValues | undefined, describe: Readonly<ObjectDescribe>) {
+  if (!known) return columnValues(data, describe, false);
+  const changed = changedValues(data, known, describe);
+  // plain data stand on no page that may show old values: whoever hands them over wants each of them stored
+  const given = data["attributes"] ? undefined : givenValues(data, describe);
+  return withBothEnds({ ...changed, ...given }, known as StoredRow);
 }
 
 function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName: string } {
