@@ -1,3 +1,6 @@
+import { readdirSync, statSync, truncateSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import type { AbstractApplication, Event } from "#lib/api";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
@@ -61,6 +64,27 @@ function stateOfDevice(): Promise<Record<string, unknown>> {
     };
   });
 }
+
+it("puts damaged data aside without losing any of it, and begins anew", async () => {
+  await fillDevice();
+  const dataFolder = dirname(fileURLToPath(device.container.entrance));
+  await device.stop();
+  const databases = () => {
+    const files = readdirSync(dataFolder, { recursive: true, encoding: "utf8" });
+    const paths = files.filter((file) => file.endsWith("klor.db")).map((file) => join(dataFolder, file));
+    return paths.toSorted((first, second) => statSync(second).size - statSync(first).size);
+  };
+  const [filled] = databases();
+  const half = Math.floor(statSync(filled!).size / 2);
+  truncateSync(filled!, half);
+
+  await device.start();
+  await device.page.getByRole("button", { name: "Put aside and begin anew" }).click();
+  await device.signIn();
+  await device.isOpen();
+  expect(await stateOfDevice()).toMatchObject({ order: { Name: "WO-00003" } });
+  expect(databases().map((file) => statSync(file).size)).toContain(half);
+});
 
 it("fills an empty tablet, and opens at once without a connection from then on", async () => {
   await fillDevice();

@@ -19,6 +19,7 @@ export class Database {
   readonly #sqlite: Sqlite.Database;
   readonly #statements: PreparedStatements;
   readonly #onSkipped: (error: Error) => void;
+  #isDamaged = false;
 
   /** Failed statements that a list goes on without are told to `onSkipped`. */
   constructor(file: string, key: Buffer, onSkipped: (error: Error) => void) {
@@ -27,10 +28,20 @@ export class Database {
     this.#sqlite = new Sqlite(file);
     this.#statements = new PreparedStatements(this.#sqlite);
     this.#sqlite.pragma(`key = 'raw:${key.toString("hex")}'`);
-    this.#sqlite.pragma("journal_mode = WAL");
+    try {
+      this.#sqlite.pragma("journal_mode = WAL");
+    } catch (error) {
+      this.#sqlite.close(); // left open, it would one day delete the log of the database that has taken its place
+      throw error;
+    }
     this.#sqlite.pragma("synchronous = FULL"); // what the technician has saved survives an empty battery
     this.#sqlite.pragma("temp_store = MEMORY"); // temporary files would not be encrypted
     this.#sqlite.pragma(`cache_size = -${PAGE_CACHE}`);
+  }
+
+  /** Whether a statement has come upon a part of the file that can't be read. */
+  get isDamaged(): boolean {
+    return this.#isDamaged;
   }
 
   /**
@@ -83,7 +94,16 @@ export class Database {
     return outcome;
   }
 
-  #execute({ text, values: given }: Statement): Outcome {
+  #execute(statement: Statement): Outcome {
+    try {
+      return this.#carryOut(statement);
+    } catch (error) {
+      this.#isDamaged ||= isDamage(error);
+      throw error;
+    }
+  }
+
+  #carryOut({ text, values: given }: Statement): Outcome {
     if (isForbidden(text)) throw new Error("Such a statement is not allowed here");
     if (!isAboutData(text)) this.#statements.forget();
     const { prepared, values } = this.#statements.prepare(text, given);
@@ -94,6 +114,11 @@ export class Database {
     }
     return { records: (texts && readTexts(texts, values)) ?? readRecords(statement, names, values), rowsAffected: 0 };
   }
+}
+
+/** Whether a database fails because its file is damaged, and not for anything that is asked of it. */
+export function isDamage(error: unknown): boolean {
+  return /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? "");
 }
 
 function readTexts(texts: Sqlite.Statement<unknown[], string>, values: unknown[]): string | undefined {

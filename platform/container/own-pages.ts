@@ -65,6 +65,28 @@ export function replacedPage(): string {
   );
 }
 
+/** Stands in the place of the application whose data can't be read. */
+export function damagedPage(): string {
+  return page(
+    "Damaged data",
+    `<main class="klor-notice">
+      <h1>The data on this device is damaged</h1>
+      <p>What you haven't sent yet is in it. If trying again doesn't help, you can put the data aside and begin anew with a
+        first sync, for which you need a connection. Nothing is deleted: the damaged data stays on this device, in a folder
+        of its own, from which your administrator may save your work.</p>
+      <a href="">Try again</a>
+      <button>Put aside and begin anew</button>
+    </main>
+    <script>
+      document.querySelector("button").onclick = async () => {
+        const headers = { "X-Secret": localStorage.getItem("secret") };
+        await fetch("/put-aside" + location.pathname, { method: "POST", headers });
+        location.reload();
+      };
+    </script>`,
+  );
+}
+
 /** `reason` is the org's own, which the technician can pass on to the office. */
 export function signInFailedPage(reason = "The server did not finish the sign-in. Please try again."): string {
   return page(

@@ -10,10 +10,10 @@ import type { Gate } from "#container/gate";
 import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
 import { Refused, Unexpected } from "#container/logins";
-import { enteredPage, noConnectionPage, replacedPage, signInFailedPage } from "#container/own-pages";
+import { damagedPage, enteredPage, noConnectionPage, replacedPage, signInFailedPage } from "#container/own-pages";
 import { isAnyBusy, Page } from "#container/page";
 import { type FromPage, unframe } from "#container/page/wire";
-import type { Preferences } from "#container/workspace";
+import type { Preferences, Workspace } from "#container/workspace";
 
 /** Commands come in pieces of a hundred thousand characters, but a bridge call may hold a whole file. */
 const LONGEST_MESSAGE = 512 * 1024 * 1024;
@@ -40,6 +40,8 @@ export interface Host {
   signOut?(): Promise<void>;
   /** The files that pages load from below "/files/<application>". */
   filesOf(application: string): Files | undefined;
+  /** Where the page with this path keeps its work. */
+  workspaceAt(path: string): Workspace;
   /** What the pages of the present technician keep in their local storage. */
   preferences(): Preferences;
   /** Reads from the org for a page that has no token of its own. */
@@ -93,6 +95,7 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
   serveEntrance(server, serving);
   serveSignIn(server, host, serving, destinations);
   serveStartPage(server, host, serving);
+  serveNewBeginning(server, host);
   serveOrg(server, host);
   serveFiles(server, host, serving);
   serveBridge(server, host, serving);
@@ -123,6 +126,7 @@ function guard(
     // pages of a newer state ask for what this one can't do
     if ((await readState()) !== (await ownState)) return reply.type(HTML).send(replacedPage());
     if (!host.isOpen()) return leadToLogin(host, reply, destinations, url);
+    if (host.workspaceAt(pathOf(url)).takeDamage()) return reply.type(HTML).send(damagedPage());
   });
   server.setErrorHandler<Error>((error, _, reply) => {
     log.write(error.message);
@@ -141,6 +145,10 @@ async function leadToLogin(
   if (!login) return reply.type(HTML).send(noConnectionPage());
   destinations.set(new URL(login).searchParams.get("state"), destination);
   return reply.redirect(login);
+}
+
+function pathOf(url: string): string {
+  return url.split("?")[0]!;
 }
 
 function refuse(reply: FastifyReply): FastifyReply {
@@ -190,6 +198,13 @@ function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolde
   server.get(startPage, async (_, reply) => {
     const page = await readFile(join(webFolder, startPage), "utf8");
     return reply.type(HTML).send(page.replace("script-src 'self'", `$& ${sources} blob:`));
+  });
+}
+
+/** For pages whose data is damaged. */
+function serveNewBeginning(server: FastifyInstance, host: Host): void {
+  server.post<{ Params: { "*": string } }>("/put-aside/*", async ({ params }) => {
+    host.workspaceAt(`/${params["*"]}`).putAside();
   });
 }
 

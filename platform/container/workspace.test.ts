@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
@@ -13,5 +13,23 @@ it("finds a technician's work again when the org has got a login page of its own
   expect(ownerAt("https://acme.example.com", "0051")).toBe(owner);
   expect(ownerAt("https://acme.example.com", "0052")).not.toBe(owner);
   expect(ownerAt("http://127.0.0.1:4748", "0051")).not.toBe(owner); // a demonstration
+  rmSync(folder, { recursive: true });
+});
+
+it("tells of damage once, so that whoever tries again gets at what is still whole", () => {
+  const folder = mkdtempSync(join(tmpdir(), "technicians-"));
+  const workspace = new Workspaces(folder, Buffer.alloc(32), { write: () => {} }).of("ann", "device");
+  const run = (text: string) => workspace.database.run([{ text }], true).records;
+  for (const table of ["Small", "Big"]) run(`CREATE TABLE ${table} (Id)`);
+  run(`INSERT INTO Big VALUES ('${"x".repeat(50_000)}')`);
+  workspace.close();
+  const file = openSync(join(folder, "ann", "device", "database", "klor.db"), "r+");
+  writeSync(file, Buffer.alloc(5000), 0, 5000, 30_000);
+
+  expect(workspace.takeDamage()).toBe(false);
+  expect(() => run("SELECT * FROM Big")).toThrow("malformed");
+  expect([workspace.takeDamage(), workspace.takeDamage()]).toEqual([true, false]);
+  expect(run("SELECT * FROM Small")).toBe("[]");
+  workspace.close();
   rmSync(folder, { recursive: true });
 });

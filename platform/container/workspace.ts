@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { Database } from "#container/database";
+import { Database, isDamage } from "#container/database";
 import { DRAFTS, Files } from "#container/files";
 import { derive } from "#container/installation";
 import { isLocal } from "#container/network";
@@ -26,6 +26,23 @@ export class Workspace {
   get database(): Database {
     this.#database ??= new Database(join(this.folder, "database", "klor.db"), this.key, this.onSkipped);
     return this.#database;
+  }
+
+  /** Whether the database has turned out to be damaged. It is opened anew after that, since much of it may still be readable. */
+  takeDamage(): boolean {
+    try {
+      if (!this.database.isDamaged) return false;
+    } catch (error) {
+      return isDamage(error);
+    }
+    this.close();
+    return true;
+  }
+
+  /** Begins anew. What was there stays beside it, in a folder of its own. */
+  putAside(): void {
+    this.close();
+    renameSync(this.folder, `${this.folder}-damaged-${new Date().toISOString().replace(/\D/g, "")}`);
   }
 
   close(): void {

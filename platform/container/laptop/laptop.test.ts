@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
@@ -35,6 +35,20 @@ describe("the session", () => {
       TimeZone: "Asia/Calcutta",
       TimeZoneOffSet: "+05:30",
     });
+  });
+
+  it("goes on when the data was damaged and put aside", async () => {
+    await stage.stop();
+    const files = (await readdir(stage.dataFolder, { recursive: true })).filter((name) => name.endsWith("klor.db"));
+    for (const file of files) await truncate(join(stage.dataFolder, file), 100);
+    await stage.start();
+    await stage.page.getByRole("link", { name: "Try again" }).click();
+    await stage.page.getByRole("button", { name: "Put aside" }).click();
+    expect(await stage.execute("SQL", "default", { SQL: "SELECT * FROM sqlite_master" })).toMatchObject({
+      Result: "[]",
+    });
+    const kept = await readdir(stage.dataFolder, { recursive: true });
+    expect(kept.filter((name) => /-damaged-\d+.*klor\.db$/.test(name))).toHaveLength(1);
   });
 
   it("renews its token once for all requests that the org refuses", async () => {

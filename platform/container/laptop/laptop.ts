@@ -53,6 +53,10 @@ export class Laptop implements Host {
     return isKnown && this.#session.current ? this.#workspaceOf(application).files : undefined;
   }
 
+  workspaceAt(path: string): Workspace {
+    return this.#workspaceOf(Applications.of(path));
+  }
+
   preferences(): Preferences {
     return this.#workspaces.preferencesOf(this.#owner);
   }

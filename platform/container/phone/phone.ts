@@ -78,6 +78,10 @@ export class Phone implements Host {
     return application === APPLICATION ? this.#workspace.files : undefined;
   }
 
+  workspaceAt(): Workspace {
+    return this.#workspace;
+  }
+
   preferences(): Preferences {
     return this.#workspaces.preferencesOf(this.#owner);
   }

@@ -47,6 +47,15 @@ function open() {
   return opened;
 }
 
+/** "Retry" loads the page again where the device couldn't be read. */
+async function reopen() {
+  const reloading = new Promise<void>((reload) => vi.spyOn(KLOR, "reloadPage").mockImplementation(reload));
+  device.synchronizer.failedErrorRetry();
+  await reloading;
+  device.restart();
+  return open();
+}
+
 /** The server keeps a log of its answers; devices add when they have processed them. */
 async function answersWithoutTimes(): Promise<unknown> {
   const missing = "ZAVAZ__Client_Response_Processing_Timestamp__c = null";
@@ -122,21 +131,19 @@ describe("an application that starts", () => {
     for (const refused of ["LAST_SYNC_TIME", "LOGININFO", "ClientWriteIntent"]) {
       device.restart();
       device.refused = refused;
-      const opened = open();
+      device.synchronizer.run();
       expect(await device.hears<Dialog>("SYNC_FAILED_DIALOG")).toMatchObject({ allowRetry: true });
       device.refused = undefined;
-      device.synchronizer.failedErrorRetry();
-      expect((await opened).lastSync).toMatchObject({ time: expect.any(String), user: { UserLogin: USERNAME } });
+      expect((await reopen()).lastSync).toMatchObject({ time: expect.any(String), user: { UserLogin: USERNAME } });
     }
   });
 
   it("lets nobody wait for ever when it cannot read who has just been served", async () => {
     device.refused = "IN ('USER_INFO')";
-    const opened = open();
+    device.synchronizer.run();
     expect(await device.hears<Dialog>("SYNC_FAILED_DIALOG")).toMatchObject({ allowRetry: true });
     device.refused = undefined;
-    device.synchronizer.failedErrorRetry();
-    expect((await opened).lastSync.user?.UserLogin).toBe(USERNAME);
+    expect((await reopen()).lastSync.user?.UserLogin).toBe(USERNAME);
   });
 
   it("syncs as often as the office wants it, also when it cannot read the settings at once", async () => {

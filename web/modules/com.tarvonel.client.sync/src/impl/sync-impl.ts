@@ -303,7 +303,10 @@ export class SyncImpl extends InformedSync {
     }
   }
 
-  /** A start that has failed is tried again with the same kind of sync: another one might cost unsent work. */
+  /**
+   * A start that has failed is tried again with the same kind of sync: another one might cost unsent work. Where the device
+   * couldn't be read, it can offer a way on before the page opens again.
+   */
   override failedErrorRetry(): void {
     const wish = this.#unfulfilled;
     if (!this.#isStarting) {
@@ -312,7 +315,7 @@ export class SyncImpl extends InformedSync {
     }
     this.stopConnectivityMonitor();
     this.getSyncManager().stopSync();
-    setTimeout(() => void (wish ? this.#begin(wish) : this.validateSyncState()), 500);
+    setTimeout(() => void (wish ? this.#begin(wish) : KLOR.reloadPage()), 500);
   }
 
   override failedErrorContinue(): void {
