@@ -75,6 +75,20 @@ it("calls the office's own services through the container, wherever they are: th
   expect(org.seen.at(-1)!.headers.origin).toBeUndefined(); // pages have to name theirs
 });
 
+it("takes to the org what snippets and online services ask of it", async () => {
+  const [read, called] = await phone.page.evaluate(async () => {
+    const services = KLOR.getClient().getServiceInstance("com.tarvonel.client.sal.service.factory")!;
+    const service = services.createServiceManager({ endPoint: "Visits" }).createService();
+    const called = new Promise((resolve) => {
+      for (const type of ["REQUEST_COMPLETED", "REQUEST_ERROR"]) service.bind(type, ({ data }) => resolve(data));
+    });
+    service.callMethodAsync({ methodName: "plan", data: { day: 1 } });
+    return [await $EXPR.ajax({ url: "/services/data/v35.0/query?q=x" }), await called];
+  });
+  expect(read).toEqual({ method: "GET", body: "" });
+  expect(called).toEqual({ method: "POST", body: '{"day":1}' });
+});
+
 it("asks the oldest version of the data API that the org still offers", async () => {
   const Uri = "/services/data/v24.0/sobjects/Account/describe";
   org.answers.set(Uri, json(410, "retired"));

@@ -42,8 +42,31 @@ export interface AjaxOptions {
 /** Who holds up the page for an answer finds it here as well: `ajax({ url, async: false }).responseText`. */
 export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | "status">;
 
+/** What a request needs that takes the place of the web view's own. */
+type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText" | "timeout"> & {
+  onload?: () => void;
+  onerror?: () => void;
+  open(method: string, url: string): void;
+  setRequestHeader(name: string, value: string): void;
+  getResponseHeader(name: string): string | null;
+  send(data?: string): void;
+};
+
+let OrgRequest: (new () => OtherRequest) | undefined;
+
+/** The org admits no page from elsewhere. A device that has a way of its own to it names that here. */
+export function sendToOrgBy(Request: new () => OtherRequest): void {
+  OrgRequest = Request;
+}
+
+function requestFor({ url, async = true }: AjaxOptions): XMLHttpRequest {
+  const isForOrg = url.startsWith("/services/");
+  // only the web view itself can hold up the page
+  return OrgRequest && isForOrg && async ? (new OrgRequest() as unknown as XMLHttpRequest) : new XMLHttpRequest();
+}
+
 /**
- * Sends a request from the web view itself. `done` hears (data, status, request) and `fail` hears (request, status, error);
+ * Sends a request as the web view itself does. `done` hears (data, status, request) and `fail` hears (request, status, error);
  * the status of a failure is "error", "timeout", "parsererror" or "canceled".
  */
 function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
@@ -54,7 +77,7 @@ function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
   if (options.success) answer.done(options.success);
   if (options.error) answer.fail(options.error);
   if (complete) answer.done(() => complete.call(context, request, "success")).fail(complete);
-  const request = new XMLHttpRequest();
+  const request = requestFor(options);
   const fail = (status: string, error: unknown) => {
     answer.rejectWith(context ?? answer, [request, status, error]);
   };

@@ -12,3 +12,4 @@ export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/
 import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/device-requests";
 import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/document-requests";
 import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
+import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/org-request";

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import "#lib/framework";
 import type { Event } from "#lib/api";
-import { type AjaxOptions, Deferred, KLOR } from "#lib/utils";
+import { Deferred, KLOR } from "#lib/utils";
+import { ContainerDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/container-device";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import {
@@ -16,29 +17,22 @@ import {
 } from "./impl.ts";
 
 let org: Org;
+let device: ContainerDevice;
 
 beforeAll(async () => {
   org = await startOrg();
+  const technician = await signIn(org);
+  device = new ContainerDevice(technician);
+  device.connect();
   const client = KLOR.getClient();
-  client.addApplicationParameter("instance-url", org.address);
-  client.addApplicationParameter("session-id", (await signIn(org)).token);
+  client.addApplicationParameter("session-id", technician.token);
   client.addApplicationParameter("klor-api-version", "24.0");
   KLOR.OrgNamespace = "ZAVAZ";
-  vi.spyOn(KLOR, "ajax").mockImplementation(send as typeof KLOR.ajax);
 });
-afterAll(() => org.stop());
-
-/** Node has no XMLHttpRequest, which KLOR.ajax uses. */
-function send({ url, type: method, data, headers, contentType }: AjaxOptions) {
-  const answer = new Deferred();
-  const body = method === "GET" ? undefined : (data as string);
-  fetch(url, { method, body, headers: { ...headers, "Content-Type": contentType! } }).then(async (response) => {
-    const text = await response.text();
-    if (response.ok) answer.resolve(text, "success");
-    else answer.reject({ statusText: response.statusText, responseText: text }, "error", response.statusText);
-  });
-  return answer.promise();
-}
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
 
 /** The first event that the service fires. */
 function outcomeOf(ask: (service: ServiceRequest) => void, params?: object): Promise<Event> {
@@ -74,7 +68,12 @@ describe("an online service", () => {
 
   it("tells why the server refuses", async () => {
     const refusal = await outcomeOf((service) => service.callApiAsync({ url: "sobjects/Nothing/describe" }));
-    expect(refusal).toMatchObject({ type: "REQUEST_ERROR", data: { xhr: { statusText: "Not Found" } } });
+    const xhr = { status: 404, responseText: expect.stringContaining("NOT_FOUND") };
+    expect(refusal).toMatchObject({ type: "REQUEST_ERROR", data: { xhr } });
+    device.isConnected = false;
+    const silence = await outcomeOf((service) => service.callApiAsync({ url: "sobjects/Account/describe" }));
+    expect(silence).toMatchObject({ type: "REQUEST_ERROR", data: { xhr: { status: 0 } } });
+    device.isConnected = true;
   });
 });
 
@@ -85,9 +84,9 @@ it.each<[CallParameters, string]>([
   [{ data: { name: "A&B" }, method: "POST" }, '{"name":"A&B"}'],
   [{ data: "as it is", method: "POST" }, "as it is"],
 ])("%j is sent as %j", (call, data) => {
-  vi.mocked(KLOR.ajax).mockReturnValueOnce(new Deferred().promise() as never);
+  const ajax = vi.spyOn(KLOR, "ajax").mockReturnValueOnce(new Deferred().promise() as never);
   new RestRequest().callAsync(call);
-  expect(KLOR.ajax).toHaveBeenLastCalledWith(expect.objectContaining({ data }));
+  expect(ajax).toHaveBeenLastCalledWith(expect.objectContaining({ data }));
 });
 
 it("the configuration tells what an org publishes of its SOAP services", () => {

@@ -1,6 +1,6 @@
 import { Event, EventDispatcher } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
-import { SARuntimeMode } from "./runtime-mode.ts";
+import { RPRuntimeMode } from "./runtime-mode.ts";
 
 export interface RequestOptions {
   sessionId?: string;
@@ -53,7 +53,7 @@ export class RestRequest extends EventDispatcher {
 
   /** The address of a path below the REST data API. */
   _getUrl(url = ""): string {
-    return new SARuntimeMode().getUrl(url, this._options.apiVersion ?? "v24.0");
+    return new RPRuntimeMode().getUrl(url, this._options.apiVersion ?? "v24.0");
   }
 
   /** For servers that take a request elsewhere than its address says. */
@@ -71,8 +71,7 @@ export class RestRequest extends EventDispatcher {
 /** Calls a REST service of the managed package. */
 export class ApexRestRequest extends RestRequest {
   override _getUrl(url = ""): string {
-    const instance = KLOR.getClient().getApplicationParameter<string>("instance-url") ?? "";
-    return `${instance}/services/apexrest/${KLOR.OrgNamespace}/klor/${url}`;
+    return `/services/apexrest/${KLOR.OrgNamespace}/klor/${url}`;
   }
 }
 

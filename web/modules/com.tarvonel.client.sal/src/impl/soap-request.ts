@@ -1,6 +1,6 @@
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { type CallParameters, RestRequest } from "./online-request.ts";
-import { SARuntimeMode, type SoapService, soapService } from "./runtime-mode.ts";
+import { RPRuntimeMode, type SoapService, soapService } from "./runtime-mode.ts";
 
 const ENVELOPE = "http://schemas.xmlsoap.org/soap/envelope/";
 
@@ -17,7 +17,7 @@ export class SoapRequest extends RestRequest {
   }
 
   override _getUrl(): string {
-    return new SARuntimeMode().getSoapUrl("", this._options.apiVersion ?? "28");
+    return new RPRuntimeMode().getSoapUrl("", this._options.apiVersion ?? "28");
   }
 
   /** The whole text of a call of the method. The data are members, or XML that is written already. */
@@ -48,7 +48,7 @@ function inAscii(xml: string): string {
 /** Calls a web service of the org's own, whose methods take one argument. */
 export class WSSoapRequest extends SoapRequest {
   override _getUrl(): string {
-    return new SARuntimeMode().getApexSoapUrl(this._options.endPoint ?? "");
+    return new RPRuntimeMode().getApexSoapUrl(this._options.endPoint ?? "");
   }
 
   protected override _service(): SoapService {

@@ -1,0 +1,62 @@
+import { KLOR, sendToOrgBy } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
+import type { HttpAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/http-request";
+import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+
+/** Of other types than plain JSON, texts go and come as they are. */
+const JSON_TEXT = "application/json; charset=UTF-8";
+
+/** A request to the org for scripts that know the web view's own requests only. It leaves through the container, as all others. */
+class OrgRequest {
+  status = 0;
+  readonly statusText = "";
+  responseText = "";
+  timeout = 0;
+  onload?: () => void;
+  onerror?: () => void;
+  #method = "";
+  #address = "";
+  readonly #headers = new Headers();
+  #received = new Headers();
+
+  open(method: string, address: string): void {
+    if (method !== "GET" && method !== "POST") throw new Error(`The device sends no ${method}`);
+    [this.#method, this.#address] = [method, address];
+  }
+
+  setRequestHeader(name: string, value: string): void {
+    this.#headers.set(name, value);
+  }
+
+  getResponseHeader(name: string): string | null {
+    return this.#received.get(name);
+  }
+
+  send(data?: string): void {
+    const type = this.#headers.get("Content-Type") ?? "application/json";
+    this.#headers.delete("Content-Type");
+    this.#headers.delete("Authorization"); // the container has the latest token
+    const headers = {
+      ...Object.fromEntries(this.#headers),
+      "Content-Type": type === "application/json" ? JSON_TEXT : type,
+    };
+    Facade.createHTTPRequest()
+      .execute<string>({ uri: this.#address, method: this.#method, headers, data })
+      .done((answer) => this.#take(answer))
+      .fail(({ response }: ServiceRequestError) => this.#takeRefusal(response.data));
+  }
+
+  #take({ status, data, headers }: HttpAnswer<string>): void {
+    [this.status, this.responseText, this.#received] = [status, data, new Headers(headers)];
+    this.onload?.();
+  }
+
+  /** The org's own answer, or a text that says why there is none. */
+  #takeRefusal(reason: unknown): void {
+    const refusal = KLOR.toObject<{ StatusCode?: number; ResponseBody?: string } | undefined>(reason);
+    if (refusal?.StatusCode) this.#take({ status: refusal.StatusCode, data: refusal.ResponseBody ?? "", headers: {} });
+    else this.onerror?.();
+  }
+}
+
+sendToOrgBy(OrgRequest);
