@@ -1446,6 +1446,21 @@ it("shows the sum without a line as soon as that is removed", async () => {
   page.cancel();
 });
 
+it("shows the sum with all lines as soon as several parts are chosen", async () => {
+  const page = await technician.open("WO_EDIT", "a0W000000000014EAA");
+  const grid = page.grid("Parts");
+  vi.spyOn(grid.section, "getEventInfoFor").mockReturnValue(undefined); // most offices run no snippet then
+  const total = () => Number(page.valueOf("ZAVAZ__Estimated_Total__c"));
+  const before = total();
+  page.type("ZAVAZ__City__c", "Typed meanwhile");
+  const getStore = () => ({ getCount: () => grid.rows.length, getAt: (index: number) => grid.rows[index] });
+  const pairs = ["01t000000000003AAA", "01t000000000004AAA"].map((key) => ({ key, value: key }));
+  const chosen = [100, 150].map((ZAVAZ__List_Price__c, at) => ({ Id: pairs[at]!.key, ZAVAZ__List_Price__c }));
+  await grid.section.addMultipleNew({ getStore, onAddRecordsComplete() {} }, pairs, chosen);
+  expect([total(), page.valueOf("ZAVAZ__City__c")]).toEqual([before + 250, "Typed meanwhile"]);
+  page.cancel();
+});
+
 it("keeps corrections of what a snippet has done when the page opened, when the technician comes back from a line", async () => {
   const code = `put(order.targetRecordAsKeyValue, "ZAVAZ__City__c", "On site")`;
   const page = await openWithSnippet("Visit note", code, "a0W000000000012EAA");

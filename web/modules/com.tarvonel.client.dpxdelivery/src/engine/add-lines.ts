@@ -37,6 +37,8 @@ export async function addLines(
     const question = { processId: engine.processId, alias: layoutId, data, objectName, ...choice };
     records = await request(engine, "DPXDELIVERY.ADD_RECORDS", question);
     fillFromChoice(section, grid, records, chosen);
+    root.getDataModel().getBindingHash()[`details.${layoutId}`]?.persistBinding();
+    await root.computeAgain(); // a customer may read the sum before anybody opens the new lines
     await runAddedEvent(section);
   } catch (reason) {
     KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-DETAIL-MODEL").error(reason);
