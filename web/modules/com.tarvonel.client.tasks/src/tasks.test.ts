@@ -75,12 +75,12 @@ it("tells the server nothing of an edit without a change, nor of a task that it 
   await expect.poll(logged).toEqual([]);
 });
 
-it("keeps what was typed of a task that a sync has removed meanwhile, for the server to hear", async () => {
+it("brings no task back that the office has deleted while it was open", async () => {
   const gone = listed(RETURN);
-  technician.device.run(`DELETE FROM Task WHERE Id = '${RETURN}'`);
-  await edit(gone, { description: "Return both" });
-  expect(stored(RETURN)).toMatchObject({ Subject: "Return both", Priority: "High" });
-  expect(logged()).toMatchObject([{ Id: RETURN, operation: "update" }]);
+  technician.device.run(`DELETE FROM Task WHERE Id = '${RETURN}'`); // by a sync
+  await expect(edit(gone, { description: "Return both" })).rejects.toBeDefined();
+  expect(alert.mock.calls).toEqual([["Create/Update Task Failed!"]]);
+  expect([stored(RETURN), logged()]).toEqual([undefined, []]);
 });
 
 it("says what could not be stored, and leaves it as it was", async () => {

@@ -65,10 +65,11 @@ async function edit({ record, ...input }: TaskEdit): Promise<RecordData> {
   return task;
 }
 
-/** Where a sync has removed it, or the device can't say, the list's copy has to do: the server hears what was typed. */
+/** Where the device can't say, the list's copy has to do. One that the office has deleted must not come back. */
 async function readTask(record: Task): Promise<Task> {
   const query = selectFrom("Task", { Id: allIdsOf(record.Id) });
-  const [stored = record] = await withFallback(execQuery<Task>({ query }), () => [record]);
+  const [stored] = await withFallback(execQuery<Task>({ query }), () => [record]);
+  if (!stored) throw new Error(`The task ${record.Id} is no longer there`);
   return stored;
 }
 
