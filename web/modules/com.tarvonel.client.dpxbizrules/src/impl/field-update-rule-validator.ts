@@ -24,6 +24,8 @@ export interface FormulasRequest extends RulesRequest {
   decimalsOf?: (objectName: string, field: string) => number | undefined;
   /** Whether a field stays as it is, whatever its formula finds. */
   isKept?: (record: TransactionRecord, field: string) => boolean;
+  /** The formulas have had their say already: those that would find something else in their own result, as counters do, are left out. */
+  isRepeated?: boolean;
 }
 
 export interface ComputedFields extends Verdicts {
@@ -47,7 +49,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
    * the technician may not see what it reads.
    */
   evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
-    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept } = request;
+    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept, isRepeated } = request;
     this.#updatableFields = { details: {} };
     const response = pageModel ? copyForFormulas(data, fields, recordTypeMaps ?? {}) : data;
     const engine = new FormulaFieldEngine();
@@ -62,8 +64,14 @@ export class FieldUpdateRuleValidator extends BaseObject {
         const value = engine.resolveFormula(formula);
         if (value === record[field]) continue; // a lookup's own name, too
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // which goes by its name
-        if ((typeof value === "object" && value) || !isStorable(value, type)) hasFailed = true;
-        else record[field] = asReadAgain(value, type, decimalsOf?.(objectName, field));
+        if ((typeof value === "object" && value) || !isStorable(value, type)) {
+          hasFailed = true;
+          continue;
+        }
+        const readAgain = (found: unknown) => asReadAgain(found, type, decimalsOf?.(objectName, field));
+        const before = record[field];
+        record[field] = readAgain(value);
+        if (isRepeated && readAgain(engine.resolveFormula(formula)) !== record[field]) record[field] = before;
       }
     };
 

@@ -14,8 +14,8 @@ import {
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { objectNameIn } from "./layout-fields.ts";
-import { PageFormulas, withRepeatable } from "./page-rules.ts";
-import { isSameValue } from "./values.ts";
+import { PageFormulas } from "./page-rules.ts";
+import { isSameValue, storedValue } from "./values.ts";
 
 /**
  * Runs when a data sync has brought what others have done. A sum that was saved here without their lines is made anew, as if
@@ -60,11 +60,15 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   const describes = layouts.map(objectNameIn).map(async (objectName) => {
     return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
   });
-  const formulas = new PageFormulas(withRepeatable(page), Object.fromEntries(await Promise.all(describes)));
+  const formulas = PageFormulas.again(page, Object.fromEntries(await Promise.all(describes)));
   await formulas.noteNames(data, layout);
+  const before = { ...data.getRawValues() };
   formulas.compute(data, true); // who has saved the record has agreed that fields of broken formulas stay as they are
-  const results = Object.entries(formulas.values ?? {});
-  if (results.every(([field, value]) => isSameValue(value, values[field]))) return false;
+  // others may have typed something else where a formula only completes it
+  const isKnown = (field: string, value: unknown) =>
+    isSameValue(value, values[field]) ||
+    (formulas.typed.includes(field) && isSameValue(value, storedValue(before[field])));
+  if (Object.entries(formulas.values ?? {}).every(([field, value]) => isKnown(field, value))) return false;
 
   const { header, lines } = await recordsOf(data, layout);
   const written = await writeTogether({ requests: [header, ...lines.map((line) => line.request)] });

@@ -4,7 +4,14 @@ import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/imp
 import { LINE, ORDER, openOrder } from "../testing/order-page.ts";
 
 const types = {
-  [ORDER]: { Total: "currency", Planned: "datetime", Due: "datetime", Note: "string", Contact: "reference" },
+  [ORDER]: {
+    Total: "currency",
+    Planned: "datetime",
+    Due: "datetime",
+    Note: "string",
+    Contact: "reference",
+    Visits: "double",
+  },
   [LINE]: { Quantity: "double", Price: "currency", Total: "currency" },
 };
 
@@ -75,6 +82,27 @@ it("tells in which fields of lines nothing typed lasts: not where a formula only
   const { page, model, data } = await openOrder({ types, header: {}, parts: [{ Id: "a0L1", Price: 3 }, {}], rules });
   model.setData(data);
   expect(page.getComputedValues().lines).toEqual({ Total: ["a0L1"] });
+});
+
+it("computes again what hangs on a changed line, also where a formula reads its own field, unless it counts", async () => {
+  const header = { Id: "a0W1", Total: 60, Note: "Low", Visits: 3 };
+  const rules = [
+    LINE_TOTAL,
+    ORDER_TOTAL,
+    formula(null, "Note", "$IF($GREATERTHAN($D.WO.Total,500),'High',$D.WO.Note)"),
+    formula(null, "Visits", "$ADD($D.WO.Visits,1)"),
+  ];
+  const { page, model, data } = await openOrder({
+    types,
+    header,
+    parts: [{ Id: "a0L1", Quantity: 2, Price: 30 }],
+    rules,
+  });
+  model.setData(data);
+  data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines[0]!["Price"] = 300;
+  await page.computeAgain();
+  expect(data.getRawValues()).toMatchObject({ Total: 600, Note: "High", Visits: 4 });
+  expect(page.getComputedValues().values).toEqual({ Total: 600, Note: "High", Visits: 4 });
 });
 
 it("changes nothing when a formula fails, until the technician has agreed", async () => {

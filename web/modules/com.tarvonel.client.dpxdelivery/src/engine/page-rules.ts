@@ -78,7 +78,7 @@ export class PageRules {
     // a line that the snippet has merely left out is still there, and belongs to the sum
     if ([...earlier.keys()].some((key) => !later.has(key) && !deleted.includes(String(key)))) return;
 
-    const formulas = new PageFormulas(withRepeatable(layout.page), this.page.objMetadataMap);
+    const formulas = PageFormulas.again(layout.page, this.page.objMetadataMap);
     await formulas.noteNames(data, layout);
     if (this.page.getDataModel().getData() !== data) return; // the technician has left the page meanwhile
     const isKept = (record: TransactionRecord, field: string) => {
@@ -139,7 +139,15 @@ export class PageFormulas {
   constructor(
     private readonly page: PageDescription,
     private readonly objects: Readonly<Record<string, TransactionDescribe | undefined>>,
+    private readonly isRepeated = false,
   ) {}
+
+  /** For records that formulas have filled before. None tells again when something was done, or counts a save twice. */
+  static again(page: PageDescription, objects: PageFormulas["objects"]): PageFormulas {
+    const readsClock = (rule: object) => /\$(F\.)?(NOW|TODAY)\b/.test(JSON.stringify(rule));
+    const businessRules = page.businessRules?.filter((rule) => !readsClock(rule));
+    return new PageFormulas({ ...page, businessRules }, objects, true);
+  }
 
   get fields(): UpdatableFields {
     return this.#validator.getUpdatableFields();
@@ -168,7 +176,8 @@ export class PageFormulas {
       const field = this.objects[objectName]?.fields.find(({ name }) => name === fieldName);
       return field && decimalsIn(field);
     };
-    const request = { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept };
+    const { isRepeated } = this;
+    const request = { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept, isRepeated };
     const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules(request);
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
     if (warnings.length > 0) this.lines = {}; // what was typed for a formula that has failed is still there
@@ -185,20 +194,20 @@ export class PageFormulas {
       for (const [index, line] of data.details![key]!.lines.entries())
         this.#update(line, lines[index]!, ofLines.get(line)!, types);
     }
-    const typed = this.#typed;
+    const typed = this.typed;
     for (const [key, record] of recordsIn(data)) {
       this.#completed.set(key, Object.fromEntries(typed.map((field) => [field, storedValue(record[field])])));
     }
   }
 
   /** The fields in which formulas merely round or complete what was typed. */
-  get #typed(): string[] {
+  get typed(): string[] {
     const formulas = (this.page.businessRules ?? []).flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails);
     return formulas.filter(readsItself).map((formula) => String(packageField(formula, "Field_Name__c")));
   }
 
   #overwritten(ofLines: ReadonlyMap<TransactionRecord, object>): Record<string, string[]> {
-    const typed = this.#typed;
+    const typed = this.typed;
     const lines: Record<string, string[]> = {};
     for (const [{ Id }, fields] of ofLines) {
       if (!Id) continue;
@@ -231,13 +240,6 @@ export class PageFormulas {
 /** The org has it, and takes no changes of it from the technician. */
 function isLocked({ Id, attributes }: TransactionRecord, objects: PageFormulas["objects"]): boolean {
   return !hasRight("updateable", Id, objects[attributes?.type ?? ""]);
-}
-
-/** Without formulas that tell when something was done, or that count the saves of a record. */
-export function withRepeatable(page: PageDescription): PageDescription {
-  const readsClock = (rule: object) => /\$(F\.)?(NOW|TODAY)\b/.test(JSON.stringify(rule));
-  const isRepeatable = (rule: RuleEntry) => !readsClock(rule) && !rule.ruleInfo.bizRuleDetails.some(readsItself);
-  return { ...page, businessRules: page.businessRules?.filter(isRepeatable) };
 }
 
 function readsItself(formula: object): boolean {
