@@ -66,7 +66,9 @@ it("joins criteria by their numbers, of which some may be left out", async () =>
     ZAVAZ__Operand__c: "WO-00091",
     ZAVAZ__Sequence__c: 3,
   };
-  fields.put({ ...criterion, ZAVAZ__Field_Name__c: "Name", ZAVAZ__Display_Type__c: "STRING", ...third });
+  const ofName = { ...criterion, ZAVAZ__Field_Name__c: "Name", ZAVAZ__Display_Type__c: "STRING" };
+  fields.put({ ...ofName, ...third });
+  fields.put({ ...ofName, ...third, Id: "a2F000000009997AAA", ZAVAZ__Operator__c: "isnotnull" }); // has to hold, too
   expect((await lookFor("WO-0009")).map(({ value }) => value)).toEqual(["a0W000000000090EAA", "a0W000000000092EAA"]);
 });
 

@@ -22,7 +22,8 @@ export const search: SyncEvent = (call) => {
       .sort((a, b) => Number(a["ZAVAZ__Sequence__c"]) - Number(b["ZAVAZ__Sequence__c"]));
   const criteria: string[] = [];
   for (const [at, field] of fields.filter((each) => each["ZAVAZ__Operator__c"]).entries()) {
-    criteria[(Number(field["ZAVAZ__Sequence__c"]) || at + 1) - 1] = criterionOf(field, call);
+    const place = (Number(field["ZAVAZ__Sequence__c"]) || at + 1) - 1;
+    criteria[place] = joined([criteria[place] ?? [], criterionOf(field, call)].flat())!;
   }
   const shown = used("Result");
   const conditions = [

@@ -174,6 +174,8 @@ it("joins the criteria by their own numbers", async () => {
   for (const [advancedExpression, expected] of cases) {
     expect(await find({ referenceFilter, advancedExpression }), advancedExpression).toEqual(expected);
   }
+  const alike = [wears("5", "1.0000"), criterion("ZAVAZ__Wear__c", "PERCENT", "gt", "1", "1.0000")];
+  expect(await find({ referenceFilter: alike })).toEqual(["pump"]);
 });
 
 it("shows records by their names, moments by the device's clock, and what another record holds", async () => {

@@ -1,6 +1,9 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isChosen } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
-import { joinByLogic } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
+import {
+  byNumber,
+  joinByLogic,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
 import { shownAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SearchField } from "./configuration.ts";
@@ -14,14 +17,15 @@ import { compareByType } from "./time-comparison.ts";
  */
 export function prefilter(question: InstalledBaseQuestion, context: SearchContext): string {
   const { referenceFilter, advancedExpression } = question;
-  const conditions = new Map<number, string>();
-  referenceFilter.forEach((criterion, at) => {
-    const number = Math.trunc(Number(criterion.sequence)) || at + 1;
-    conditions.set(number, conditionOf(criterion, context) || "1");
-  });
+  const conditions = byNumber(
+    referenceFilter.map((criterion) => ({
+      sequence: criterion.sequence,
+      condition: conditionOf(criterion, context) || "1",
+    })),
+  );
   if (conditions.size === 0) return "";
   if (advancedExpression?.trim()) return joinByLogic(advancedExpression, (number) => conditions.get(number) ?? "1");
-  return [...conditions.values()].map((condition) => `(${condition})`).join(" AND ");
+  return [...conditions.values()].join(" AND ");
 }
 
 function conditionOf(criterion: SearchField, context: SearchContext): string {

@@ -313,7 +313,8 @@ it("knows owners also where queues own records, too", async () => {
 });
 
 it.each([
-  ["(1 OR 2) AND NOT 3", ["WO-00001"]],
+  ["1 AND (NOT 2 OR 3)", ["WO-00001", "WO-00002"]],
+  ["", ["WO-00002"]],
   ["1) OR (1", undefined],
   ["1 OR 4", undefined],
   ["1 OR 1=1", undefined],
@@ -323,8 +324,8 @@ it.each([
   const [processes, fields] = ["ZAVAZ__Tarvonel_Processes__c", "ZAVAZ__Tarvonel_Config_Data__c"] as const;
   device.run(`UPDATE ${processes} SET ZAVAZ__Parent_Object_Criteria__c = '${logic}' WHERE Id = 'a2P000000000111EAA'`);
   device.run(`DELETE FROM ${fields} WHERE ZAVAZ__Operator__c <> ''`);
-  const criterion = (number: number, operator: string, operand: string) => ({
-    Id: `criterion ${number}`,
+  const criterion = (id: number, number: number, operator: string, operand: string) => ({
+    Id: `criterion ${id}`,
     ZAVAZ__Expression_Rule__c: "a2P000000000111EAA",
     ZAVAZ__Sequence__c: number,
     ZAVAZ__Field_Name__c: "Name",
@@ -333,9 +334,13 @@ it.each([
     ZAVAZ__Operator__c: operator,
     ZAVAZ__Operand__c: operand,
   });
-  for (const row of [criterion(1, "eq", "WO-00001"), criterion(2, "eq", "WO-00002"), criterion(3, "contains", "2")]) {
-    device.run(insertInto<string>(fields, row));
-  }
+  const rows = [
+    criterion(1, 1, "starts", "WO-0000"),
+    criterion(2, 2, "ne", "WO-00001"),
+    criterion(3, 3, "contains", "2"),
+    criterion(4, 3, "starts", "WO"), // offices give two the same number, too
+  ];
+  for (const row of rows) device.run(insertInto<string>(fields, row));
   const found = await find({});
   expect(expected ? valuesOf(found, "Name") : found.error).toEqual(expected ?? expect.any(String));
   expect(found.stringMap).toEqual([{ key: "SEARCH_OBJECT_ID", value: "a2P000000000111EAA" }]);

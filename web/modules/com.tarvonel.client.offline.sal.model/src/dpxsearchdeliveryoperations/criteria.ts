@@ -12,12 +12,10 @@ export function joinCriteria(
   logic: string,
   searched: Readonly<ObjectDescribe>,
 ): string | undefined {
-  const conditions = new Map<number, string | undefined>();
-  rows.forEach((row, at) => {
-    const number = Math.trunc(Number(packageField(row, "Sequence__c"))) || at + 1;
-    conditions.set(number, criterionFor(row, searched));
-  });
   if (rows.length === 0) return undefined;
+  const conditions = byNumber(
+    rows.map((row) => ({ sequence: packageField(row, "Sequence__c"), condition: criterionFor(row, searched) })),
+  );
   if (logic.trim()) {
     return joinByLogic(logic, (number) => {
       const condition = conditions.get(number);
@@ -25,8 +23,19 @@ export function joinCriteria(
       return condition;
     });
   }
-  const inOrder = [...conditions].sort(([a], [b]) => a - b).flatMap(([, condition]) => condition ?? []);
-  return inOrder.map((condition) => `(${condition})`).join(" AND ") || undefined;
+  return [...conditions.values()].join(" AND ") || undefined;
+}
+
+/** The conditions by their numbers, or else by their places. Where several have the same one, all of them have to hold. */
+export function byNumber(criteria: readonly { sequence: unknown; condition?: string }[]): ReadonlyMap<number, string> {
+  const conditions = new Map<number, string>();
+  for (const [at, { sequence, condition }] of criteria.entries()) {
+    if (!condition) continue;
+    const number = Math.trunc(Number(sequence)) || at + 1;
+    const others = conditions.get(number);
+    conditions.set(number, others ? `${others} AND (${condition})` : `(${condition})`);
+  }
+  return conditions;
 }
 
 /** Puts each condition in the place of its number. What can't be decided, as of an empty field, is false, and "NOT" of it true. */
