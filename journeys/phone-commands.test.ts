@@ -229,3 +229,10 @@ it("tells whether there is a connection, and why there is no position", async ()
     },
   ]);
 });
+
+it("says whether a link could be opened: a step of a wizard may lead to a program that isn't there", async () => {
+  const open = (link: string) => send(["MISC", "BROWSER", { link }]);
+  expect(await open("maps.example")).toEqual([{ Status: true, Result: "" }]);
+  expect(await open("pumptool://orders")).toEqual([{ Status: false, Result: expect.any(String) }]);
+  expect(phone.opened).toEqual(["http://maps.example"]);
+});

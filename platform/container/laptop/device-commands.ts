@@ -16,8 +16,8 @@ export function deviceCommands({ page, workspace: { files }, device, network, sw
   return {
     "MISC/SCAN": async () => listOfOne(await device.scan(page)),
 
-    "MISC/BROWSER": ({ link }) => {
-      if (text(link)) inPassing(device.openLink(text(link)));
+    "MISC/BROWSER": async ({ link }) => {
+      if (text(link)) await device.openLink(text(link));
       return "";
     },
 

@@ -360,7 +360,7 @@ describe("the device", () => {
     const open = (FilePath: string) => stage.execute("FILEIO", "OPENFILE", { FilePath });
     expect(await open("{DownloadDirectory}\\manual.pdf")).toMatchObject({ Status: true });
     expect(await open("{DownloadDirectory}\\invoice.exe")).toMatchObject({ Status: false });
-    expect(await stage.execute("MISC", "BROWSER", { link: "file:///etc/passwd" })).toMatchObject({ Status: true });
+    expect(await stage.execute("MISC", "BROWSER", { link: "file:///etc/passwd" })).toMatchObject({ Status: false });
     expect(stage.opened).toEqual([expect.stringMatching(/Download.manual\.pdf$/)]);
   });
 

@@ -82,7 +82,7 @@ export const miscellaneous: Record<string, Execute> = {
   },
 
   async BROWSER({ link }) {
-    if (link) void ask("System", "openLink", link.includes(":") ? link : `http://${link}`).catch(console.error);
+    if (link) await ask("System", "openLink", link.includes(":") ? link : `http://${link}`);
     return DONE;
   },
 

@@ -253,6 +253,9 @@ describe("a step of the org's own", () => {
     const lost = { text: expect.stringContaining("connectivity lost"), type: "INFO" };
     await expect(tap(ORDER, "Order in the CRM")).rejects.toEqual(lost);
     await expect(tap(ORDER, "Check entitlement")).rejects.toEqual(lost);
+    technician.device.refused = "BROWSER";
+    const missing = { text: expect.stringContaining("The application does not exist"), type: "INFO" };
+    await expect(tap(ORDER, "Customer page")).rejects.toEqual(missing);
   });
 
   it("hands over values so that they arrive as they are", async () => {
