@@ -372,11 +372,15 @@ it("forgets at once a long text that was given up in a line", async () => {
 
 it("gives back what was typed when the phone goes off in the middle of an edit, until it is saved", async () => {
   const work = {
-    Plön: () => field("City").fill("Plön"),
+    Plön: async () => {
+      await field("City").fill("Plön");
+      await button(/^Parts/).tap();
+      await button("Add").tap();
+      await field("Actual Quantity").waitFor(); // nobody fills this part in
+    },
     ZAVAZ__End_Date_and_Time__c: async () => {
       await button(/^Labour/).tap();
       await button("Add").tap();
-      await expect.poll(() => device.readDrafts()).toContain("ZAVAZ__Start_Date_and_Time__c");
       await field("End Date and Time").tap();
       await button("Done").tap(); // chosen, and nothing typed
     },
@@ -405,7 +409,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   await isRefused("Parts: The field Product is required"); // the part was still being added
   await button(/^Parts/).tap();
   await button("No Name").tap();
-  await field("Actual Quantity").waitFor();
+  await button("Remove").waitFor();
   await field("Product").last().tap();
   await seen("Display D-3").tap();
   await field("Actual Quantity").waitFor();

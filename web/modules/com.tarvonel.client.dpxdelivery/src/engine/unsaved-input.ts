@@ -64,9 +64,14 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
   const computedIn = computedInLines(details, bySection);
   const open = sectionsOf(page).find(({ record }) => record.isOpen)?.record;
   const lines = Object.entries(details).map(([alias, section]) => {
-    const changed = section.lines.map((line) => {
-      const typed = open?.isLine(line, alias) ? { ...line, ...open.input, ...elsewhere } : line;
-      return changesOf(page, typed, computedIn.get(line));
+    const changed = section.lines.flatMap((line) => {
+      const typed = open?.isLine(line, alias) ? { ...open.input, ...elsewhere } : {};
+      if (Object.keys(typed).length === 0) {
+        const isEmpty = line.__new === true; // a tap adds it again
+        return isEmpty ? [] : changesOf(page, line, computedIn.get(line));
+      }
+      const begun: TransactionRecord = { ...line, ...typed, ...(line.__new && { __new: "begun" }) };
+      return changesOf(page, begun, computedIn.get(line));
     });
     return [alias, changed.filter(hasInput)] as const;
   });

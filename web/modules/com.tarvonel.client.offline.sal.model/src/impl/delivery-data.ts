@@ -255,7 +255,7 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
   record.forEachField(({ name }) => {
     if (record[name] !== undefined) copy[name] = record[name];
   });
-  if (record["__new"]) copy["__new"] = true;
+  if (record["__new"]) copy.__new = true;
   return copy;
 }
 
@@ -266,7 +266,7 @@ function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionReco
   const values = changed.filter(({ value }) => typeof value !== "number" || Number.isFinite(value));
   const pairs = new Map([...pairsOf(earlier), ...values.map(storedPair)].map((pair) => [pair.key, pair]));
   return {
-    sobjectinfo: { attributes, ...(earlier["__new"] ? { __new: true } : undefined) },
+    sobjectinfo: { attributes, ...(earlier.__new ? { __new: earlier.__new } : undefined) },
     bubbleInfo: Array.from(pairs, ([fieldapiname, pair]) => ({
       fieldapiname,
       fieldvalue: takenValue(pair, earlier[fieldapiname]),

@@ -48,6 +48,8 @@ export interface TransactionRecord {
   /** The record that this one is made from: saves read one name, save requests and screens the other. */
   sourceRecordId?: string;
   sourceRecordID?: string;
+  /** A line that nobody has confirmed yet. One that was "begun" has come back after an interruption, with what was typed into it. */
+  __new?: true | "begun";
   RecordTypeId?: WrappedValue | string | null;
   [field: string]: unknown;
 }

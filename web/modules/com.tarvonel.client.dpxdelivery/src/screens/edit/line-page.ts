@@ -27,9 +27,9 @@ export abstract class LinePage extends TransactionView {
     return this.deliveryEngine.getPageMetaData()!.getDetailMetaModel()!.getDetail(`details.${detailId}`)!;
   }
 
-  /** Added, and not confirmed yet. */
+  /** Just being added. */
   get isNew(): boolean {
-    return Boolean(this.row.data["__new"]);
+    return this.row.data["__new"] === true;
   }
 
   /** The line can only be read, or taken away. */

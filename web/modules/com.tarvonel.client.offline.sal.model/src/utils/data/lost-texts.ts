@@ -1,7 +1,7 @@
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 
 /** Members of records that no describe knows as fields. */
-const NO_FIELDS = ["Id", "attributes", "sourceRecordId", "sourceRecordID"];
+const NO_FIELDS = ["Id", "attributes", "sourceRecordId", "sourceRecordID", "__new"];
 
 /** What stands in fields that the office has hidden or renamed since: nobody can store it any more. */
 export function lostTexts(
