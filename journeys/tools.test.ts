@@ -187,13 +187,17 @@ it("serves who has only a keyboard", async () => {
     expect(await focused()).toBe(name);
     await page.keyboard.press("Enter");
   };
+  /** The question has just come up. */
+  const pressEnterOn = async (name: string) => {
+    await page.locator("[role=alertdialog] button:focus", { hasText: name }).waitFor();
+    await page.keyboard.press("Enter");
+  };
   await press("Sync Data Now");
-  await press("Start Sync");
+  await pressEnterOn("Start Sync");
   await dataSyncHasSucceeded();
   await press("About");
   await press("App Reset");
-  await page.getByText("Are you sure you want to do this?").waitFor();
-  await page.keyboard.press("Escape");
+  await pressEnterOn("No");
   await page.locator("#resetAppButton:focus").waitFor();
   await press("Sync Config Now");
   await press("Cancel");

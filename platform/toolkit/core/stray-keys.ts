@@ -3,23 +3,23 @@ const PAUSE = 1000;
 
 /**
  * A question may come up in the middle of a word. The keys that follow are meant for the text: the next space must not press the
- * button that has the keyboard now.
+ * button that has the keyboard now. Nor must a key that is still held, which has perhaps brought the question.
  */
 export function missStrayKeys(signal: AbortSignal): void {
-  let typed: { layer: Element | null; time: number } | undefined;
+  let last: { layer: Element | null; time: number; isTyped: boolean } | undefined;
   const onKey = (event: KeyboardEvent) => {
     const layer = (event.target as Element).closest(".x-floating");
-    const isStray = typed !== undefined && typed.layer !== layer && event.timeStamp - typed.time < PAUSE;
-    if (isStray) {
-      typed!.time = event.timeStamp;
+    const isGoingOn = event.repeat || (last?.isTyped && event.timeStamp - last.time < PAUSE);
+    if (last && last.layer !== layer && isGoingOn) {
+      last.time = event.timeStamp;
       event.preventDefault();
       event.stopImmediatePropagation();
     } else {
-      typed = isTyping(event) ? { layer, time: event.timeStamp } : undefined;
+      last = { layer, time: event.timeStamp, isTyped: isTyping(event) };
     }
   };
   const onTouch = () => {
-    typed = undefined; // what opens now is wanted
+    last = undefined; // what opens now is wanted
   };
   window.addEventListener("keydown", onKey, { signal, capture: true });
   window.addEventListener("pointerdown", onTouch, { signal, capture: true });

@@ -263,6 +263,7 @@ export class HomeView extends View implements ToolActions {
       itemId: "toolsSyncWindow",
       cancel: { tag: "IPAD006_TAG166", text: "No" },
       confirm: { tag: "IPAD006_TAG224", text: "Yes" },
+      isFinal: true,
     });
     if (!isConfirmed || !(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
     if (!this.#isInView) return false;

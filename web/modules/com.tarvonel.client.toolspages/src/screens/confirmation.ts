@@ -13,10 +13,20 @@ export interface Confirmation {
   confirm: { tag: string; text: string };
   /** The flag that remembers "Don't show this again". Without one the question always comes. */
   remember?: string;
+  /** Nothing brings back what gets lost: who presses Enter once too often hasn't agreed to it. */
+  isFinal?: boolean;
 }
 
 /** Asks before something starts that takes a while, unless the technician has said not to. */
-export async function confirm({ title, text, itemId, cancel, confirm, remember }: Confirmation): Promise<boolean> {
+export async function confirm({
+  title,
+  text,
+  itemId,
+  cancel,
+  confirm,
+  remember,
+  isFinal = false,
+}: Confirmation): Promise<boolean> {
   if (remember && (await Cache.readFromDBCache(remember)) === "false") return true;
   let isSilenced = false;
   const box: Item = {
@@ -36,8 +46,8 @@ export async function confirm({ title, text, itemId, cancel, confirm, remember }
     itemId,
     items: remember ? [box] : [],
     buttons: [
-      ...(cancel === null ? [] : [{ text: translate(tag, leave), itemId: "CANCEL" }]),
-      { text: translate(confirm.tag, confirm.text), itemId: "OK", cls: "x-main-button" },
+      ...(cancel === null ? [] : [{ text: translate(tag, leave), itemId: "CANCEL", autofocus: isFinal }]),
+      { text: translate(confirm.tag, confirm.text), itemId: "OK", cls: "x-main-button", autofocus: !isFinal },
     ],
   });
   if (answer !== "OK") return false;

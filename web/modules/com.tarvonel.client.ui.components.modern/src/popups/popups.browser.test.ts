@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { cdp, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
 import { NotificationManager } from "#toolkit/touch/notifications";
@@ -93,6 +93,25 @@ describe("a message", () => {
     expect(heard).not.toHaveBeenCalled();
     await press("No");
     expect(await asked).toBe("NO");
+  });
+
+  it("isn't answered by the key that has opened it and is still held", async () => {
+    const answered = vi.fn();
+    const buttons = [{ text: "Start", autofocus: true }];
+    const ask = () => void KLOR.Msg.alert({ text: "Start a sync?", buttons }).done(answered);
+    const { element } = show("klor.button", { text: "Sync", handler: ask });
+    element.focus();
+    const key = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13, text: "\r" };
+    const send = (type: "keyDown" | "keyUp", autoRepeat = false) =>
+      cdp().send("Input.dispatchKeyEvent" as never, { ...key, type, autoRepeat } as never);
+    await send("keyDown");
+    for (const _repeat of [1, 2, 3]) await send("keyDown", true);
+    await send("keyUp");
+    await new Promise((resolve) => setTimeout(resolve, 50)); // an answer comes a moment after its key
+    expect([document.activeElement?.textContent, answered.mock.calls]).toEqual(["Start", []]);
+    await send("keyDown");
+    await send("keyUp");
+    await vi.waitFor(() => expect(answered).toHaveBeenCalledOnce());
   });
 
   it("can be made with its buttons, and shown again and again", async () => {
