@@ -62,11 +62,17 @@ it("fills a field with the record that was found by its name or its barcode, in 
   expect(await atOrg(query)).toMatchObject([{ ZAVAZ__Contact__c: "003000000000002AAA" }]);
 });
 
+/** By a heading that makes room for them. */
+async function showFiles(count: number): Promise<void> {
+  await page.getByText(`Attachments (${count})`).tap();
+  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
+}
+
 it("fetches, takes, shares and deletes the pictures of a work order", async () => {
   const { container, opened } = phone;
   const { switches } = container;
   await phone.takeStep(1, "Edit work order");
-  await page.getByText("Attachments (5)").tap();
+  await showFiles(5);
   switches.noNetwork = true;
   await button("Attached Images/Video (2)").tap();
   await row("photo.JPG").locator(".dpx-attachment-icon-inactive").first().waitFor();
@@ -125,7 +131,7 @@ it("fetches, takes, shares and deletes the pictures of a work order", async () =
 
 it("gives a picture to the order that is being made, and not to the one that it comes from", async () => {
   await phone.takeStep(1, "Follow-up order");
-  await page.getByText("Attachments (0)").tap();
+  await showFiles(0);
   await button("Attached Images/Video (0)").tap();
   const folder = mkdtempSync(join(tmpdir(), "camera-"));
   phone.container.switches.chosenFile = join(folder, "leak.jpg");

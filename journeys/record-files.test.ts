@@ -48,8 +48,10 @@ it("fetches the files that are tapped, also after a loss of the connection, and 
   switches.noNetwork = false;
   await fileRow("note.txt").getByRole("button", { name: "Options" }).waitFor();
   expect(await fileRow("plan A/B.pdf").getByRole("button", { name: "Download" }).count()).toBe(1);
-  await fileRow("manual.pdf").tap();
-  await expect.poll(() => tablet.opened).toEqual([expect.stringMatching(/manual\.pdf$/)]);
+  await fileRow("manual.pdf").dblclick(); // by an unsteady finger
+  await fileRow("note.txt").tap();
+  const opened = [/manual\.pdf$/, /note\.txt$/].map((name) => expect.stringMatching(name));
+  await expect.poll(() => tablet.opened).toEqual(opened);
 });
 
 it("goes on showing the files while they can't be listed", async () => {

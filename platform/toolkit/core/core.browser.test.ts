@@ -387,6 +387,38 @@ describe("floating components", () => {
     bar.remove();
   });
 
+  it("take two quick taps on a row for one, and keep the second from what a heading has made room for", async () => {
+    const tapped: string[] = [];
+    const list = viewport().element.appendChild(document.createElement("div"));
+    list.style.cssText = "position: fixed; inset: 0";
+    list.innerHTML = `<div>Parts</div><button>Pump</button><div class="x-row">manual.pdf <button>+</button></div>`;
+    const [heading, line, row] = [...list.children] as HTMLElement[];
+    for (const element of list.querySelectorAll<HTMLElement>("*")) {
+      element.style.cssText = "display: block; height: 60px";
+      element.addEventListener(
+        "click",
+        (event) => event.target === element && tapped.push(element.firstChild!.textContent!),
+      );
+    }
+    heading!.addEventListener("click", () => Object.assign(list.style, { top: "-60px" }));
+    const tapTwice = async (element: Element) => {
+      await pause(300); // else these would count as further taps of the finger before
+      const { x, y } = element.getBoundingClientRect();
+      const start = Date.now();
+      for (const time of [start, start + 180]) {
+        await touch("touchStart", time, x + 20, y + 10);
+        await touch("touchEnd", time + 40);
+        await pause(20);
+      }
+    };
+    await tapTwice(heading!);
+    await tapTwice(row!);
+    await tapTwice(row!.querySelector("button")!);
+    await tapTwice(line!);
+    expect(tapped).toEqual(["Parts", "manual.pdf ", "+", "+", "Pump", "Pump"]);
+    list.remove();
+  });
+
   it.each([
     { finger: "trembles", after: 80, taps: ["button"] },
     { finger: "trembles over a slider", after: 80, taps: ["button"], type: "range" },

@@ -8,17 +8,20 @@ const SAME_SPOT = 8;
 const TREMOR = 120;
 /** What comes and goes under a finger: dialogs, menus and screens. */
 const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
+/** One tap opens what a row stands for, or ticks it. Controls hear each tap, also those within a row. */
+const ROW = ".x-row";
+const CONTROLS = "button, input, textarea, select, a";
 
 /**
- * Who taps twice out of habit means what was there first. When that tap has opened or closed a dialog or a screen, the second does
- * nothing to what now lies under the finger, unless that is marked as "x-second-tap": it lies there for whoever taps twice.
+ * Who taps twice out of habit means what was there first, and means it once. When that tap has opened or closed a dialog or a
+ * screen, or has moved what was tapped, the second does nothing to what now lies under the finger, unless that is marked as
+ * "x-second-tap": it lies there for whoever taps twice.
  */
 export function missDoubleTaps(signal: AbortSignal): void {
   let last: ({ touch: PointerEvent } & Place) | undefined;
   const onTouch = (touch: PointerEvent) => {
     if (!touch.isTrusted) return; // scripts have no habits
-    const target = touch.target as Element;
-    const here: Place = { layer: target.closest(LAYERS), button: target.closest("button") };
+    const here = placeOf(touch.target as Element);
     const isMissed = last !== undefined && isUnmeant(touch, last.touch, spread(last, here));
     last = { ...(isMissed ? last! : here), touch }; // a third one is no better
     if (!isMissed) return;
@@ -35,7 +38,19 @@ export function missDoubleTaps(signal: AbortSignal): void {
 
 interface Place {
   layer: Element | null;
-  button: Element | null;
+  /** The control or row that was tapped, else what lies there. */
+  thing: Element;
+  /** Where it lay then. */
+  top: number;
+}
+
+function placeOf(target: Element): Place {
+  const thing = target.closest(`${CONTROLS}, ${ROW}`) ?? target;
+  return { layer: target.closest(LAYERS), thing, top: topOf(thing) };
+}
+
+function topOf(thing: Element): number {
+  return thing.getBoundingClientRect().top;
 }
 
 /**
@@ -44,12 +59,14 @@ interface Place {
  */
 function spread(before: Place, now: Place): number {
   if (before.layer !== now.layer) return FARTHEST.distance;
-  return before.button?.checkVisibility() === false && signOf(before) !== signOf(now) ? SAME_SPOT : 0;
+  if (before.thing === now.thing) return now.thing.matches(ROW) ? FARTHEST.distance : 0;
+  if (before.thing.checkVisibility()) return before.top === topOf(before.thing) ? 0 : FARTHEST.distance;
+  return before.thing.matches("button") && signOf(before) !== signOf(now) ? SAME_SPOT : 0;
 }
 
 /** What people know a button by. The way back names another screen each time, and keeps its icon. */
-function signOf({ button }: Place): string | undefined {
-  return button?.querySelector("[class*='icon-']")?.className || button?.ariaLabel || button?.textContent.trim();
+function signOf({ thing }: Place): string | undefined {
+  return thing.querySelector("[class*='icon-']")?.className || thing.ariaLabel || thing.textContent.trim();
 }
 
 /** A slider goes to where it is touched, before there is a click. */
