@@ -168,14 +168,27 @@ const Msg = {
 };
 
 let toast: KLORToast | undefined;
-let hideLatest: () => void;
+let hideLatest: (() => void) | undefined;
+
+/** Whether the technician has done something since the latest notice came. */
+let isRead = false;
+const noteReading = () => {
+  isRead = true;
+};
 
 /** Takes a notice away before its time, unless another one has its place. */
 export function endOfNotice(hide: () => void): () => void {
   hideLatest = hide;
+  isRead = false;
+  for (const input of ["pointerdown", "keydown"]) window.addEventListener(input, noteReading, { capture: true });
   return () => {
     if (hideLatest === hide) hide();
   };
+}
+
+/** For a change of screens: a notice speaks of the one before. "Saved" comes as that one ends by itself, and stays. */
+export function endReadNotice(): void {
+  if (isRead) hideLatest?.();
 }
 
 KLOR.Msg = Msg;

@@ -171,6 +171,18 @@ it("goes back two screens for two quick taps", async () => {
   await vi.waitFor(() => expect(shown()).toBe("first"));
 });
 
+it("takes a notice away when the technician leaves the screen of which it speaks, and not when the screen ends by itself", async () => {
+  for (const order of ["list", "order", "line"]) app.launchConsoleApp("record", { order });
+  const notice = page.getByRole("status");
+  KLOR.Msg.toast({ text: "Saved" });
+  app.getCurrentView()!.done();
+  expect(shown()).toBe("order");
+  await expect.element(notice).toHaveTextContent("Saved");
+  await page.getByRole("button", { name: "Back" }).click();
+  await vi.waitFor(() => expect(shown()).toBe("list"));
+  expect(notice.query()).toBeNull();
+});
+
 it("keeps a view covered until it is complete, and takes its dialog away with it", async () => {
   const reading = new Deferred<void>();
   data = reading;

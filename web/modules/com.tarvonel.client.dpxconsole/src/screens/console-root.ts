@@ -4,6 +4,7 @@ import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncserv
 import { type Component, type Item, viewport } from "#toolkit/toolkit";
 import type { KLORContextMenuButton } from "#toolkit/touch/controls";
 import { type CardPanelOptions, KLORCardPanel } from "#toolkit/touch/navigation";
+import { endReadNotice } from "#toolkit/touch/popups/messages";
 import type { TransientState } from "#toolkit/touch/transient-state";
 import type { Synchronizer } from "../impl/application.ts";
 import type { LaunchableApp } from "../impl/console-apps.ts";
@@ -62,6 +63,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     isNew = false,
     restored?: RestoreData,
   ): void {
+    endReadNotice();
     this.down<KLORContextMenuButton>("#menuButton")?.closeMenu(); // a sync may have brought the screen under a finger
     this.#attempt(() => view?.activate());
     // the cards change once this call is over, and a view is told that it is shown before it gets what was left for it

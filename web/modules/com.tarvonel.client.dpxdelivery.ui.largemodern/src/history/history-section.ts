@@ -122,15 +122,16 @@ abstract class HistorySection extends RecordSection {
   async #searchOnline(): Promise<void> {
     this.#isSearching = true;
     this.#showButton();
-    KLOR.Msg.toast({ text: translate("TODO", "Searching Online History"), duration: 60_000 });
+    const endNotice = KLOR.Msg.toast({ text: translate("TODO", "Searching Online History"), duration: 60_000 });
     const failure = (): OnlineFailure => ({ isSuccess: false, isConnectivityError: false });
     const searched = this.#common;
     const [stored, found] = await Promise.all([
       this.#searchDevice(),
       withFallback(request(this.deliveryEngine, this.online, { woRecord: this.#order }), failure),
     ]);
-    KLOR.Msg.toast({ text: outcomeOf(found), duration: 5000 });
+    endNotice();
     if (this.isDestroyed) return;
+    if (this.element.checkVisibility()) KLOR.Msg.toast({ text: outcomeOf(found), duration: 5000 });
     this.#isSearching = false;
     this.#showButton();
     if (Array.isArray(found)) this.#show(searched, stored, found);
