@@ -79,6 +79,11 @@ it("a tablet knows all files, fetches the one that somebody taps, and tells of o
   await tablet.sync();
   tablet.container.switches.networkDelay = 3000; // the list opens for the order before the photo is refused
   await tablet.page.locator(".tools-conflict-row", { hasText: "WO-00003" }).waitFor();
-  await tablet.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).waitFor();
+  const refused = tablet.page.locator(".tools-conflict-row", { hasText: "WO-00001" });
+  await refused.tap();
+  await tablet.page.getByLabel("Remove file permanently").tap();
+  await tablet.page.getByRole("button", { name: "Apply" }).tap();
+  await tablet.page.getByRole("button", { name: "OK" }).tap();
+  await refused.getByText("Item will be deleted").waitFor();
   await tablet.throwAway();
 });

@@ -11,6 +11,7 @@ import { openConflict } from "../api/conflict-resolve-box.ts";
 /** What the list says of a choice that is already made, and how it looks. */
 const STATES: Record<string, [text: string, state: string, sign: string]> = {
   SERVER_OVERRIDE: ["Changes will be lost", "x-state-warning", "icon-warning"],
+  CLIENT_DELETE: ["Item will be deleted", "x-state-warning", "icon-warning"],
   CLIENT_OVERRIDE: ["Changes will be kept", "x-state-good", "icon-success"],
   "": ["Unresolved", "x-state-danger", "icon-sync-error"],
 };
