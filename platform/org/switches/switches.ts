@@ -16,6 +16,8 @@ export interface Switches {
   settings: Record<string, string>;
   /** An explorer's new records are taken for new ones each time they come. */
   forgetsLocalIds: boolean;
+  /** So many of the next changes that devices send are disputed, whoever has changed the record last, and also when they insist. */
+  objections: number;
   /** Of which syncs laptops report how they went. */
   usageLogging: "always" | "error" | "never";
   /** Since when a consultant has changed the configuration. */
@@ -34,6 +36,7 @@ export function allOff(): Switches {
     secondSettings: false,
     settings: {},
     forgetsLocalIds: false,
+    objections: 0,
     usageLogging: "never",
     manners: [],
     mishaps: [],

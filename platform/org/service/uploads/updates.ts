@@ -33,8 +33,11 @@ export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
       const record = crm.find(fields.Id, { withDeleted: true });
       const isToldAnyway = record?.["IsDeleted"] && isForeignTo(crm, record, lastSync); // by the list of deletions
       if (isToldAnyway && !isForced) continue;
-      const isDisputable = record && !record["IsDeleted"] && !isForced && isForeignTo(crm, record, lastSync);
-      if (isDisputable && (!before || isOverwriting(record, fields, before))) {
+      const isThere = record && !record["IsDeleted"];
+      const isDisputable = isThere && !isForced && isForeignTo(crm, record, lastSync);
+      const isObjecting = isThere && lastSync && state.switches.objections > 0;
+      if (isObjecting) state.switches.objections--;
+      if (isObjecting || (isDisputable && (!before || isOverwriting(record, fields, before)))) {
         outcome.refuse("CONFLICT", conflictText(record, lastSync, crm), fields.Id);
         continue;
       }

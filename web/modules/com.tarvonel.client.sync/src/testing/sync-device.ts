@@ -4,6 +4,7 @@ import { Service } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { ContainerDevice, USERNAME } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/container-device";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { forgetOwnForms } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import {
   CacheObjectsWithViewProcessesExtension,
   CacheRecordTypeIdsExtension,
@@ -42,6 +43,7 @@ export class SyncDevice extends ContainerDevice {
     this.connect();
     SyncDevice.#current = this;
     forgetRemoteIds();
+    forgetOwnForms();
     KLOR.OrgNamespace = "ZAVAZ";
     KLOR.getClient().addApplicationParameter("client-type", "mobile");
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);

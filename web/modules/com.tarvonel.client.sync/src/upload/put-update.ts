@@ -47,6 +47,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
+  /** Where the server objects even so, the technician decides. */
+  #insisted: readonly string[] = [];
   #awaitingFiles: ReadonlySet<string> = new Set();
 
   protected override async perform(): Promise<void> {
@@ -80,6 +82,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
     const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...settled]);
     await this.#leaveOutHeaders([found, insisted]);
+    this.#insisted = insisted.ids;
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
@@ -232,7 +235,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const ofChecklists = [answersField(), ...notesInChecklists()];
     const hasAnswers = (id: string) => isMerging && ofChecklists.some((field) => field in (this.#sent.get(id) ?? {}));
     const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
-    const own = isMerging ? [] : await this.#lastChangedByUser(disputed);
+    const sentOnce = disputed.filter((id) => !this.#insisted.includes(id));
+    const own = isMerging ? [] : await this.#lastChangedByUser(sentOnce);
     const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id) || own.includes(id));
     for (const id of ids) {
       const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));

@@ -917,6 +917,7 @@ it("keeps a 0 that was typed, here and at the server", async () => {
 });
 
 it("keeps a change that the server disputes, though it also names the record among those that it has", async () => {
+  device.set("IPAD018_SET016", "true"); // of whole records the technician's own change would be taken for the reason
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   const { responseHandler: handle } = SyncPutUpdate.prototype;
   vi.spyOn(SyncPutUpdate.prototype, "responseHandler").mockImplementationOnce(function (this: SyncPutUpdate, _, sent) {

@@ -345,6 +345,19 @@ it("leave the technician the question about what the office changes before the r
 });
 
 it.each([
+  { objections: 1, asked: 0 },
+  { objections: 30, asked: 1 },
+])("ask the technician once the org objects to what has gone up again: %o", async ({ objections, asked }) => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  await (await Office.open(org, USERNAME)).change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
+  org.switches.objections = objections;
+  await device.sync();
+  expect(device.read("SELECT Id FROM ClientSyncConflict")).toHaveLength(asked);
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toHaveLength(asked);
+  expect(org.switches.objections).toBe(Math.max(objections - 2, 0));
+});
+
+it.each([
   { isMerging: true, isPageOpen: false },
   { isMerging: false, isPageOpen: false },
   { isMerging: true, isPageOpen: true },

@@ -23,6 +23,11 @@ export function noteOwnForm({ Id, ...values }: FieldValues): void {
   ownForms.set(Id, { ...ownForms.get(Id), ...values });
 }
 
+/** As when the page has been loaded anew. */
+export function forgetOwnForms(): void {
+  ownForms.clear();
+}
+
 /**
  * While a record was open, a sync may have brought what somebody else, or the technician on another device, has typed into
  * the very same fields. The server would take the technician's values for an answer to these: so they are asked first. Runs

@@ -60,8 +60,8 @@ export class RandomDay {
     org.switches.pageSize = chance.one([10, 100, 2000]);
     const devices: WorkingDevice[] = [];
     for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
-    // the tablet tells the server of changed fields only, the others of whole records
-    devices[0]!.set("IPAD018_SET016", "true");
+    // in some offices the tablet tells the server of changed fields only; the others send whole records
+    if (chance.happens(0.6)) devices[0]!.set("IPAD018_SET016", "true");
     for (const device of devices) device.set("PURGE_REC_OLDER_THAN", "30");
     return new RandomDay(org, devices, await Office.open(org), await signIn(org), chance);
   }
@@ -139,6 +139,7 @@ export class RandomDay {
       switches.mishaps.push({ kind: this.chance.one(["trigger fails", "service fails"] as const), on, times });
     }
     if (this.chance.happens(0.3)) this.org.ownCode.push(whileOthersSave(this.chance));
+    if (this.chance.happens(0.2)) switches.objections = 1 + Math.floor(this.chance.next() * 4);
     switches.delay = this.chance.happens(0.7) ? this.chance.next() * 40 : 0;
     const isKilled = this.chance.happens(0.3);
     if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
@@ -157,6 +158,7 @@ export class RandomDay {
     if (isKilled) await device.restart();
     else await end;
     switches.mishaps.length = 0;
+    switches.objections = 0;
     this.org.ownCode.length = 0;
     switches.delay = 0;
     this.diary.push(`${device.name} ${isKilled ? "was without power" : "has finished"}`, ...waitingOn(device));

@@ -85,6 +85,7 @@ export class WorkingDevice {
   /** From now on the application runs on this device. */
   async takeUp(): Promise<void> {
     this.device.openPage();
+    this.device.application.getUserInfo = () => ({ UserId: "005000000000001AAA" });
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);
     await new SetupTableInDBExtension().perform();
     await new SetupTableIdPrefixExtension().perform();
