@@ -221,23 +221,45 @@ describe("an application that starts", () => {
   });
 });
 
-it("sends what the technician has changed, and brings what others have", async () => {
-  await open();
-  await new SetupTableIdPrefixExtension().perform();
-  const [order] = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00004'");
-  const record = await Data.getRecord({ Id: order!.Id });
-  record.setValue("City", "Rome");
-  const { change } = await record.writeRecord();
-  await SyncData.writeSyncRecords({ updateRecords: [change!] });
-  org.happen("a customer gets a new name");
+describe("a changed order", () => {
+  const Id = "a0W000000000004EAA";
 
-  const stopped = device.hears("SYNC_STOPPED");
-  void device.synchronizer.performSync("ONECALLSYNC");
-  await stopped;
-  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
-  expect(device.read("SELECT Name FROM Account WHERE Name LIKE '%North'")).toHaveLength(1);
-  const { body } = await device.technician.get(`/services/data/v24.0/sobjects/ZAVAZ__Service_Order__c/${order!.Id}`);
-  expect(body["ZAVAZ__City__c"]).toBe("Rome");
+  async function moveTo(city: string): Promise<void> {
+    await new SetupTableIdPrefixExtension().perform();
+    const record = await Data.getRecord({ Id });
+    record.setValue("City", city);
+    const { change } = await record.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  }
+
+  async function cityAtOrg(): Promise<unknown> {
+    const { body } = await device.technician.get(`/services/data/v24.0/sobjects/ZAVAZ__Service_Order__c/${Id}`);
+    return body["ZAVAZ__City__c"];
+  }
+
+  it("goes up with a sync, which brings what others have changed", async () => {
+    await open();
+    await moveTo("Rome");
+    org.happen("a customer gets a new name");
+    const stopped = device.hears("SYNC_STOPPED");
+    void device.synchronizer.performSync("ONECALLSYNC");
+    await stopped;
+    expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+    expect(device.read("SELECT Name FROM Account WHERE Name LIKE '%North'")).toHaveLength(1);
+    expect(await cityAtOrg()).toBe("Rome");
+  });
+
+  it("goes up by itself where the office wants that after each save, also when that comes during another run", async () => {
+    await open();
+    device.run(insertInto("MobileDeviceSettings", { setting_id: "IPAD018_SET019", value: "true" }));
+    await device.synchronizer.refreshSyncSettingValues();
+    const started = device.hears("SYNC_STARTED");
+    void device.synchronizer.performSync("PURGE");
+    await started;
+    await moveTo("Oslo");
+    device.synchronizer.onSaveCompleted();
+    await expect.poll(cityAtOrg, { timeout: 5000 }).toBe("Oslo");
+  });
 });
 
 it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(

@@ -69,6 +69,8 @@ export class SyncImpl extends InformedSync {
   /** What could not begin without a connection, or has failed while the console waits for it: "Retry" asks for it again. */
   #unfulfilled?: Wish;
   #retry?: ReturnType<typeof setTimeout>;
+  /** The run in progress may have passed by it: another one follows. */
+  #hasNewSave = false;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
   #box?: ProgressBox;
@@ -228,7 +230,9 @@ export class SyncImpl extends InformedSync {
   }
 
   performAggressiveSync(): void {
-    if (!this.isSyncRunning() && this.getSyncSettingValue("ENABLE_AGGRESSIVE")) void this.performSync("AGGRESSIVE");
+    if (!this.getSyncSettingValue("ENABLE_AGGRESSIVE")) return;
+    if (this.isSyncRunning()) this.#hasNewSave = true;
+    else void this.performSync("AGGRESSIVE");
   }
 
   processExternalRequest({ recordIds }: { recordIds: string[] }): void {
@@ -478,6 +482,8 @@ export class SyncImpl extends InformedSync {
         if (this.getSyncType() === "CONFIG") Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "false");
         if (this.getSyncType() === "PURGE") Cache.writeToDBCache("IS_DATA_PURGE_DUE", "false");
         this.getSyncManager().resetLastFailedSyncTypesStatus();
+        if (this.#hasNewSave) void this.performSync("AGGRESSIVE");
+        this.#hasNewSave = false;
     }
   }
 
