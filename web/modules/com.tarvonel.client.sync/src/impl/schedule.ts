@@ -54,10 +54,11 @@ export class SyncSchedule {
     if ((await Cache.readFromDBCache("LAST_SYNC_TIME_PRICE")) === BEGINNING) this.reset("ONECALLSYNC", true);
   }
 
-  /** A setting that is no number says nothing. */
+  /** A setting that is no number says nothing, nor does one that leads beyond all dates. */
   #intervalOf(type: ScheduledType): number {
     const interval = this.settingValue(`SCHEDULE_${type}`);
-    return typeof interval === "number" ? interval : 0;
+    if (typeof interval !== "number") return 0;
+    return Number.isNaN(new Date(Date.now() + interval).getTime()) ? 0 : interval;
   }
 }
 

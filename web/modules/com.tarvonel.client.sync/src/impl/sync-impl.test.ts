@@ -361,6 +361,20 @@ it("offers no clean-up beside a sync that is due at the same time", async () => 
   expect(device.synchronizer.getScheduledSyncTime("PURGE")).toEqual(new Date(due));
 });
 
+it("syncs when it is due where the office writes nines for a reminder that it doesn't want", async () => {
+  await open();
+  await device.losePower();
+  device.restart();
+  device.run(
+    update("MobileDeviceSettings", { value: "9".repeat(12) }, { setting_id: "Frequency of Application Changes" }),
+  );
+  device.run("DELETE FROM ClientCache WHERE key = 'SCHEDULED_SYNC_TIME.CONFIG_SYNC_REMINDER'");
+  device.run("UPDATE ClientCache SET value = '2026-01-01T08:00:00.000Z' WHERE key = 'SCHEDULED_SYNC_TIME.ONECALLSYNC'");
+  const started = device.hears("SYNC_STARTED");
+  await open();
+  await started;
+});
+
 it("tells an old configuration from the office's last one, whatever the device's clock says", async () => {
   const inHours = (hours: number) => momentAt(Date.now() + hours * 3600 * 1000);
   await open();
