@@ -8,6 +8,7 @@ import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import { showRecordErrors } from "../syncservice/record-errors.ts";
+import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
 
@@ -316,8 +317,10 @@ it.each([
   await new Promise((resolve) => device.manager.getConflicts(resolve));
   expect(device.synchronizer.getScheduledSyncTime("ONECALLSYNC")!.getTime()).toBeGreaterThan(Date.now() + 86_400_000);
   device.run(update("ClientSyncConflict", isNow, { operation: "update" }));
+  const otherLanguage = speakAnotherLanguage();
   device.synchronizer.scheduleBackgroundSync();
   await started;
+  otherLanguage.mockRestore();
 });
 
 it("leads the technician to what they have to decide after each sync, but only once to a value that is missing", async () => {

@@ -18,7 +18,6 @@ import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import type { LogRow } from "../syncevent/change-log.ts";
 import { isSame } from "../syncevent/server-changes.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { translate } from "../syncutils/translate.ts";
 import { readRows } from "../upload/read-rows.ts";
 import type { InsertedRecord } from "../upload/remote-ids.ts";
 
@@ -152,13 +151,13 @@ async function tellOfEdits(
     const values = typed
       .filter((edit) => edit.Id === Id)
       .map(({ field, value }) => `${labels.get(field)} "${value ?? ""}"`);
-    const loss = `${translate("TODO", CLOSED)} ${values.join(", ")}`;
+    const loss = `${CLOSED} ${values.join(", ")}`;
     const { error_type = "error", error_message: reason } = known[Id] ?? {};
     const error_message = [reason, loss].filter(Boolean).join("; ");
     await step._insertUpdateSyncConflict({ Id, operation: "update", error_type, error_message });
   }
   const stored = await step._getSyncConflicts("update");
-  const isTold = typed.every(({ Id }) => stored[Id]?.error_message?.includes(translate("TODO", CLOSED)));
+  const isTold = typed.every(({ Id }) => stored[Id]?.error_message?.includes(CLOSED));
   if (!isTold) throw new Error("What was typed in closed fields cannot be held back");
 }
 
@@ -174,7 +173,7 @@ async function typedIn(
   conflicts = "FALSE",
 ) {
   if (fields.length === 0) return [];
-  const isTold = `instr(error_message, ${sqlLiteral(translate("TODO", CLOSED))})`;
+  const isTold = `instr(error_message, ${sqlLiteral(CLOSED)})`;
   const disputed = `SELECT Id FROM ClientSyncConflict WHERE NOT (${conflicts}) OR ${isTold}`;
   const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (log) => `SELECT log.Id, edit.key AS field, edit.value FROM ${log} AS log, json_each(nullif(new_values, '')) AS edit

@@ -4,6 +4,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { inTechniciansLanguage } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 
 export type Conflict = Row<"ClientSyncConflict">;
 
@@ -48,7 +49,7 @@ export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
 async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   const { object_name = "", header_id, deleted } = conflict;
   const id = String(conflict.parent_id || conflict.Id).split(",")[0]!;
-  const error_message = conflict.error_message?.replace("Error: ", "");
+  const error_message = inTechniciansLanguage(conflict.error_message?.replace("Error: ", "") ?? "");
   const label = conflict.label ?? undefined; // of an object that the device doesn't know
   const record = object_name ? await readRecord(id, object_name) : undefined;
   const nameField = MetaData.getNameField(object_name);

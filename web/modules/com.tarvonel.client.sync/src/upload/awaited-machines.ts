@@ -1,7 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncEvent } from "../syncevent.ts";
-import { translate } from "../syncutils/translate.ts";
 
 /**
  * A new machine that lacks a value stays on the device, and the order on which it was put in stays with it. The explorer marks
@@ -11,14 +10,13 @@ export async function tellOfIncomplete(step: SyncEvent, awaited: readonly string
   if (awaited.length === 0) return;
   const query = `SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${sqlLiteral(awaited)})`;
   const Id = (await step._initSQLServiceRequest<{ Id: string }>({ query })).map((row) => row.Id);
-  const error_message = translate("TODO", INCOMPLETE);
   if (Id.length > 0)
-    await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message });
+    await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }
 
 /** Before each upload: the value may be there by now, or nothing wait for it any more. */
 export async function forgetIncomplete(step: SyncEvent): Promise<void> {
-  const query = `DELETE FROM ClientSyncConflict WHERE error_message = ${sqlLiteral(translate("TODO", INCOMPLETE))}
+  const query = `DELETE FROM ClientSyncConflict WHERE error_message = ${sqlLiteral(INCOMPLETE)}
     AND coalesce(override_flag, '') <> 'CLIENT_DELETE'`;
   await step._initSQLServiceRequest({ query });
 }

@@ -8,7 +8,6 @@ import { EMPTIED } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { translate } from "../syncutils/translate.ts";
 
 /** New appointments as the technician has planned them, by their object, before they become what the server has made of them. */
 export async function readPlannedEvents(step: SyncEvent, inserted: readonly ObjectRequest[]) {
@@ -42,7 +41,7 @@ export async function tellOfEmptiedEvents(
       const labels = lost.map((name) => fields.find((field) => field.name === name)?.label ?? name);
       // what was typed in fields that are closed since then is told already
       const { error_message: told } = (await step._getSyncConflicts("update"))[Id] ?? {};
-      const error_message = [told, `${translate("TODO", EMPTIED)} ${labels.join(", ")}`].filter(Boolean).join("; ");
+      const error_message = [told, `${EMPTIED} ${labels.join(", ")}`].filter(Boolean).join("; ");
       await step._insertUpdateSyncConflict({ Id, operation: "update", error_type: "error", error_message });
     }
   }

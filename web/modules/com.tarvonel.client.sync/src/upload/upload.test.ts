@@ -23,6 +23,7 @@ import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../syncservice/runs.ts";
 import { getDetailedSyncConflicts } from "../syncutils/conflicts.ts";
 import { Office } from "../testing/office.ts";
+import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import "../upload.ts";
 import { SyncGetDeleteEvents } from "./get-delete-events.ts";
@@ -930,6 +931,20 @@ it("keeps a change that the server disputes, though it also names the record amo
   });
   await device.sync();
   expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
+});
+
+it("tells in the technician's language what the office no longer takes, until they have read it, also in another one", async () => {
+  const fields = { a0W: [{ name: "ZAVAZ__City__c", label: "City", type: "string" }] };
+  device.device.run(insertInto("ClientCache", { key: "CLOSED_FIELDS", value: JSON.stringify({ fields, unsent: {} }) }));
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  const otherLanguage = speakAnotherLanguage();
+  await device.sync();
+  const error_message = 'das Amt no longer takes what you have typed in these fields: City "Oslo"';
+  expect(await getDetailedSyncConflicts()).toMatchObject([{ error_message }]);
+  otherLanguage.mockRestore();
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
+  await device.sync();
+  expect(conflicts()).toEqual([{ Id: KNOWN, operation: "update", error_type: "error", override_flag: "" }]);
 });
 
 it("names the record whose deletion the server has refused", async () => {

@@ -6,7 +6,6 @@ import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
-import { translate } from "../syncutils/translate.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 type Action = Row<"DpxWebServiceActionsLog">;
@@ -98,10 +97,9 @@ async function tellOfLostProcess(step: SyncDataEvent, action: Action): Promise<v
   const { Id, dpx_process_id } = action;
   const isGone = `SELECT 1 WHERE ${sqlLiteral(dpx_process_id)} NOT IN (SELECT process_unique_id FROM SFProcess)`;
   if ((await step._initSQLServiceRequest({ query: isGone })).length === 0) return;
-  const reason = translate("TODO", GONE);
   const told = (await step._getSyncConflicts("update"))[Id];
-  if (told?.error_message === reason) await forgetCall(step, action);
-  else await step._handleServerErrors({ [reason]: [Id] }, "update");
+  if (told?.error_message === GONE) await forgetCall(step, action);
+  else await step._handleServerErrors({ [GONE]: [Id] }, "update");
 }
 
 /**

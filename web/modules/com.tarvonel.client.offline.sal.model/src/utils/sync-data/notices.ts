@@ -9,23 +9,25 @@ export const GONE =
 export const INCOMPLETE =
   "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.";
 
+const OF_LOSS = [CLOSED, EMPTIED, GONE];
+
+/** Notices are stored as they stand here, so that they are known again whatever language the technician reads them in. */
+export function inTechniciansLanguage(message: string): string {
+  return [...OF_LOSS, INCOMPLETE].reduce((text, notice) => text.replaceAll(notice, () => translated(notice)), message);
+}
+
 /** Whether it is the device that tells of something: once the record goes up, nobody can read any more what gets lost with that. */
 export function isNotice(message?: string | null): boolean {
-  return notices().some((text) => message?.includes(text));
+  return OF_LOSS.some((text) => message?.includes(text));
 }
 
 /** The same as a condition of a statement about conflicts. */
 export function tellsOfLoss(): string {
-  return `(${notices()
-    .map((text) => `instr(coalesce(error_message, ''), ${sqlLiteral(text)})`)
-    .join(" OR ")})`;
-}
-
-function notices(): string[] {
-  return [CLOSED, EMPTIED, GONE].map((text) => translated(text));
+  const found = OF_LOSS.map((text) => `instr(coalesce(error_message, ''), ${sqlLiteral(text)})`);
+  return `(${found.join(" OR ")})`;
 }
 
 /** Whether a new record waits for a value. Perhaps nobody knows it for days: there is nothing to decide. */
 export function lacksValue({ error_message }: Pick<Row<"ClientSyncConflict">, "error_message">): boolean {
-  return error_message === translated(INCOMPLETE);
+  return error_message === INCOMPLETE;
 }
