@@ -100,20 +100,23 @@ it("goes on without an object that the technician may not see", async () => {
   expect(device.read("SELECT name FROM sqlite_master WHERE name = 'TEMP__Account'")).toEqual([]);
 });
 
-it("tells a device that the technician wears when new work begins, with the zone of that time", async () => {
-  const notifyNewWorkOrder = vi.fn();
-  vi.stubGlobal("KLORGlassInterface", { notifyNewWorkOrder });
-  const find = KLOR.getClient().getServiceInstance;
-  const finding = vi.spyOn(KLOR.getClient(), "getServiceInstance").mockImplementation((id) => {
-    return id === "com.tarvonel.client.integration" ? new IntegrationService() : find.call(KLOR.getClient(), id);
-  });
-  const wanted = [{ value: "Event", values: ["00U000000000001EAA"] }];
-  await createStep()._commonSyncObjectRecords(wanted, "insert.incremental");
-  finding.mockRestore();
-  vi.unstubAllGlobals();
-  const notice = { type: "event", woStartDateTime: expect.stringMatching(/T.+(Z|\+0000)$/) };
-  expect(notifyNewWorkOrder.mock.calls).toEqual([["WO-00001", expect.objectContaining(notice)]]);
-});
+it.each(["insert.incremental", "update.incremental"] as const)(
+  "tells a device that the technician wears once when new work begins, with the zone of that time: %s",
+  async (action) => {
+    const notifyNewWorkOrder = vi.fn();
+    vi.stubGlobal("KLORGlassInterface", { notifyNewWorkOrder });
+    const find = KLOR.getClient().getServiceInstance;
+    const finding = vi.spyOn(KLOR.getClient(), "getServiceInstance").mockImplementation((id) => {
+      return id === "com.tarvonel.client.integration" ? new IntegrationService() : find.call(KLOR.getClient(), id);
+    });
+    const wanted = [{ value: "Event", values: ["00U000000000001EAA"] }];
+    for (let times = 0; times < 2; times++) await createStep()._commonSyncObjectRecords(wanted, action);
+    finding.mockRestore();
+    vi.unstubAllGlobals();
+    const notice = { type: "event", woStartDateTime: expect.stringMatching(/T.+(Z|\+0000)$/) };
+    expect(notifyNewWorkOrder.mock.calls).toEqual([["WO-00001", expect.objectContaining(notice)]]);
+  },
+);
 
 describe("below what waits for upload", () => {
   const wanted = [{ value: "Account", values: [CLINIC] }];

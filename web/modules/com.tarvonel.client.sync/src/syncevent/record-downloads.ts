@@ -137,16 +137,17 @@ export class StepRecordDownloads extends StepSyncTimes {
     for (const record of records) delete record["attributes"];
 
     this._bufferRecordNames(records);
-    if (action === "insert.incremental") {
+    if (action === "insert" || action === "update") {
+      await this._insertReplaceRecord(type, records);
+    } else {
       const others = await withoutOwnCopies(this, type, records);
-      // before they are stored: from then on their times lack the zone
-      KLOR.getClient().getServiceInstance("com.tarvonel.client.integration")?.notifyNewRecords(type, others);
-      await this._insertRecordIncremental(type, others);
-    } else if (action === "update.incremental") {
-      const others = await withoutOwnCopies(this, type, records);
-      await this._insertReplaceRecordIncremental(type, others, before?.(ids));
-      await compare(others);
-    } else await this._insertReplaceRecord(type, records);
+      await this.#announceNew(type, others); // once they are stored, their times lack the zone
+      if (action === "insert.incremental") await this._insertRecordIncremental(type, others);
+      else {
+        await this._insertReplaceRecordIncremental(type, others, before?.(ids));
+        await compare(others);
+      }
+    }
     this._countRecordsSynced(records, type);
     return ids;
   }
@@ -173,6 +174,18 @@ export class StepRecordDownloads extends StepSyncTimes {
 
   _commonSaveRecordIds(requests: readonly ObjectRequest[]): void {
     for (const { value, values } of requests) this._recordNotPurgeIds(value, values);
+  }
+
+  /** To a device that the technician wears. */
+  async #announceNew(this: SyncEvent, objectName: string, records: readonly SyncRecord[]): Promise<void> {
+    const wearables = KLOR.getClient().getServiceInstance("com.tarvonel.client.integration");
+    if (!wearables || !(await this._ensureSObjectTableExists(objectName))) return;
+    const { values } = await this._missingHere({ value: objectName, values: records.map(({ Id }) => String(Id)) });
+    const missing = new Set(values);
+    wearables.notifyNewRecords(
+      objectName,
+      records.filter(({ Id }) => missing.has(String(Id))),
+    );
   }
 
   #batchesOf(requests: readonly ObjectRequest[], action: DownloadAction): Batch[] {
