@@ -13,8 +13,8 @@ import type { SyncProvider } from "./providers/sync-provider.ts";
 import { IBTemplateSyncProvider } from "./providers/templates.ts";
 import type { SyncRun } from "./sync-run.ts";
 import { rememberLeftAlone } from "./upload/left-alone.ts";
-import { forgetSent } from "./upload/own-versions.ts";
 import { forgetAttempt } from "./upload/unanswered.ts";
+import { forgetSent } from "./upload/undisputed-versions.ts";
 
 /** Each builds on what the ones before have brought. */
 const DOWNLOADS = [

@@ -10,7 +10,7 @@ import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.mod
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
-import { findOwnVersions, rememberSent } from "./own-versions.ts";
+import { findUndisputedVersions, rememberSent } from "./undisputed-versions.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
@@ -79,16 +79,16 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
   }
   const inUse = answered.filter(({ success, recId, message }) => !success && sync.wasInUse(recId, message));
   const again = batch.filter(({ Id }) => inUse.some(({ recId }) => recId === Id));
-  const own = await findOwnConflicts(sync, batch, answered, lastSyncTimestamp);
-  const known = [...own, ...again.map((change) => ({ change, until: lastSyncTimestamp }))];
+  const undisputed = await findUndisputed(sync, batch, answered, lastSyncTimestamp);
+  const known = [...undisputed, ...again.map((change) => ({ change, until: lastSyncTimestamp }))];
   const others = answered.filter(({ recId }) => !known.some(({ change }) => change.Id === recId));
   const settled = others.flatMap((status) => settling(status, batch));
   if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync
   await sendKnown(sync, known);
 }
 
-/** The org may look at the record's time alone, and tell of a conflict with what the technician himself has changed there. */
-async function findOwnConflicts(
+/** The org looks at the record's time alone, and tells of a conflict also where others have changed other fields. */
+async function findUndisputed(
   sync: SyncRun,
   batch: readonly WaitingChange[],
   answered: readonly Status[],
@@ -96,9 +96,9 @@ async function findOwnConflicts(
 ): Promise<Known[]> {
   const disputed = answered.flatMap(({ recId, message }) => (message === CHANGED_SINCE ? recId : []));
   const changes = batch.filter(({ Id }) => disputed.includes(Id));
-  const ownVersions = await findOwnVersions(sync, changes);
+  const versions = await findUndisputedVersions(sync, changes);
   return changes.flatMap((change) => {
-    const version = ownVersions.get(change.Id);
+    const version = versions.get(change.Id);
     const until = version ? knownUntil(version, lastSync) : lastSync;
     return until === lastSync ? [] : { change, until };
   });

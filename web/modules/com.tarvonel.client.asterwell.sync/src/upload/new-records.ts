@@ -11,8 +11,8 @@ import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
-import { rememberSent } from "./own-versions.ts";
 import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
+import { rememberSent } from "./undisputed-versions.ts";
 import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 interface Status {

@@ -18,8 +18,7 @@ it.each(seeds)("loses and doubles nothing on random day %i", { timeout: 240_000 
     expect(await day.device.sync({ type: "incremental" })).toMatchObject({ type: "complete" });
   }
 
-  const places = await day.atOrg(PLACE);
-  const all = [...places, ...(await day.atOrg(MACHINE))];
+  const all = [...(await day.atOrg(PLACE)), ...(await day.atOrg(MACHINE))];
   const byName = new Map(all.map((thing) => [thing.name, thing]));
   const misplaced = [...day.made].flatMap(([name, places]) => {
     const found = byName.get(name)?.place ?? "no place";
@@ -37,8 +36,8 @@ it.each(seeds)("loses and doubles nothing on random day %i", { timeout: 240_000 
     backAgain: [],
     overwritten: [],
   });
-  const known = new Set(day.onDevice(PLACE).map(({ Id }) => Id));
-  expect(day.onDevice(PLACE)).toEqual(places.filter(({ Id }) => known.has(Id)));
+  const known = [...day.onDevice(PLACE), ...day.onDevice(MACHINE)];
+  expect(known).toEqual(known.map(({ Id }) => all.find((thing) => thing.Id === Id)));
   const left = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict"].flatMap((log) =>
     day.device.read(`SELECT * FROM ${log}`),
   );

@@ -55,6 +55,12 @@ function change(objectName: string, Id: string, values: Record<string, string>):
   return SyncData.writeRecords([{ objectName, operation: "update", values: { Id, ...values } }]);
 }
 
+/** Technician and office type into the same field of a machine. */
+async function disagreeAbout(Id: string): Promise<void> {
+  await change(MACHINE, Id, { ZAVAZ__Wear__c: "12" });
+  await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
+}
+
 /** Does something each time when the org has done what it is asked for, and its answer hasn't arrived yet. */
 function beforeAnswers(act: () => unknown) {
   const { askService } = SyncRun.prototype;
@@ -296,10 +302,9 @@ it("sends the new records that the other application needs, and nothing else", a
 });
 
 it("lets the technician give up what the org refuses, and what others have changed", async () => {
-  const [filler] = await atOrg(MACHINE, `Id = '${FILLER}'`);
   await make(PLACE, "a0S_local_4_1", { Name: "Hall 5", ZAVAZ__Account__c: "nobody" });
   await change(MACHINE, FILLER, { Name: "Typed here" });
-  await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there", ZAVAZ__Status__c: "Retired" });
   await device.sync({ type: "incremental" });
   expect(conflicts()).toEqual([
     { Id: "a0S_local_4_1", Type: "error", Message: "Account: there is no record nobody", Action: "" },
@@ -313,7 +318,7 @@ it("lets the technician give up what the org refuses, and what others have chang
   const places = device.read(`SELECT Id FROM ${PLACE} WHERE Id = 'a0S_local_4_1'`);
   expect([...conflicts(), ...waiting(), ...places]).toEqual([]);
   expect(device.read(`SELECT Name, ZAVAZ__Status__c AS status FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toEqual([
-    { Name: filler!["Name"], status: "Retired" },
+    { Name: "Typed there", status: "Retired" },
   ]);
 });
 
@@ -321,7 +326,7 @@ it("brings all that a record refers to when the technician prefers the org's ver
   const hall = "a0S000000000002EAA";
   await change(PLACE, hall, { Name: "Typed here" });
   const { body: yard } = await office.post<{ id: string }>(`/services/data/v24.0/sobjects/${PLACE}`, { Name: "Yard" });
-  await (await Office.open(org)).change(PLACE, { Id: hall, ZAVAZ__Parent__c: yard.id });
+  await (await Office.open(org)).change(PLACE, { Id: hall, Name: "Typed there", ZAVAZ__Parent__c: yard.id });
   passSeconds(2);
   await device.sync({ type: "incremental" });
   device.run(`DELETE FROM ${PLACE} WHERE Name = 'Yard'`); // as a purge does: nothing here refers to it
@@ -339,7 +344,7 @@ it.each([
   await device.sync({ type: "ib", IBs: ["a0I000000000004EAA"] });
   const record = { Id: FILLER, Parent: "a0I000000000004EAA", Site: "a0S000000000001EAA" };
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record });
-  await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
+  await disagreeAbout(Id);
   await device.sync({ type: "incremental" });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
   if (what.includes("power")) {
@@ -358,7 +363,7 @@ it.each([
 it("leaves a part in the place that others have chosen for it when its machine's move is given up", async () => {
   const [seal, yard] = ["a0I000000000003EAA", "a0S000000000004EAA"];
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent: "", Site: "a0S000000000001EAA" } });
-  await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Wear__c: 3 });
+  await disagreeAbout(FILLER);
   await device.sync({ type: "incremental" });
   await (await Office.open(org)).change(MACHINE, { Id: seal, ZAVAZ__Site__c: yard });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
@@ -393,7 +398,7 @@ it.each([
   const record = { Id: FILLER, ZAVAZ__Company__c: "001000000000002AAA" };
   const meta = [{ name: "ZAVAZ__Company__c", readOnly: false }];
   await ask(SaveRecord, { objectName: MACHINE, meta, record, dataValidationRules: [], requiredFields: {} });
-  await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
+  await disagreeAbout(Id);
   await device.sync({ type: "incremental" });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
   await device.sync({ type: "incremental" });
@@ -579,20 +584,25 @@ it("sees no conflict where the technician had the others' changes before his eye
   ]);
 });
 
-it("asks about what the technician has changed in the application beside it only where both differ", async () => {
-  const application = await Office.open(org, "tech@demo.example");
+it.each([
+  ["a colleague at the office", "dispatch@demo.example"],
+  ["the technician in the application beside it", "tech@demo.example"],
+])("asks about what others have changed meanwhile only where both differ: %s", async (_, username) => {
+  const other = await Office.open(org, username);
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
   const Id = String(part!["Id"]);
   await change(MACHINE, FILLER, { Name: "Typed here", ZAVAZ__Serial_Lot_Number__c: "77" });
   await change(MACHINE, Id, { Name: "Typed here, too" });
-  await application.change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired", ZAVAZ__Serial_Lot_Number__c: "77" });
-  await application.change(MACHINE, { Id, Name: "Typed there" });
+  await other.change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired", ZAVAZ__Serial_Lot_Number__c: "77" });
+  await other.change(MACHINE, { Id, Name: "Typed there" });
   await device.sync({ type: "incremental" });
   expect(conflicts()).toMatchObject([{ Id, Type: "conflict" }]);
+  const both = { Name: "Typed here", ZAVAZ__Status__c: "Retired" };
   expect(await atOrg(MACHINE, "Name LIKE 'Typed%'", "Name, ZAVAZ__Status__c")).toMatchObject([
-    { Name: "Typed here", ZAVAZ__Status__c: "Retired" },
+    both,
     { Name: "Typed there" },
   ]);
+  expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([both]);
 });
 
 it.each([FILLER, "a0I_local_1_1"])(

@@ -13,10 +13,13 @@ import { ExplorerDevice } from "../../testing/explorer-device.ts";
 export const PLACE = "ZAVAZ__Site__c";
 export const MACHINE = "ZAVAZ__Installed_Product__c";
 
-/** Text fields of places into which people type. */
-const FIELDS = ["ZAVAZ__Street__c", "ZAVAZ__City__c"] as const;
+/** The text fields into which people type. */
+const FIELDS: Record<string, readonly string[]> = {
+  [PLACE]: ["ZAVAZ__Street__c", "ZAVAZ__City__c"],
+  [MACHINE]: ["ZAVAZ__Serial_Lot_Number__c", "ZAVAZ__Product_Name__c"],
+};
 
-/** A place with its texts, or a machine with the place where it stands. */
+/** A place or machine with its texts, and where it stands. */
 export interface Thing extends Texts {
   Id: string;
   name: string;
@@ -34,7 +37,7 @@ export class RandomDay {
   readonly made = new Map<string, string[]>();
   /** New machines that must not come back. */
   readonly deleted: string[] = [];
-  /** Places that the office has changed. Only about these is there anything to ask. */
+  /** Fields that the office has changed, each with its record. Only about these is there anything to ask. */
   readonly #shared = new Set<string>();
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
@@ -66,20 +69,21 @@ export class RandomDay {
   }
 
   async atOrg(object: string): Promise<Thing[]> {
-    const fields = object === PLACE ? ["ZAVAZ__Parent__r.Name", ...FIELDS] : ["ZAVAZ__Site__r.Name"];
-    const q = `SELECT Id, Name, ${fields} FROM ${object} ORDER BY Id`;
+    const above = object === PLACE ? "ZAVAZ__Parent__r" : "ZAVAZ__Site__r";
+    const q = `SELECT Id, Name, ${above}.Name, ${FIELDS[object]} FROM ${object} ORDER BY Id`;
     const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
     const { body } = await this.technician.get<{ records: Record<string, unknown>[] }>(path);
-    return body.records.map((record) => {
-      const above = record[object === PLACE ? "ZAVAZ__Parent__r" : "ZAVAZ__Site__r"] as { Name: string } | null;
-      return thingOf({ ...record, place: above?.Name });
-    });
+    return body.records.map((record) =>
+      thingOf(object, { ...record, place: (record[above] as { Name: string } | null)?.Name }),
+    );
   }
 
   onDevice(object: string, where = "1 = 1"): Thing[] {
     const above = object === PLACE ? "ZAVAZ__Parent__c" : "ZAVAZ__Site__c";
     const place = `(SELECT Name FROM ${PLACE} AS above WHERE above.Id = own.${above}) AS place`;
-    return this.device.read(`SELECT *, ${place} FROM ${object} AS own WHERE ${where} ORDER BY Id`).map(thingOf);
+    return this.device
+      .read(`SELECT *, ${place} FROM ${object} AS own WHERE ${where} ORDER BY Id`)
+      .map((row) => thingOf(object, row));
   }
 
   async step(): Promise<void> {
@@ -91,15 +95,25 @@ export class RandomDay {
 
   /** The technician can only follow the org where others were faster; what it refuses is tried again. */
   async decide(): Promise<void> {
-    const disputed = this.onDevice(PLACE, "Id IN (SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict')");
-    if (disputed.length === 0) return;
-    const there = new Map((await this.atOrg(PLACE)).map((place) => [place.Id, place]));
-    for (const { Id, name } of disputed) {
-      if (!this.#shared.has(Id)) throw new Error(`The technician is asked about his own changes of ${name}`);
-      this.diary.push(`follows the org in ${name}`);
-      for (const field of FIELDS) this.typed.keep(name, field, there.get(Id)![field] ?? "");
-    }
+    for (const object of [PLACE, MACHINE]) await this.#followOrg(object);
     this.device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE' WHERE Type = 'conflict'");
+  }
+
+  async #followOrg(object: string): Promise<void> {
+    const disputed = this.onDevice(object, "Id IN (SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict')");
+    if (disputed.length === 0) return;
+    const there = new Map((await this.atOrg(object)).map((thing) => [thing.Id, thing]));
+    for (const { Id, name } of disputed) {
+      const [entry] = this.device.read<{ Fields: string }>(`SELECT Fields FROM ClientSyncLog WHERE Id = '${Id}'`);
+      const changed = Object.keys(JSON.parse(entry!.Fields));
+      if (!changed.some((field) => this.#shared.has(`${Id} ${field}`))) {
+        throw new Error(`The technician is asked about ${name}, of which nobody else has changed ${changed}`);
+      }
+      this.diary.push(`follows the org in ${name}`);
+      const orgs = there.get(Id)!;
+      for (const field of FIELDS[object]!) this.typed.keep(name, field, orgs[field] ?? "");
+      if (object === MACHINE && this.made.has(name)) this.made.set(name, [orgs.place ?? ""]);
+    }
   }
 
   /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
@@ -140,9 +154,11 @@ export class RandomDay {
   /** It may fail when the power goes. */
   async #work(): Promise<void> {
     const place = this.#chance.one(this.onDevice(PLACE).slice(-8));
+    const machine = () => this.#chance.one(this.onDevice(MACHINE).slice(-8));
     const choice = this.#chance.next();
     try {
-      if (choice < 0.6) await this.#type(place);
+      if (choice < 0.4) await this.#type(PLACE, place);
+      else if (choice < 0.6) await this.#type(MACHINE, machine());
       else if (choice < 0.75) await this.#make(PLACE, place, { ZAVAZ__Parent__c: place.Id });
       else if (choice < 0.9) await this.#make(MACHINE, place, { ZAVAZ__Site__c: place.Id });
       else if (choice < 0.95) await this.#move(this.#chance.one(this.onDevice(MACHINE)), place);
@@ -152,10 +168,10 @@ export class RandomDay {
     }
   }
 
-  async #type({ Id, name, ...texts }: Thing): Promise<void> {
-    const [field, text] = [this.#chance.one(FIELDS), `typed ${++this.#count}`];
+  async #type(objectName: string, { Id, name, ...texts }: Thing): Promise<void> {
+    const [field, text] = [this.#chance.one(FIELDS[objectName]!), `typed ${++this.#count}`];
     this.typed.replace(name, field, texts[field] ?? "", text);
-    await SyncData.writeRecords([{ objectName: PLACE, operation: "update", values: { Id, [field]: text } }]);
+    await SyncData.writeRecords([{ objectName, operation: "update", values: { Id, [field]: text } }]);
     this.typed.note(name, field, text);
     this.diary.push(`types "${text}" into ${field} of ${name}`);
   }
@@ -187,18 +203,19 @@ export class RandomDay {
   }
 
   async #workAtOffice(): Promise<void> {
-    const { Id, name, ...texts } = this.#chance.one(await this.atOrg(PLACE));
-    const [field, text] = [this.#chance.one(FIELDS), `office ${++this.#count}`];
-    this.#shared.add(Id);
-    await this.office.change(PLACE, { Id, [field]: text });
+    const object = this.#chance.one([PLACE, MACHINE]);
+    const { Id, name, ...texts } = this.#chance.one((await this.atOrg(object)).slice(-12));
+    const [field, text] = [this.#chance.one(FIELDS[object]!), `office ${++this.#count}`];
+    this.#shared.add(`${Id} ${field}`);
+    await this.office.change(object, { Id, [field]: text });
     this.typed.replace(name, field, texts[field] ?? "", text);
     this.typed.note(name, field, text);
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
   }
 }
 
-function thingOf(record: Record<string, unknown>): Thing {
-  const texts = FIELDS.map((field) => [field, record[field] ?? ""]);
+function thingOf(object: string, record: Record<string, unknown>): Thing {
+  const texts = FIELDS[object]!.map((field) => [field, record[field] ?? ""]);
   const { Id, Name: name, place } = record as { Id: string; Name: string; place?: string | null };
   return { Id, name, place: place ?? "", ...Object.fromEntries(texts) };
 }

@@ -29,24 +29,22 @@ async function readSent(): Promise<StoredRecord[]> {
 }
 
 /**
- * The technician also changes records in the application beside the explorer, or on a phone. These versions of the org are
+ * Others change the same records: the office, or the technician himself in the application beside the explorer. Their versions are
  * nothing to argue about, unless they have other values in the very fields that are waiting.
  */
-export async function findOwnVersions(
+export async function findUndisputedVersions(
   sync: SyncRun,
   waiting: readonly WaitingChange[],
 ): Promise<Map<string, StoredRecord>> {
   const versions = new Map<string, StoredRecord>();
   if (waiting.length === 0) return versions;
-  const { UserId } = await sync.getServerUser();
   const sent = await readSent();
   for (const objectName of sentObjects()) {
     const changes = waiting.filter((change) => change.objectName === objectName && change.before);
     const fields = new Set(changes.flatMap(({ before }) => Object.keys(before!)));
     const ids = changes.map(({ Id }) => Id);
     for (const condition of conditionsFor("Id", ids)) {
-      const query = `SELECT ${["Id", "LastModifiedDate", ...fields]} FROM ${objectName}
-        WHERE ${condition} AND LastModifiedById = '${UserId}'`;
+      const query = `SELECT ${["Id", "LastModifiedDate", ...fields]} FROM ${objectName} WHERE ${condition}`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
         const { before, record } = changes.find(({ Id }) => Id === version.Id)!;
         const sentBefore = sent.filter(({ Id }) => Id === version.Id);
