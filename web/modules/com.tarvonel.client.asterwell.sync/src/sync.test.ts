@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { Deferred, packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
@@ -127,7 +127,7 @@ it.each([
   },
 );
 
-it("sends new machines, and one that was refused, though the office has hidden one of their fields since", async () => {
+it("sends new machines, and one that was refused, without a field that the office has hidden since, and that when it is shown again", async () => {
   const [field, objectName] = ["ZAVAZ__Status__c", "ZAVAZ__Installed_Product__c"];
   const write = (operation: "insert" | "update", Id: string, values: object) =>
     SyncData.writeRecords([{ objectName, operation, values: { Id, ...values } }]);
@@ -144,11 +144,11 @@ it("sends new machines, and one that was refused, though the office has hidden o
   hiding.mockRestore();
   org.switches.mishaps = [];
   expect(device.read("SELECT Message FROM ClientSyncConflict")).toEqual([]);
-  await device.sync({ type: "reset", IBs: [MACHINE] });
-  const atOrg = await (await signIn(org)).query(
-    `SELECT Name FROM ${objectName} WHERE Name LIKE '% here' ORDER BY Name`,
-  );
-  expect(atOrg.map(({ Name }) => Name)).toEqual(["New here", "Typed here"]);
+  const atOrg = async () =>
+    (await signIn(org)).query(`SELECT Name, ${field} FROM ${objectName} WHERE Name LIKE '% here' ORDER BY Name`);
+  expect(await atOrg()).toMatchObject([{ Name: "New here", [field]: null }, { Name: "Typed here" }]);
+  for (const type of ["config", "incremental"] as const) await device.sync({ type });
+  expect(await atOrg()).toMatchObject([{ [field]: "Ordered" }, { [field]: "Retired" }]);
   org.happen("everything begins anew");
 });
 
@@ -187,10 +187,12 @@ function hide(hidden: string[]) {
 /** The org describes its fields in another way until this is restored. */
 function describeWith(change: (field: { name: string }) => object) {
   const { doGet } = Http.prototype;
-  return vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
+  const asking = vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
     const answer = (await doGet.apply(this, question)) as { fields?: { name: string }[] };
     return { ...answer, fields: answer.fields?.flatMap(change) };
   } as typeof doGet);
+  onTestFinished(() => asking.mockRestore());
+  return asking;
 }
 
 it("works without the fields that say what a machine belongs to, whose it is, what it is and what its plan is", async () => {
@@ -304,24 +306,29 @@ it.each([
 );
 
 it.each([
-  ["in a configuration sync", ["config", "incremental"]],
-  ["in the sync that would send it", ["incremental"]],
-] as const)("says what was typed in a field that the office has closed since, %s", async (_, types) => {
-  const values = { Id: MACHINE, Name: "Typed here", ZAVAZ__Status__c: "Retired" };
-  await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values }]);
+  ["in a configuration sync", MACHINE, ["config", "incremental"]],
+  ["in the sync that would send it", MACHINE, ["incremental"]],
+  ["in a configuration sync, of a new machine", "a0I_local_1_1", ["config", "incremental"]],
+  ["in the sync that would send it, of a new machine", "a0I_local_1_1", ["incremental"]],
+] as const)("says what was typed in a field that the office has closed since, %s", async (_, Id, types) => {
+  const write = (operation: "insert" | "update", values: object) =>
+    SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation, values: { Id, ...values } }]);
+  if (Id !== MACHINE) await write("insert", { Name: "New" });
+  await write("update", { Name: "Typed here", ZAVAZ__Status__c: "Retired" });
   const closing = describeWith((field) => ({
     ...field,
-    ...(field.name === "ZAVAZ__Status__c" && { updateable: false }),
+    ...(field.name === "ZAVAZ__Status__c" && { createable: false, updateable: false }),
   }));
   for (const type of types) await device.sync({ type });
+  const [typed] = device.read("SELECT Id FROM ZAVAZ__Installed_Product__c WHERE Name = 'Typed here'");
   expect(device.read("SELECT Id, Type, Message FROM ClientSyncConflict")).toEqual([
-    { Id: MACHINE, Type: "error", Message: expect.stringMatching(/Status "Retired"$/) },
+    { ...typed, Type: "error", Message: expect.stringMatching(/Status "Retired"$/) },
   ]);
   device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
   await device.sync({ type: "incremental" });
   closing.mockRestore();
   expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
-  await device.sync({ type: "reset", IBs: [MACHINE] });
+  await device.sync({ type: "reset", IBs: [String(typed!["Id"])] });
   expect(machines()).toContain("Typed here");
   org.happen("everything begins anew");
 });

@@ -16,7 +16,9 @@ import {
   sqlName,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { dataObjects, type SyncRun } from "../sync-run.ts";
+import { refusal } from "./conflicts.ts";
 
 export interface TakenRecord {
   localId: string;
@@ -25,19 +27,27 @@ export interface TakenRecord {
   changedAt: string;
   /** By field, as they were sent. */
   values: Record<string, string>;
+  /** Typed fields that the org doesn't take with a new record now, each with what stood there before. */
+  left?: FieldValues;
+  /** What the technician has to read about these. */
+  loss?: string;
 }
 
 export function replacingStatements(sync: SyncRun, objectName: string, taken: readonly TakenRecord[]): string[] {
   if (taken.length === 0) return [];
   const localIds = taken.map(({ localId }) => localId);
-  const unchanged = taken.map(({ localId, changedAt }) => `(${sqlLiteral([localId, changedAt])})`);
+  const whole = taken.map(({ localId, changedAt, left }) => `(${sqlLiteral([localId, left ? "" : changedAt])})`);
   return [
     // one that was refused before may have got there all the same, by a sending without an answer: as it was then
     `DELETE FROM ClientSyncLog WHERE Id IN (${sqlLiteral(localIds)}) AND (Fields = '{}'
-      OR (Id, LastModifiedDate) IN (VALUES ${unchanged}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict))`,
+      OR (Id, LastModifiedDate) IN (VALUES ${whole}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict))`,
+    ...taken.flatMap(({ localId: Id, changedAt: LastModifiedDate, left }) =>
+      left ? update<string>("ClientSyncLog", { Fields: JSON.stringify(left) }, { Id, LastModifiedDate }) : [],
+    ),
     // what was typed since changes what the org has
     ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) => replaceIds(log, "Id", taken, "Operation = 'update'")),
     deleteFrom("ClientSyncConflict", { Id: localIds }),
+    ...taken.flatMap(({ serverId, loss }) => (loss ? refusal(serverId, objectName, loss) : [])),
     deleteFrom("SyncDependentLog", { local_id: localIds }),
     ...placesOfIds(sync, objectName).map(([table, column]) => replaceIds(table, column, taken)),
   ];

@@ -4,11 +4,13 @@ import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.m
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/placed-machines";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
+import { lossOf } from "./closed-fields.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
 import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
@@ -77,10 +79,10 @@ async function beginAttempt(
   }
   const beginning = await readBeginning(sync, objectName);
   const unseen = await unseenOwners(sync, unsent);
-  const hidden = await fieldsHiddenSince(sync, objectName);
+  const now = await describeNow(sync, objectName);
   return SyncData.inTurn(async () => {
     const batch = (await readUnsent()).filter((change) => canGo(change, objectName)).slice(0, AT_ONCE);
-    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen, hidden)) };
+    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen, now)) };
     await execQuery({ query: noting(attempt) }); // from here on nobody deletes them
     return attempt;
   });
@@ -112,32 +114,37 @@ async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Pr
 }
 
 /** The org refuses records with fields that the office has hidden or removed after the last configuration sync. */
-async function fieldsHiddenSince(sync: SyncRun, objectName: string): Promise<Set<string>> {
+async function describeNow(sync: SyncRun, objectName: string): Promise<ObjectDescribe> {
   const describe = await askDescribe(sync.http, objectName);
-  if (isHidden(describe)) return new Set(); // it refuses them anyway
-  const shown = new Set(describe.fields.map(({ name }) => name));
-  const known = sync.describe(objectName).fields.map(({ name }) => name);
-  return new Set(known.filter((name) => !shown.has(name)));
+  return isHidden(describe) ? sync.describe(objectName) : describe; // it refuses them anyway
 }
 
-/** Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. */
+/**
+ * Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. What he has
+ * typed in a field that the office has closed or hidden since waits as a change of the known record.
+ */
 function toSend(
   sync: SyncRun,
-  { Id: localId, objectName, changedAt, record }: WaitingChange,
+  { Id: localId, objectName, changedAt, record, before, hidden }: WaitingChange,
   unseen: ReadonlySet<string>,
-  hidden: ReadonlySet<string>,
+  now: ObjectDescribe,
 ): SentRecord {
   const { fields, recordTypeInfos } = sync.describe(objectName);
   // the org refuses a type that the office has removed, but without one it chooses its own
   const isRemoved = (name: string) =>
     name === "RecordTypeId" && !recordTypeInfos.some(({ recordTypeId }) => recordTypeId === record[name]);
   const isUnseen = (name: string) => name === packageName("Company__c") && unseen.has(ownerOfPlaced(record));
-  const filled = fields.filter(
-    ({ name, createable }) =>
-      createable && !hidden.has(name) && !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name),
+  const openNow = new Set(now.fields.flatMap(({ name, createable }) => (createable ? name : [])));
+  const open = fields.filter(({ name, createable }) => createable && openNow.has(name));
+  const filled = open.filter(({ name }) => !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name));
+  const values = Object.fromEntries(filled.map((field) => [field.name, valueForOrg(record, field)]));
+  const left = Object.entries({ ...before, ...hidden }).filter(
+    ([name]) => !isEmpty(record[name]) && !open.some((field) => field.name === name),
   );
-  const values = filled.map((field) => [field.name, valueForOrg(record, field)]);
-  return { localId, changedAt, values: Object.fromEntries(values) };
+  if (left.length === 0) return { localId, changedAt, values };
+  const closed = now.fields.filter(({ name, updateable }) => !updateable && left.some(([typed]) => typed === name));
+  const loss = closed.length > 0 ? lossOf(closed, record) : undefined;
+  return { localId, changedAt, values, left: Object.fromEntries(left), loss };
 }
 
 /** Answers which records the org has refused. What is `left` of the attempt goes after these. */

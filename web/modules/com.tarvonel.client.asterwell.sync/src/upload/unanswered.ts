@@ -72,17 +72,18 @@ export async function findTaken(
     sync.describe(objectName).fields.flatMap(({ name, type }) => (type === "reference" ? name : [])),
   );
   const unknown = new Set(found.filter(({ Id }) => !known.has(Id)));
-  return records.flatMap(({ localId, changedAt, values }) => {
+  return records.flatMap((record) => {
+    const { values } = record;
     const names = Object.keys(values);
     // orgs drop blanks around a text, but "Pump 1.1" isn't "Pump 11"
-    const isSame = (record: StoredRecord, name: string) => String(record[name] ?? "").trim() === values[name]!.trim();
+    const isSame = (other: StoredRecord, name: string) => String(other[name] ?? "").trim() === values[name]!.trim();
     const identity = names.filter((name) => name === "Name" || isReference.has(name));
-    const likeness = (record: StoredRecord) => names.filter((name) => isSame(record, name)).length;
+    const likeness = (other: StoredRecord) => names.filter((name) => isSame(other, name)).length;
     const [best] = [...unknown]
-      .filter((record) => identity.every((name) => isSame(record, name)))
+      .filter((other) => identity.every((name) => isSame(other, name)))
       .sort((a, b) => likeness(b) - likeness(a));
     if (!best) return [];
     unknown.delete(best);
-    return { localId, changedAt, values, serverId: best.Id };
+    return { ...record, serverId: best.Id };
   });
 }
