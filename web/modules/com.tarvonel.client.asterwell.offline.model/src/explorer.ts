@@ -19,7 +19,8 @@ export interface Explorer extends AbstractApplication {
   unblockUI(): void;
   /** Ends when nobody types or has a dialog before them: what a sync tells by itself takes no keys from a field. */
   workEnds(): Promise<void>;
-  showQuickMessage(type: "success" | "error" | "info", message: string): void;
+  /** The values come into the places of the message that are named "{{name}}". */
+  showQuickMessage(type: "success" | "error" | "info", message: string, values?: Record<string, string>): void;
   showConnectionWarningDialog(choice: RequestChoice): void;
   showConnectionErrorDialog(choice: RequestChoice): void;
   showRequestErrorDialog(choice: RequestChoice): void;

@@ -13,6 +13,7 @@ import type { SyncProvider } from "./providers/sync-provider.ts";
 import { IBTemplateSyncProvider } from "./providers/templates.ts";
 import type { SyncRun } from "./sync-run.ts";
 import { rememberLeftAlone } from "./upload/left-alone.ts";
+import { forgetLostEdits } from "./upload/lost-edits.ts";
 import { forgetAttempt } from "./upload/unanswered.ts";
 import { forgetSent } from "./upload/undisputed-versions.ts";
 
@@ -58,7 +59,9 @@ function ownTables({ isInitial, keepsUnsent }: SyncRun): string[] {
   const forgetDrafts = `DELETE FROM ClientCache WHERE Key LIKE '${DRAFT}%'`;
   return [
     ...[...emptyTables(), "ClientCache"].map(createIfMissing),
-    ...(keepsUnsent ? personal.map(createIfMissing) : [...personal.flatMap(createAnew), forgetAttempt, forgetDrafts]),
+    ...(keepsUnsent
+      ? personal.map(createIfMissing)
+      : [...personal.flatMap(createAnew), forgetAttempt, forgetDrafts, forgetLostEdits]),
   ];
 }
 

@@ -30,6 +30,7 @@ import { TranslationProvider } from "./providers/translations.ts";
 import { machinesToKeep, machinesWithUnsentWork } from "./purge.ts";
 import { SyncRun } from "./sync-run.ts";
 import { tellOfClosedFields } from "./upload/closed-fields.ts";
+import { tellOfLostEdits } from "./upload/lost-edits.ts";
 import { settleNewRecords } from "./upload/new-records.ts";
 
 /** What is said when a run begins, and how many steps it reports. Runs without any go on behind the screens. */
@@ -81,6 +82,7 @@ export class Service extends EventDispatcher implements SyncService {
     sync.isOver = true;
     this.#sync = undefined;
     this.notify(end);
+    void tellOfLostEdits();
     this.start(this.#waiting.shift());
   }
 

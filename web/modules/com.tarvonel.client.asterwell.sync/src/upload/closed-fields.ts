@@ -39,7 +39,11 @@ export async function tellOfClosedFields(
 
 /** What the technician reads of closed fields. */
 export function lossOf(closed: readonly ClosableField[], record: StoredRecord): string {
-  return `${CLOSED} ${closed.map(({ name, label }) => `${label} "${record[name] ?? ""}"`).join(", ")}`;
+  return `${CLOSED} ${typedWords(closed, record)}`;
+}
+
+export function typedWords(fields: readonly ClosableField[], record: StoredRecord): string {
+  return fields.map(({ name, label }) => `${label} "${record[name] ?? ""}"`).join(", ");
 }
 
 function idOf({ Id }: { Id: string }): string {

@@ -1,6 +1,7 @@
 import { handOver } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hand-over";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -12,6 +13,7 @@ import { isAllDue } from "../all-due.ts";
 import { isHidden } from "../describes.ts";
 import { UNSENT_IDS } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
+import { noteLostEdits } from "./lost-edits.ts";
 import { settleNewRecords } from "./new-records.ts";
 import { sentObjects } from "./waiting-changes.ts";
 
@@ -35,8 +37,10 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
     if (!isToldOf || !deleted) await takeUntoldDeletions(sync, objectName);
     for (const batch of batchesOf(deleted ?? [])) {
       const known = selectFrom<string>(objectName, { Id: batch.map(({ Id }) => Id) });
-      const rows = await execQuery<{ Id: string }>({ query: known });
-      if (rows.length > 0) await deleteRecords(rows.map(({ Id: id }) => ({ id, objectName })));
+      const rows = await execQuery<StoredRecord>({ query: known });
+      if (rows.length === 0) continue;
+      await noteLostEdits(sync, objectName, rows);
+      await deleteRecords(rows.map(({ Id: id }) => ({ id, objectName })));
     }
   }
 }

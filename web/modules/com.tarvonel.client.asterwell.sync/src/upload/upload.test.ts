@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
+import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { SaveRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/save-record";
@@ -736,6 +737,30 @@ it("empties fields at the org, and removes here what is deleted there", async ()
   const emptied = { ZAVAZ__Date_Installed__c: null, ZAVAZ__Wear__c: null, ZAVAZ__Site__c: null };
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(emptied).join())).toMatchObject([emptied]);
   expect([...waiting(), ...device.read(`SELECT Id FROM ${MACHINE} WHERE Id = '${part!["Id"]}'`)]).toEqual([]);
+});
+
+it("says once what was typed into records that the office has deleted, also when the power goes first", async () => {
+  const [place, part] = ["a0S000000000002EAA", "a0I000000000003EAA"];
+  await change(MACHINE, part, { ZAVAZ__Serial_Lot_Number__c: "77", ZAVAZ__Site__c: "a0S000000000001EAA" });
+  await change(PLACE, place, { Name: "" }); // waits for a name
+  await change(PLACE, place, { ZAVAZ__City__c: "Typed here" });
+  const dispatcher = await Office.open(org);
+  for (const [object, id] of [
+    [MACHINE, part],
+    [PLACE, place],
+  ] as const)
+    await dispatcher.delete(object, id);
+  const cut = vi.spyOn(SyncRun.prototype, "createCopies").mockImplementation(() => new Promise(() => {}));
+  device.service.start({ type: "incremental" });
+  await vi.waitFor(() => expect(cut).toHaveBeenCalled());
+  await device.losePower();
+  cut.mockRestore();
+  device.restart();
+  const showQuickMessage = vi.spyOn(explorer(), "showQuickMessage");
+  for (const _ of [1, 2]) await device.sync({ type: "incremental" });
+  await device.comeToRest();
+  const edits = 'Seal Kit: Site "Northfield Plant", Serial Lot Number "77"\nFilling Hall: Name "", City "Typed here"';
+  expect(showQuickMessage.mock.calls).toEqual([["info", expect.stringContaining("deleted"), { edits }]]);
 });
 
 it("finds out after a holiday what was deleted longer ago than the org can tell", async () => {

@@ -12,7 +12,7 @@ import { viewport } from "#toolkit/toolkit";
 import type { GuestApplication } from "#toolkit/touch/popups";
 import type { LaunchMessage } from "../launch-message.ts";
 import { Root as Metamodel } from "../metamodel/root.ts";
-import type { Record } from "../ui/record/record.ts";
+import type { Record as RecordPage } from "../ui/record/record.ts";
 import { MachineAttributes } from "../ui/recordDetails/machine-attributes.ts";
 import type { RecordDetails } from "../ui/recordDetails/record-details.ts";
 import { Root } from "../ui/root/root.ts";
@@ -131,7 +131,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   /** A field saves when it is left. */
   async finish(): Promise<void> {
     (document.activeElement as HTMLElement | null)?.blur();
-    await this.#root?.down<Record>("asterwell.record")?.finish();
+    await this.#root?.down<RecordPage>("asterwell.record")?.finish();
     await this.#root?.down<RecordDetails>("asterwell.recordDetails")?.finish();
     await MachineAttributes.savesEnd();
     const end = Date.now() + PATIENCE;
@@ -160,8 +160,8 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.#root?.home.showLoading(false);
   }
 
-  showQuickMessage(type: keyof typeof TITLES, message: string): void {
-    void alert({ title: translate(TITLES[type]), message: translateWords(message) });
+  showQuickMessage(type: keyof typeof TITLES, message: string, values?: Record<string, string>): void {
+    void alert({ title: translate(TITLES[type]), message: translateWords(message, values) });
   }
 
   /** On the main screen the technician goes on while a sync asks the org. Elsewhere he waits for it himself. */

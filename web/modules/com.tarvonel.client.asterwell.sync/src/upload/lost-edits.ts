@@ -1,0 +1,60 @@
+/**
+ * What the technician has changed in records that the office has deleted meanwhile. It can't go anywhere any more, but he shall read
+ * what it was. Until then it is written down: the power may go first.
+ */
+import { withFallback } from "#lib/utils";
+import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncRun } from "../sync-run.ts";
+import { typedWords } from "./closed-fields.ts";
+
+const LOST_EDIT = "LostEdit.";
+const DELETED = "Somebody has deleted these records. What you have typed there can't be sent any more:\n{{edits}}";
+
+export const forgetLostEdits = `DELETE FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
+
+/** Run before the records are removed. */
+export async function noteLostEdits(
+  sync: SyncRun,
+  objectName: string,
+  records: readonly StoredRecord[],
+): Promise<void> {
+  const Id = records.map((record) => record.Id);
+  const isGivenUp = selectFrom<string>("ClientSyncConflict", { Id, Action: "SERVER_OVERRIDE" });
+  const givenUp = new Set((await execQuery<StoredRecord>({ query: isGivenUp })).map((conflict) => conflict.Id));
+  const edits = (await readEntries(Id)).filter((entry) => !givenUp.has(entry.Id));
+  const notes = edits.map(async ({ Id, Fields }) => {
+    const record = records.find((each) => each.Id === Id)!;
+    const typed = readFields(Fields || "{}");
+    const fields = sync.describe(objectName).fields.filter(({ name }) => name in typed);
+    const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
+    const words = typedWords(fields, { ...record, ...(await namesIn(record, references)) });
+    return caching(`${LOST_EDIT}${Id}`, `${record["Name"] || typed["Name"]}: ${words}`);
+  });
+  if (notes.length > 0) await runAsOne(await Promise.all(notes));
+}
+
+/** Nobody reads ids. */
+async function namesIn(record: StoredRecord, references: readonly string[]): Promise<Record<string, string>> {
+  const query = selectFrom("SFRecordName", { Id: references.map((field) => String(record[field] ?? "")) });
+  const names = new Map((await execQuery<{ Id: string; Name: string }>({ query })).map(({ Id, Name }) => [Id, Name]));
+  return Object.fromEntries(references.map((field) => [field, names.get(String(record[field])) ?? ""]));
+}
+
+/** One message for all of them, as soon as the technician has left the field. */
+export async function tellOfLostEdits(): Promise<void> {
+  const read = () => {
+    const query = `SELECT Key, Value FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
+    return withFallback(execQuery<{ Key: string; Value: string }>({ query }), () => []);
+  };
+  if ((await read()).length === 0) return;
+  await explorer().workEnds();
+  const edits = await read(); // another sync may have brought more, or told of them
+  if (edits.length === 0) return;
+  explorer().showQuickMessage("info", DELETED, { edits: edits.map(({ Value }) => Value).join("\n") });
+  await execQuery({ query: deleteFrom<string>("ClientCache", { Key: edits.map(({ Key }) => Key) }) });
+}
