@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { Refusal } from "#org/refusal";
 import { signIn } from "#org/testing/visitor";
 import { FilledDevice } from "./filled-device.ts";
 
@@ -34,9 +35,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   await expect.poll(() => placeOf(ORDER)).toBe("Hall 3");
 
   // it goes to another one, which the explorer then discards
-  await page.waitForFunction(
-    () => !KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.getSyncType(),
-  );
+  await isIdle(page);
   await saveInExplorer(explorer, "insert", PLACE, { Id: "a0S_local_1_2", Name: "Hall 6" });
   await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: "a0S_local_1_2" });
   await saveInExplorer(explorer, "delete", PLACE, { Id: "a0S_local_1_2" });
@@ -109,6 +108,49 @@ it("lets records of a laptop's two applications refer to each other before the o
   await expect.poll(() => placeOf(MACHINE)).toBe("Hall 5");
   await filled.throwAway();
 });
+
+it("says at whatever waits for a record of a laptop's other application why that isn't sent", async () => {
+  const filled = await FilledDevice.start("laptop");
+  const { org, device } = filled;
+  const { page } = device;
+  const explorer = await page.context().newPage();
+  await device.openOwnExplorer(explorer);
+  await explorer.getByText("Northfield Plant").first().waitFor();
+  const notes = () =>
+    page.evaluate(() => {
+      const query = "SELECT Id, error_message AS reason FROM ClientSyncConflict";
+      return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    });
+
+  // an order goes to a place of the explorer that lacks its name
+  const hall = { Id: "a0S_local_1_1", ZAVAZ__City__c: "Kiel" };
+  await saveInExplorer(explorer, "insert", PLACE, hall);
+  await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: hall.Id });
+  await sync(page);
+  await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("A value is missing") }]);
+  await saveInExplorer(explorer, "update", PLACE, { ...hall, Name: "Hall 3" });
+  await isIdle(page);
+  await sync(page);
+  await expect.poll(notes).toEqual([]);
+
+  // a machine goes to a place of the application that the org refuses
+  org.ownCode.push(({ record }) => {
+    if (record["Name"] === "Hall 4") throw new Refusal(400, "There is no Hall 4");
+  });
+  await saveInApplication(page, PLACE, { Id: "a0S_local_2_1", Name: "Hall 4" });
+  await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_1" });
+  await isIdle(page);
+  await explorer.getByRole("button", { name: "Menu" }).click();
+  await explorer.getByText("Sync Data").click();
+  await explorer.getByRole("dialog").getByText("There is no Hall 4").waitFor();
+  await filled.throwAway();
+});
+
+function isIdle(page: Page): Promise<unknown> {
+  return page.waitForFunction(
+    () => !KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.getSyncType(),
+  );
+}
 
 function sync(page: Page): Promise<void> {
   return page.evaluate(() => {

@@ -3,6 +3,7 @@ import type { EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { DisplayTag } from "./requests.ts";
 
 export type SyncType = "initial" | "ib" | "incremental" | "reset" | "config" | "purge" | "insert_local_records";
@@ -14,6 +15,8 @@ export interface SyncOrder {
   IBs?: string[];
   /** The new records to send. */
   recordIds?: string[];
+  /** What the application beside the explorer couldn't send before. */
+  awaited?: UnsentReasons;
 }
 
 /** What a run has done so far. */
@@ -25,6 +28,8 @@ export interface SyncState {
   /** Records that keep what the technician has entered. */
   conflicted: string[];
   insertRecordsMap: { localId: string; remoteId: string }[];
+  /** What was asked for and couldn't be sent. */
+  unsent?: UnsentReasons;
 }
 
 /** The data of "SYNC.STATUS", which the service fires for whatever happens. */

@@ -14,6 +14,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { askDescribe, withHiddenFields } from "./describes.ts";
 import { useOwnSchemas } from "./own-tables.ts";
 
@@ -49,6 +50,8 @@ export class SyncRun {
   IBs: string[];
   /** The new records to send. */
   readonly recordIds: readonly string[];
+  /** Those of the application beside the explorer that can't go now. */
+  readonly awaited: UnsentReasons;
   /** The customers of the other application's work orders. */
   fdaccounts: string[] = [];
   /** The plans of all machines. */
@@ -66,7 +69,7 @@ export class SyncRun {
   readonly #inUse = new Set<string>();
 
   constructor(
-    { type, IBs = [], recordIds = [] }: SyncOrder,
+    { type, IBs = [], recordIds = [], awaited = {} }: SyncOrder,
     readonly notify: (status: SyncStatus) => void,
     readonly getUserInfo: () => PromiseLike<Partial<LoginInfo>>,
   ) {
@@ -74,6 +77,7 @@ export class SyncRun {
     this.type = type;
     this.IBs = [...IBs];
     this.recordIds = recordIds;
+    this.awaited = awaited;
   }
 
   /** Whether a refused record has only been in use. It is sent again in this run, and counts as refused the second time. */

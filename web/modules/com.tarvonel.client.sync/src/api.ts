@@ -7,6 +7,7 @@
 import type { EventDispatcher } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { SyncEvent } from "./syncevent/sync-event.ts";
 import type { PluginMethods } from "./syncserviceplugin.ts";
 
@@ -194,6 +195,7 @@ export interface GroupParameters {
 
 export interface ExternalAnswer {
   error?: unknown;
+  unsent?: UnsentReasons;
   [detail: string]: unknown;
 }
 

@@ -12,10 +12,12 @@ import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { reasonsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
 import { UNSENT_IDS } from "../own-tables.ts";
+import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
@@ -51,6 +53,7 @@ export class IncrementalSyncProvider extends SyncProvider {
       return { before, now: sync.describe(objectName) };
     });
     await sendChanges(sync, lastSync);
+    await tellOfAwaited(sync);
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
     sync.IBs = [...new Set([...before, ...(await topmostMachines())])];
     const providers = await download(sync, () => this.#restore());
@@ -102,6 +105,9 @@ export class IncrementalSyncProvider extends SyncProvider {
     state.insertRecordsMap.push(...(await readSentEarlier(recordIds)));
     await sendNewRecords(this.sync, recordIds);
     state.insertRecordsMap.push(...(await this.#findDiscarded(recordIds)));
+    const settled = state.insertRecordsMap.map(({ localId }) => localId);
+    const waiting = recordIds.filter((id) => !settled.includes(id));
+    state.unsent = await reasonsFor(waiting, "Message");
     const msg = "Success: Incremental data sync finished successfully for requested records";
     this.sync.notify({ type: "success", msg });
   }

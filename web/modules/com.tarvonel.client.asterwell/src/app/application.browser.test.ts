@@ -53,10 +53,11 @@ it("says what it means that the other application refuses to send its new record
   const handleAnsweredInsert = vi.fn();
   const application = { getRootContainer: () => ({ syncs: { handleAnsweredInsert } }) };
   hearLaptop(application as unknown as Application);
-  const data = { error: { type: "REQUEST_REJECTED", message: "" } };
+  const unsent = { a0S_local_1_1: "A value is missing" };
+  const data = { error: { type: "REQUEST_REJECTED", message: "" }, unsent };
   const answer = { action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data };
   KLOR.getClient().triggerEvent(new Event("EXTERNAL_MESSAGE", undefined, answer));
   await expect.element(page.getByText(/can't send its new records now/)).toBeVisible();
   await page.getByRole("button", { name: "Ok" }).click();
-  await vi.waitFor(() => expect(handleAnsweredInsert).toHaveBeenCalledWith(false));
+  await vi.waitFor(() => expect(handleAnsweredInsert).toHaveBeenCalledWith(false, unsent));
 });

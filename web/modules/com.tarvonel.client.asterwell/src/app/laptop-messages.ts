@@ -36,11 +36,11 @@ async function follow(application: Application, { action, operation, type, data 
     root.syncs.startSync("insert_local_records", { recordIds });
     return;
   }
-  const { error, insertRecordsMap } = (data ?? {}) as Answer;
+  const { error, insertRecordsMap, unsent } = (data ?? {}) as Answer;
   if (operation === "INSERT_LOCAL_RECORDS") {
     if (error) await tell(error);
     await updateExternalLocalRecords({ insertRecordsMap });
-    root.syncs.handleAnsweredInsert(Object.keys(insertRecordsMap ?? {}).length > 0);
+    root.syncs.handleAnsweredInsert(Object.keys(insertRecordsMap ?? {}).length > 0, unsent);
   } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.syncs.handleIncrementalSync();
 }
 

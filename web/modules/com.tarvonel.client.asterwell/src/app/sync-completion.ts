@@ -42,5 +42,6 @@ function answerFor(state: SyncState | undefined, conflicts: readonly SyncConflic
   const refused = conflicts.find(({ Id }) => state?.conflicted.includes(Id));
   const message = state ? refused?.Message : "The sync was canceled";
   const error = message === undefined ? {} : { error: { type: "SYNC_FAILED", message } };
-  return { action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data: { insertRecordsMap, ...error } };
+  const data = { insertRecordsMap, unsent: state?.unsent, ...error };
+  return { action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data };
 }

@@ -1,6 +1,6 @@
 import type { AbstractApplication } from "#lib/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { lacksValue } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { onlyWaits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import type { Conflict } from "../syncutils/conflicts.ts";
 import { translate } from "../syncutils/translate.ts";
@@ -34,7 +34,7 @@ export class BackgroundSyncs {
     clearTimeout(this.#nextPass);
     this.#nextPass = setTimeout(() => this.run(), INTERVAL);
     this.#manager.getConflicts(async (conflicts) => {
-      const isOpen = (row: Conflict) => !row.parent_id && !row.override_flag && !lacksValue(row);
+      const isOpen = (row: Conflict) => !row.parent_id && !row.override_flag && !onlyWaits(row);
       const isUndecided = Object.values(conflicts ?? {}).some(isOpen);
       for (const type of this.schedule.due) {
         if (type !== "ONECALLSYNC" || !isUndecided) await this.start(type);

@@ -6,6 +6,10 @@ import { Cache, Data } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  reasonsFor,
+  type UnsentReasons,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { ExternalAnswer, SyncType } from "../api.ts";
 import { SENT_RECORD } from "../upload/interrupted-renaming.ts";
 import { renamingInValues } from "../upload/remote-ids.ts";
@@ -20,7 +24,12 @@ interface Message {
   action: string;
   operation?: string;
   type?: "REQUEST" | "RESPONSE";
-  data?: { recordIds?: string[]; insertRecordsMap?: ServerIds; error?: { type: string; message?: string } };
+  data?: {
+    recordIds?: string[];
+    insertRecordsMap?: ServerIds;
+    unsent?: UnsentReasons;
+    error?: { type: string; message?: string };
+  };
 }
 
 interface Synchronizer {
@@ -89,8 +98,12 @@ export class ExplorerMessages {
     if (syncType !== "INSERT_LOCAL_RECORDS" && known.length < asked.length) return;
     this.#asked = this.#asked.filter((id) => !asked.includes(id));
     const unsent = asked.filter((id) => !known.some(([each]) => each === id));
-    const discarded = (await discardedAmong(unsent)).map((id) => [id, ""]);
-    await this.#answer({ insertRecordsMap: Object.fromEntries([...known, ...discarded]) });
+    const discarded = await discardedAmong(unsent);
+    const waiting = unsent.filter((id) => !discarded.includes(id));
+    await this.#answer({
+      insertRecordsMap: Object.fromEntries([...known, ...discarded.map((id) => [id, ""])]),
+      unsent: await reasonsFor(waiting, "error_message").catch(() => ({})),
+    });
   }
 
   #refuse(type: string, message = ""): void {

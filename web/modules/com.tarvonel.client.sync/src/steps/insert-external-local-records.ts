@@ -2,16 +2,18 @@ import { KLOR } from "#lib/utils";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SyncEvent } from "../syncevent.ts";
+import { forgetUnsent, tellOfUnsent } from "../upload/awaited-machines.ts";
 
 /** Lets the installed-base explorer upload the records of its own that records of this application refer to. */
 export class InsertExternalLocalRecords extends SyncEvent {
   protected override async perform(): Promise<void> {
+    await forgetUnsent(this);
     const query = "SELECT DISTINCT local_id FROM SyncDependentLog";
     const ids = (await this._initSQLServiceRequest<{ local_id: string }>({ query })).map(({ local_id }) => local_id);
     const own = await this.#ownAmong(ids);
     if (own.length > 0) await this._initSQLServiceRequest({ query: deleteFrom("SyncDependentLog", { local_id: own }) });
     const foreign = ids.filter((id) => !own.includes(id));
-    if (foreign.length > 0) await this.triggerExternalRequest(foreign);
+    if (foreign.length > 0) await tellOfUnsent(this, foreign, await this.triggerExternalRequest(foreign));
   }
 
   /** The ids of both applications look alike. */

@@ -58,10 +58,11 @@ export class StepUserInfo extends StepServerChanges {
   }
 
   /** Lets the installed-base explorer upload records that it has created. */
-  async triggerExternalRequest(recordIds: string[]): Promise<void> {
+  async triggerExternalRequest(recordIds: string[]): Promise<ExternalAnswer> {
     const answer = await this._track(
       new Promise<ExternalAnswer>((handler) => this.getSyncManager().triggerExternalRequest(recordIds, { handler })),
     );
     if (answer.error) this.__onError(`External Insert Request failed: ${recordIds.join(",")}`);
+    return answer;
   }
 }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { lacksValue } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { onlyWaits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncType } from "../api.ts";
 import { type Conflict, getSyncConflicts } from "../syncutils/conflicts.ts";
 import { untilHandsAreFree } from "./free-hands.ts";
@@ -40,7 +40,7 @@ export async function showRecordErrors(
   // what a save during the sync sends again may be refused for the same reason
   const repeated = ofKind.map(errorOf).filter((error) => shown[kind].has(error));
   shown[kind] = new Set([...open, ...repeated]);
-  const isUrgent = type !== "AGGRESSIVE" && kind === "records" && !undecided.every(lacksValue);
+  const isUrgent = type !== "AGGRESSIVE" && kind === "records" && !undecided.every(onlyWaits);
   if (isNew || isUrgent) errorManagerFor(manager)?.showErrorUI();
 }
 

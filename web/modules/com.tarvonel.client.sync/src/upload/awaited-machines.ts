@@ -1,5 +1,11 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import {
+  AWAITS_EXPLORER,
+  EXPLORER_CLOSED,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import type { ExternalAnswer } from "../api.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
 /**
@@ -18,5 +24,28 @@ export async function tellOfIncomplete(step: SyncEvent, awaited: readonly string
 export async function forgetIncomplete(step: SyncEvent): Promise<void> {
   const query = `DELETE FROM ClientSyncConflict WHERE error_message = ${sqlLiteral(INCOMPLETE)}
     AND coalesce(override_flag, '') <> 'CLIENT_DELETE'`;
+  await step._initSQLServiceRequest({ query });
+}
+
+/** What names a new record of an explorer of its own waits until that has sent it. Where others have more to say, they come first. */
+export async function tellOfUnsent(
+  step: SyncEvent,
+  awaited: readonly string[],
+  { unsent = {}, error }: ExternalAnswer,
+): Promise<void> {
+  const query = `SELECT local_id, parent_record_id AS Id FROM SyncDependentLog
+    WHERE local_id IN (${sqlLiteral(awaited)}) AND parent_record_id NOT IN (SELECT Id FROM ClientSyncConflict)`;
+  const { message = EXPLORER_CLOSED } = (error ?? {}) as { message?: string };
+  for (const { Id, local_id } of await step._initSQLServiceRequest<{ Id: string; local_id: string }>({ query })) {
+    const error_message = `${AWAITS_EXPLORER} ${unsent[local_id] ?? message}`;
+    const operation = isLocalId(Id) ? "insert" : "update";
+    await step._insertUpdateSyncConflict({ Id, operation, error_type: "error", error_message });
+  }
+}
+
+/** Before the explorer is asked again. What the technician has decided still counts. */
+export async function forgetUnsent(step: SyncEvent): Promise<void> {
+  const query = `DELETE FROM ClientSyncConflict WHERE coalesce(override_flag, '') IN ('', 'CLIENT_OVERRIDE')
+    AND instr(error_message, ${sqlLiteral(AWAITS_EXPLORER)}) = 1`;
   await step._initSQLServiceRequest({ query });
 }

@@ -4,6 +4,7 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import type { SyncConflict } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { openDialog } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { AWAITS_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { type Column, Grid, type Model, Store } from "#toolkit/toolkit";
 import { saving } from "../saving.ts";
@@ -119,10 +120,11 @@ function columns(select: (recordId: string) => void): Column[] {
   ];
 }
 
-/** The org speaks for itself. What the device says may name fields at its end. */
+/** The org speaks for itself. What the device says may have fields or a reason at its end. */
 function reasonOf({ Message }: SyncConflict): string {
-  if (!Message.startsWith(CLOSED)) return translateWords(Message);
-  return translateWords(CLOSED) + Message.slice(CLOSED.length);
+  const start = [CLOSED, AWAITS_APPLICATION].find((text) => Message.startsWith(`${text} `));
+  if (!start) return translateWords(Message);
+  return `${translateWords(start)} ${translateWords(Message.slice(start.length + 1))}`;
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.conflict").Class("Conflict", Conflict);

@@ -37,7 +37,8 @@ it("lets the other application send its new records first, and goes on without t
   await sync.start();
   expect(invokeFDSync.mock.calls).toEqual([[["a0W_local_1_2", "a0W_local_1_1", "a0W_local_1_2"]]]);
   expect(startSync).not.toHaveBeenCalled();
+  const awaited = { a0W_local_1_1: "A value is missing" };
+  sync.goOn(false, awaited);
   sync.goOn();
-  sync.goOn();
-  expect(startSync).toHaveBeenCalledExactlyOnceWith("incremental");
+  expect(startSync).toHaveBeenCalledExactlyOnceWith("incremental", { awaited });
 });

@@ -1,5 +1,6 @@
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { Syncs } from "./syncs.ts";
 
 /** So long the other application has to send its new records. */
@@ -25,11 +26,11 @@ export class DataSync {
    * With or without them: the sync holds back what refers to missing ones. An answer that comes late is worth another sync
    * when it `brings` something.
    */
-  goOn(brings = false): void {
+  goOn(brings = false, awaited?: UnsentReasons): void {
     if (this.#waiting === undefined && !brings) return;
     clearTimeout(this.#waiting);
     this.#waiting = undefined;
-    this.syncs.startSync("incremental");
+    this.syncs.startSync("incremental", { awaited });
   }
 }
 

@@ -7,6 +7,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { type Tag, translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { application } from "../screen.ts";
 import { DataSync } from "./data-sync.ts";
 import type { Root } from "./root.ts";
@@ -33,8 +34,8 @@ export class Syncs {
   }
 
   /** The other application has sent its new records, or won't. */
-  handleAnsweredInsert(hasSent: boolean): void {
-    this.#dataSync.goOn(hasSent);
+  handleAnsweredInsert(hasSent: boolean, unsent?: UnsentReasons): void {
+    this.#dataSync.goOn(hasSent, unsent);
   }
 
   async handlePurgeSync(): Promise<void> {

@@ -2,6 +2,7 @@ import { withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { execQuery, logger } from "../query.ts";
 import { deleteFrom, selectFrom, update } from "../statements.ts";
+import type { UnsentReasons } from "../sync-data/awaited-records.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
 import { insertUpdateRecordIntoNameTable } from "./record-names.ts";
 
@@ -9,6 +10,8 @@ import { insertUpdateRecordIntoNameTable } from "./record-names.ts";
 export interface SentRecords {
   /** The server's id for each of the other application's. */
   insertRecordsMap?: Record<string, string>;
+  /** What it was asked for and couldn't send. */
+  unsent?: UnsentReasons;
   error?: unknown;
 }
 

@@ -1,6 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { translated } from "../colleagues.ts";
+import { AWAITS_EXPLORER, UNSENT_NOTICES } from "./awaited-records.ts";
 import { CLOSED } from "./closed-fields.ts";
 
 export const EMPTIED = "The office doesn't take these fields of a new appointment from you, and has left them empty:";
@@ -13,7 +14,8 @@ const OF_LOSS = [CLOSED, EMPTIED, GONE];
 
 /** Notices are stored as they stand here, so that they are known again whatever language the technician reads them in. */
 export function inTechniciansLanguage(message: string): string {
-  return [...OF_LOSS, INCOMPLETE].reduce((text, notice) => text.replaceAll(notice, () => translated(notice)), message);
+  const notices = [...OF_LOSS, INCOMPLETE, ...UNSENT_NOTICES];
+  return notices.reduce((text, notice) => text.replaceAll(notice, () => translated(notice)), message);
 }
 
 /** Whether it is the device that tells of something: once the record goes up, nobody can read any more what gets lost with that. */
@@ -27,7 +29,7 @@ export function tellsOfLoss(): string {
   return `(${found.join(" OR ")})`;
 }
 
-/** Whether a new record waits for a value. Perhaps nobody knows it for days: there is nothing to decide. */
-export function lacksValue({ error_message }: Pick<Row<"ClientSyncConflict">, "error_message">): boolean {
-  return error_message === INCOMPLETE;
+/** Whether a record waits for a value or for another record. That may take days, and there is nothing to decide. */
+export function onlyWaits({ error_message }: Pick<Row<"ClientSyncConflict">, "error_message">): boolean {
+  return error_message === INCOMPLETE || Boolean(error_message?.startsWith(AWAITS_EXPLORER));
 }

@@ -1,0 +1,28 @@
+/**
+ * The two applications of a laptop refer to each other's new records. One that can't go to the office holds back whatever names it:
+ * there the technician reads why.
+ */
+import type { SqlRow } from "../../nativeservice.ts";
+import { readOrRetry } from "../query.ts";
+import { selectFrom } from "../statements.ts";
+
+/** By the ids that new records have on the device: why they haven't gone up, in English or in the org's words. */
+export type UnsentReasons = Record<string, string>;
+
+export const AWAITS_EXPLORER = "This names a new record of the explorer, which has to go to the office first.";
+export const AWAITS_APPLICATION =
+  "This names a new record of the other application, which has to go to the office first.";
+export const EXPLORER_CLOSED = "Please open the explorer on this laptop, and sync again.";
+const LACKS_VALUE = "A value is missing there that the office asks for.";
+const AWAITS_OTHERS = "There it waits for other new records.";
+export const UNSENT_NOTICES = [AWAITS_EXPLORER, EXPLORER_CLOSED, LACKS_VALUE, AWAITS_OTHERS];
+
+/** Each application notes in a column of its own what the org has against a record. */
+export async function reasonsFor(ids: readonly string[], column: "Message" | "error_message"): Promise<UnsentReasons> {
+  if (ids.length === 0) return {};
+  const read = (table: string) => readOrRetry<SqlRow>({ query: selectFrom<string>(table, { Id: ids }) });
+  const [incomplete, refused] = await Promise.all([read("ClientSyncLogTransient"), read("ClientSyncConflict")]);
+  const refusals = refused.flatMap((row) => (row[column] ? [[row["Id"], row[column]]] : []));
+  const lacking = incomplete.map(({ Id }) => [Id, LACKS_VALUE]);
+  return Object.fromEntries([...ids.map((id) => [id, AWAITS_OTHERS]), ...refusals, ...lacking]);
+}
