@@ -128,7 +128,16 @@ it("says at whatever waits for a record of a laptop's other application why that
   await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: hall.Id });
   await sync(page);
   await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("A value is missing") }]);
-  await saveInExplorer(explorer, "update", PLACE, { ...hall, Name: "Hall 3" });
+  await explorer.close();
+  await page.evaluate(() => Object.assign(window, { open: () => null })); // as browsers answer who hasn't tapped
+  await isIdle(page);
+  await sync(page);
+  await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("open the explorer") }]);
+
+  const again = await page.context().newPage();
+  await device.openOwnExplorer(again);
+  await again.getByText("Northfield Plant").first().waitFor();
+  await saveInExplorer(again, "update", PLACE, { ...hall, Name: "Hall 3" });
   await isIdle(page);
   await sync(page);
   await expect.poll(notes).toEqual([]);
@@ -138,11 +147,11 @@ it("says at whatever waits for a record of a laptop's other application why that
     if (record["Name"] === "Hall 4") throw new Refusal(400, "There is no Hall 4");
   });
   await saveInApplication(page, PLACE, { Id: "a0S_local_2_1", Name: "Hall 4" });
-  await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_1" });
+  await saveInExplorer(again, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_1" });
   await isIdle(page);
-  await explorer.getByRole("button", { name: "Menu" }).click();
-  await explorer.getByText("Sync Data").click();
-  await explorer.getByRole("dialog").getByText("There is no Hall 4").waitFor();
+  await again.getByRole("button", { name: "Menu" }).click();
+  await again.getByText("Sync Data").click();
+  await again.getByRole("dialog").getByText("There is no Hall 4").waitFor();
   await filled.throwAway();
 });
 

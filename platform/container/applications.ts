@@ -29,7 +29,7 @@ export class Applications {
     this.#waiting.delete(application);
   }
 
-  /** Starts the application when it doesn't run yet. */
+  /** Starts the application when it doesn't run yet. Fails where the browser keeps its window from opening. */
   async send(from: Page, application: string, message: string): Promise<void> {
     const page = PAGES[application];
     if (!page) throw new Error(`${application} is no application of this device`);
@@ -38,7 +38,10 @@ export class Applications {
     this.#waiting.set(application, [...(this.#waiting.get(application) ?? []), message]);
     if (this.#starting.has(application)) return;
     this.#starting.add(application);
-    if (!(await from.ask("openWindow", { page, name: application }))) this.#starting.delete(application);
+    if (await from.ask("openWindow", { page, name: application })) return;
+    this.#starting.delete(application);
+    this.#waiting.delete(application);
+    throw new Error(`${application} isn't open, and the browser lets no window open by itself`);
   }
 
   /** Forgets a page that has gone. */
