@@ -11,16 +11,40 @@ import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
 /** What all records of an object have in common. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
 
+/** A text in the midst of being typed: its beginning up to the last pause, and what was stored before. */
+export interface Typing {
+  name: string;
+  begun?: Values[string];
+  before?: Values[string];
+}
+
+const SAVED: SaveOutcome = { errors: [], warnings: [], isSaved: true };
+
 /** The latest save of each record, until it ends. The next one comes after it, and writes only what it has left. */
 const saves = new Map<string, { record: EditedRecord; end: Promise<unknown> }>();
 
-/** Ends when all that was typed into a record so far is stored. Whoever reads it earlier may find it as it was. */
+let begunSaves = 0;
+
+/** Ends when all that is typed into a record is stored. */
 export async function savesEnd(recordId: string): Promise<void> {
-  await Promise.all(
-    changeLog()
-      .allIdsOf(recordId)
-      .map((id) => saves.get(id)?.end),
-  ); // a sync may have given it another
+  while (savesOf(recordId).length > 0) await Promise.all(savesOf(recordId));
+}
+
+/** Reads a record as it is after all that is typed into it meanwhile. */
+export async function readAfterSaves<Row>(recordId: string, read: () => Promise<Row>): Promise<Row> {
+  for (;;) {
+    await savesEnd(recordId);
+    const begunBefore = begunSaves;
+    const row = await read();
+    if (begunSaves === begunBefore) return row;
+  }
+}
+
+/** A sync may have given the record another id. */
+function savesOf(recordId: string): Promise<unknown>[] {
+  return changeLog()
+    .allIdsOf(recordId)
+    .flatMap((id) => saves.get(id)?.end ?? []);
 }
 
 export function recordsBeingSaved(): EditedRecord[] {
@@ -79,43 +103,70 @@ export class EditedRecord {
     return this.#inTurn(() => this.#save({ ...this.values }, { isConfirmed: true }));
   }
 
-  /** In a pause of the typing. `beforeTyping` gets what was stored before the first one, once earlier saves have ended. */
-  savePart(names: readonly string[], beforeTyping: Values): Promise<SaveOutcome> {
+  /** In a pause of the typing. */
+  savePart(typing: Typing): Promise<SaveOutcome> {
+    const { name } = typing;
     return this.#inTurn(() => {
-      for (const name of names) if (!(name in beforeTyping)) beforeTyping[name] = this.#stored[name];
-      return this.#saveEdit(names);
+      if (!this.#holdsBeginning(typing)) typing.before = this.#stored[name];
+      typing.begun = this.values[name];
+      return this.#saveEdit([name]);
     });
   }
 
-  save(names: readonly string[], beforeTyping?: Values): Promise<SaveOutcome> {
-    return this.#inTurn(() => this.#saveEdit(names, beforeTyping));
+  save(names: readonly string[], typing?: Typing): Promise<SaveOutcome> {
+    return this.#inTurn(() => this.#saveEdit(names, typing));
+  }
+
+  /** The field can't hold what was typed in the end. */
+  takeBack(typing: Typing): Promise<SaveOutcome> {
+    return this.#inTurn(async () => {
+      const { name, begun } = typing;
+      await this.#takeBack(typing);
+      if (this.values[name] === begun) this.values[name] = this.#stored[name];
+      return this.findings ?? SAVED;
+    });
+  }
+
+  /** The rules may have refused it, or a sync have brought something newer from the office. */
+  #holdsBeginning({ name, begun }: Typing): boolean {
+    return begun !== undefined && textOf(this.#stored[name]) === textOf(begun);
+  }
+
+  /** What stood there before comes back, whatever the rules say of it. */
+  async #takeBack(typing: Typing): Promise<void> {
+    if (!this.#holdsBeginning(typing)) return;
+    await this.#save({ ...this.#stored, [typing.name]: typing.before, Id: this.id }, { dataValidationRules: [] });
   }
 
   /**
    * What is right in the fields just edited isn't lost for something else to which the rules object. Of a text that they object
    * to, no beginning stays that was saved in a pause.
    */
-  async #saveEdit(names: readonly string[], beforeTyping?: Values): Promise<SaveOutcome> {
+  async #saveEdit(names: readonly string[], typing?: Typing): Promise<SaveOutcome> {
     const outcome = await this.#save({ ...this.values });
     if (outcome.isSaved) return outcome;
     const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
     const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
-    const saveAlone = (values: Values, how: Partial<SaveQuestion>) =>
-      this.#save({ ...this.#stored, ...values, Id: this.id }, how);
-    const { errors, warnings } = await saveAlone(edit, { allowsKnown });
-    // it stood there already, whatever the rules say of it
-    if (beforeTyping && errors.length + warnings.length > 0) await saveAlone(beforeTyping, { dataValidationRules: [] });
+    const { errors, warnings } = await this.#save({ ...this.#stored, ...edit, Id: this.id }, { allowsKnown });
+    if (typing && errors.length + warnings.length > 0) await this.#takeBack(typing);
     return outcome;
   }
 
   /** What the rules object to doesn't come back with the record. */
   async giveUp(): Promise<void> {
+    this.values = { ...this.#stored, Id: this.id };
+    this.findings = undefined;
+    await this.#forget();
+  }
+
+  async #forget(): Promise<void> {
     this.#isHeld = false;
     await forgetHeldEdit(this.id);
   }
 
   #inTurn(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
-    const end = savesEnd(this.id).then(async () => {
+    begunSaves++;
+    const end = Promise.all(savesOf(this.id)).then(async () => {
       const outcome = await save();
       this.findings = outcome.errors.length + outcome.warnings.length > 0 ? outcome : undefined;
       await this.#hold();
@@ -128,7 +179,7 @@ export class EditedRecord {
 
   async #hold(): Promise<void> {
     const { edited } = this;
-    if (edited.length === 0) return this.#isHeld ? this.giveUp() : undefined;
+    if (edited.length === 0) return this.#isHeld ? this.#forget() : undefined;
     this.#isHeld = true;
     await holdEdit(this.id, Object.fromEntries(edited.map((name) => [name, [this.#stored[name], this.values[name]]])));
   }
@@ -138,4 +189,9 @@ export class EditedRecord {
     if (outcome.isSaved) this.#stored = record;
     return outcome;
   }
+}
+
+/** The org cuts blanks at the end, and numbers come back as texts. */
+function textOf(value: Values[string]): string {
+  return String(value ?? "").trim();
 }

@@ -9,7 +9,7 @@ import { Container, type ContainerOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { saveWhileTyping } from "../saving.ts";
 import { clearedBy } from "./dependent-picklists.ts";
-import { EditedRecord, type RecordInfo, savesEnd } from "./edited-record.ts";
+import { EditedRecord, type RecordInfo, readAfterSaves } from "./edited-record.ts";
 import { readHeldEdit } from "./held-edits.ts";
 import { pageFields } from "./page-fields.ts";
 import { ShownField } from "./shown-field.ts";
@@ -20,8 +20,8 @@ interface RecordViewOptions extends ContainerOptions {
 }
 
 /**
- * The fields of one kind of record, made once. Fires "edit" (record, names, beforeTyping) when the technician has changed some, and
- * "typing" (record, names, beforeTyping) when they pause in the midst of it.
+ * The fields of one kind of record, made once. Fires "edit" (record, names, typing) when the technician has changed some, "typing"
+ * (record, typing) when they pause in the midst of it, and "break_off" (record, typing) when the field can't hold the rest.
  */
 export class RecordView extends Container<RecordViewOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
@@ -46,9 +46,10 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#info ??= this.#prepare();
     const info = await this.#info;
     if (!info) this.#info = undefined; // a sync may bring it
-    await savesEnd(id);
-    const row = await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(this.nodeType), id });
-    return info && row && new EditedRecord(info, row, await readHeldEdit(row));
+    return readAfterSaves(id, async () => {
+      const row = await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(this.nodeType), id });
+      return info && row && new EditedRecord(info, row, await readHeldEdit(row));
+    });
   }
 
   async #prepare(): Promise<RecordInfo | undefined> {
@@ -106,10 +107,11 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   #readTyped(): void {
+    if (!this.#record) return;
+    for (const field of this.#fields) this.#breakOff(field);
     const typed = this.#fields.filter((field) => field.isEdited && !field.isMissing); // another value is on its way
-    if (!this.#record || typed.length === 0) return;
     Object.assign(this.#record.values, ...typed.map((field) => field.readTyped()));
-    for (const { name, beforeTyping } of typed) this.fire("typing", this.#record, [name], beforeTyping);
+    for (const { typing } of typed) this.fire("typing", this.#record, typing);
   }
 
   /** The labels of fields whose text can't be stored. */
@@ -120,12 +122,18 @@ export class RecordView extends Container<RecordViewOptions> {
   #take(field: ShownField): void {
     if (this.#isShowing || !this.#record) return;
     field.mark(); // what can't be stored looks like any other number
+    this.#breakOff(field);
     if (!field.isEdited) return;
-    const { beforeTyping } = field;
+    const { typing } = field;
     const edit = field.takeEdit();
     const changed = { ...edit, ...clearedBy(edit, this.#record.values, this.#described!.fields) };
     Object.assign(this.#record.values, changed);
     this.#showFields(this.#fields.filter((other) => other !== field && other.name in changed));
-    this.fire("edit", this.#record, Object.keys(changed), beforeTyping);
+    this.fire("edit", this.#record, Object.keys(changed), typing);
+  }
+
+  #breakOff(field: ShownField): void {
+    const typing = field.isUnusable && field.breakOff();
+    if (typing) this.fire("break_off", this.#record, typing);
   }
 }

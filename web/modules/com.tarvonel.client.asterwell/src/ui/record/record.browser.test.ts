@@ -80,6 +80,8 @@ Object.assign(Cache, {
 });
 /** Lets a save wait. */
 let rules: PromiseLike<unknown>;
+/** Lets a record arrive later than it was read. */
+let reading: PromiseLike<unknown>;
 let record: RecordPanel;
 
 const node = (id: string) => ({ id, recordId: id, text: id, nodeType: "IB", children: [] }) as IBNode;
@@ -114,7 +116,11 @@ answer("ASTERWELL.GET_PAGELAYOUT", () => ({
     recordTypeMappings: ["Machine", "Part"].map((name) => ({ name, recordTypeId: name.toLowerCase() })),
   },
 }));
-answer("ASTERWELL.GET_PAGEDATA", ({ id }: { id: string }) => structuredClone(stored.get(id)));
+answer("ASTERWELL.GET_PAGEDATA", async ({ id }: { id: string }) => {
+  const row = structuredClone(stored.get(id));
+  await reading;
+  return row;
+});
 answer("ASTERWELL.GET_RECORDS", ({ id }: { id: string }) => [
   { Id: id, Name: `The ${stored.get(id)?.["Name"] ?? id}` },
 ]);
@@ -129,7 +135,7 @@ beforeEach(async () => {
   stored = new Map([PUMP, SEAL].map((row) => [row.Id, row as StoredRecord]));
   saved = [];
   held.clear();
-  rules = Promise.resolve();
+  rules = reading = Promise.resolve();
   const workEnds = (isTyping: () => boolean) =>
     expect.poll(() => isTyping() || document.querySelector(".x-floating") !== null).toBe(false);
   const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase(), workEnds }) as object as IBTree;
@@ -330,6 +336,61 @@ it("brings back the text that was typed before, though that was still being save
   await userEvent.click(page.getByRole("button", { name: "Cancel" }));
   await expect.element(field("Name")).toHaveValue("Press");
   expect(stored.get("pump")).toMatchObject({ Name: "Press" });
+});
+
+it("keeps the office's newer text in place of one that is taken back", async () => {
+  await userEvent.fill(field("Name"), "Ne");
+  await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
+  stored.set("pump", { ...PUMP, Name: "From the office" } as StoredRecord);
+  await record.refreshData();
+  await userEvent.keyboard("w pump");
+  await userEvent.tab();
+  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+  await expect.element(field("Name")).toHaveValue("From the office");
+  expect(stored.get("pump")).toMatchObject({ Name: "From the office" });
+});
+
+it("keeps no beginning of a number that can't be stored", async () => {
+  const parts = page.getByRole("spinbutton", { name: "Parts" });
+  await userEvent.fill(parts, "1");
+  await expect.poll(() => saved).toEqual([{ Parts: 1 }]);
+  await userEvent.fill(parts, "1.5");
+  await userEvent.tab();
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Parts: 3 });
+  await expect.element(parts).toHaveValue(1.5);
+  await userEvent.fill(parts, "2");
+  await userEvent.tab();
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Parts: 2 });
+});
+
+it("leaves alone what is typed while the record is read anew, after a sync or after something was taken back", async () => {
+  const read = async (act: () => Promise<void>) => {
+    const arrived = new Deferred();
+    reading = arrived;
+    await act();
+    arrived.resolve();
+    await new Promise((pass) => setTimeout(pass, 100));
+  };
+  await read(async () => {
+    void record.refreshData();
+    await userEvent.fill(field("Notes"), "Three");
+    await userEvent.tab();
+    await expect.poll(() => saved).toEqual([{ Notes: "Three" }]);
+  });
+  await expect.element(field("Notes")).toHaveValue("Three");
+
+  await userEvent.fill(field("Name"), "New pump");
+  await userEvent.tab();
+  const cancel = page.getByRole("button", { name: "Cancel" });
+  await expect.element(cancel).toBeVisible();
+  await read(async () => {
+    await userEvent.click(cancel);
+    await userEvent.fill(field("Notes"), "Four");
+  });
+  await expect.element(field("Notes")).toHaveValue("Four");
+  await userEvent.tab();
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Name: "Pump", Notes: "Four" });
+  await expect.element(field("Name")).toHaveValue("Pump");
 });
 
 it("asks nothing about a record that has been deleted, and keeps nothing of it", async () => {

@@ -1,5 +1,5 @@
 import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { SaveOutcome, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
@@ -11,7 +11,7 @@ import { isPlace } from "../ibtree/plant-tree.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
 import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
-import { type EditedRecord, savesEnd } from "./edited-record.ts";
+import { type EditedRecord, savesEnd, type Typing } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
 import { RecordView } from "./record-view.ts";
 import { leaveUnfinished, takeUnfinished } from "./unfinished-edits.ts";
@@ -97,18 +97,21 @@ export class Record extends Container<RecordOptions> {
     const known = this.#views.get(nodeType);
     if (known) return known;
     const view = RecordView.create({ nodeType, meta: this.meta });
-    view.on("edit", (record: EditedRecord, names: string[], beforeTyping?: Values) => {
-      void this.#save(record, names, beforeTyping);
+    view.on("edit", (record: EditedRecord, names: string[], typing?: Typing) => {
+      void this.#save(record, names, typing);
     });
-    view.on("typing", (record: EditedRecord, names: string[], beforeTyping: Values) => {
-      void this.#follow(record, names, record.savePart(names, beforeTyping), true);
+    view.on("typing", (record: EditedRecord, typing: Typing) => {
+      void this.#follow(record, [typing.name], record.savePart(typing), true);
+    });
+    view.on("break_off", (record: EditedRecord, typing: Typing) => {
+      void this.#follow(record, [typing.name], record.takeBack(typing));
     });
     this.#views.set(nodeType, view);
     return this.add<RecordView>(view);
   }
 
-  #save(record: EditedRecord, names: string[], beforeTyping?: Values): Promise<void> {
-    return this.#follow(record, names, record.save(names, beforeTyping));
+  #save(record: EditedRecord, names: string[], typing?: Typing): Promise<void> {
+    return this.#follow(record, names, record.save(names, typing));
   }
 
   async #follow(record: EditedRecord, names: string[], save: Promise<SaveOutcome>, isTyping = false): Promise<void> {
@@ -172,8 +175,8 @@ export class Record extends Container<RecordOptions> {
     await record.giveUp();
     if (record !== this.#record) return;
     this.#release();
-    this.#record = undefined;
-    void this.refreshData();
+    this.#view!.showRecord(record, true);
+    void this.refreshData(); // what others have changed waited for this
   }
 
   /** Nothing is left to correct or to confirm in a deleted record. */

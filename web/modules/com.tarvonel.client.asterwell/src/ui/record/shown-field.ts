@@ -1,6 +1,7 @@
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { TextField } from "#toolkit/toolkit";
 import { choicesFor } from "./dependent-picklists.ts";
+import type { Typing } from "./edited-record.ts";
 import { ChoiceField, createWidget, type PageContext, SeveralChoicesField } from "./field-widgets.ts";
 import type { PageField } from "./page-fields.ts";
 import type { RecordField } from "./record-field.ts";
@@ -13,8 +14,8 @@ export class ShownField {
   #isKnownInvalid = false;
   /** The org has the record, and takes no changes of it. */
   #isLocked = false;
-  /** From the first pause in the typing on, which saves the text so far, until the field is left: what was stored before it. */
-  #beforeTyping?: Values;
+  /** From the first pause in the typing on, which saves the text so far, until the field is left. */
+  #typing?: Typing;
 
   constructor(
     private readonly info: PageField,
@@ -60,7 +61,7 @@ export class ShownField {
   #know(): void {
     this.#known = this.#value;
     this.#isKnownInvalid = this.widget.getIsInvalid();
-    this.#beforeTyping = undefined;
+    this.#typing = undefined;
     this.mark();
   }
 
@@ -76,7 +77,7 @@ export class ShownField {
 
   /** Whether the technician has changed it since, to something that can be stored. */
   get isEdited(): boolean {
-    const isChanged = this.#beforeTyping !== undefined || this.#value !== this.#known;
+    const isChanged = this.#typing !== undefined || this.#value !== this.#known;
     return !(this.info.readOnly || this.#isLocked) && isChanged && !this.isUnusable;
   }
 
@@ -85,8 +86,15 @@ export class ShownField {
     return this.widget.getIsInvalid() && !(this.#isKnownInvalid && this.#value === this.#known);
   }
 
-  get beforeTyping(): Values | undefined {
-    return this.#beforeTyping;
+  get typing(): Typing | undefined {
+    return this.#typing;
+  }
+
+  /** What was typed can't be stored, nor shall its beginning be. */
+  breakOff(): Typing | undefined {
+    const typing = this.#typing;
+    this.#typing = undefined;
+    return typing;
   }
 
   /** What the technician has made of the record here. */
@@ -97,7 +105,7 @@ export class ShownField {
 
   /** What stands here so far. It still counts as edited, so that nothing else is shown under the cursor. */
   readTyped(): Values {
-    this.#beforeTyping ??= {};
+    this.#typing ??= { name: this.name };
     return { [this.name]: this.#value };
   }
 
