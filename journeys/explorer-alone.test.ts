@@ -77,3 +77,26 @@ it("fills the explorer's own database, and goes on when the network is back", as
   expect(await get.isEnabled()).toBe(false);
   await filled.throwAway();
 });
+
+it("takes what was typed last along to another window", async () => {
+  const filled = await FilledDevice.start("laptop");
+  const { device } = filled;
+  const { page } = device;
+  await device.openOwnExplorer();
+  await page.getByRole("heading", { name: "Northfield Plant" }).waitFor();
+  await page.getByLabel("Name").evaluate((field: HTMLInputElement) => {
+    const { dispatchEvent } = window;
+    window.dispatchEvent = (event) => {
+      if (event.type === "interrupt") {
+        field.focus(); // the last keys, just when the other window wants to come in
+        field.value = "Plant 1";
+        field.dispatchEvent(new Event("input", { bubbles: true }));
+      }
+      return dispatchEvent(event);
+    };
+  });
+  const next = await page.context().newPage();
+  await device.openOwnExplorer(next);
+  await next.getByRole("heading", { name: "Plant 1" }).waitFor();
+  await filled.throwAway();
+});

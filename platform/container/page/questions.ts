@@ -20,7 +20,7 @@ const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Pro
     window.focus();
     return null;
   },
-  mayInterrupt: async () => dispatchEvent(new Event("interrupt", { cancelable: true })),
+  mayInterrupt,
   reload: afterAnswer(() => location.reload()),
   close: afterAnswer(() => {
     window.close();
@@ -70,6 +70,15 @@ function locate(): Promise<Position | "off" | "unknown"> {
     );
     setTimeout(() => resolve("unknown"), LOCATION_PATIENCE); // also when nobody answers the browser's own question
   });
+}
+
+/** Whoever hears "interrupt" can refuse it, or have it wait until the last edit is saved. */
+async function mayInterrupt(): Promise<boolean> {
+  const saves: PromiseLike<unknown>[] = [];
+  const waitUntil = (saved: PromiseLike<unknown>) => void saves.push(saved);
+  const isAllowed = dispatchEvent(Object.assign(new Event("interrupt", { cancelable: true }), { waitUntil }));
+  await Promise.allSettled(saves);
+  return isAllowed;
 }
 
 let wakeLock: WakeLockSentinel | undefined;

@@ -37,8 +37,12 @@ export function tellOfLoss(fields: readonly string[], name: string): Promise<voi
   return alert({ title: translate("GRLENS001_TAG057"), message: unsaved(`${name}: ${fields.join(", ")}`) });
 }
 
+/** The device waits so long before another window takes the place of this one. */
+type Interruption = Event & { waitUntil?(saved: Promise<void>): void };
+
 /** Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. */
-export function saveOutOfSight(save: () => void, signal: AbortSignal): void {
+export function saveOutOfSight(save: () => Promise<void>, signal: AbortSignal): void {
   document.addEventListener("visibilitychange", save, { signal });
   globalThis.addEventListener("pagehide", save, { signal });
+  globalThis.addEventListener("interrupt", (event: Interruption) => event.waitUntil?.(save()), { signal });
 }

@@ -53,7 +53,7 @@ export class Record extends Container<RecordOptions> {
     this.tree.on("node_deleted", (id: string) => this.#drop(id));
     this.tree.on("reset", () => this.#reset());
     this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
-    saveOutOfSight(() => this.#view?.takeEdits(), this.lifetime);
+    saveOutOfSight(() => this.#saveTyped(), this.lifetime);
     globalThis.addEventListener("pagehide", () => leaveUnfinished(), { signal: this.lifetime });
     for (const record of takeUnfinished()) void this.#save(record, record.edited);
   }
@@ -91,6 +91,11 @@ export class Record extends Container<RecordOptions> {
   async finish(): Promise<void> {
     this.#leave();
     await this.#questions;
+  }
+
+  async #saveTyped(): Promise<void> {
+    this.#view?.takeEdits();
+    if (this.#record) await savesEnd(this.#record.id);
   }
 
   #viewFor(nodeType: NodeType): RecordView {

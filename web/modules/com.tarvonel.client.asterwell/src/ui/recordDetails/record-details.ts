@@ -21,7 +21,11 @@ export class RecordDetails extends Container {
 
   protected override initialize(): void {
     super.initialize();
-    saveOutOfSight(() => this.#takeEdits(), this.lifetime);
+    const save = () => {
+      this.#takeEdits();
+      return MachineAttributes.savesEnd();
+    };
+    saveOutOfSight(save, this.lifetime);
     saveWhileTyping(this.element, () => this.#takeEdits(), this.lifetime);
     const leave = () => leaveToNextPage(KEY, MachineAttributes.unsaved);
     globalThis.addEventListener("pagehide", leave, { signal: this.lifetime });
