@@ -370,6 +370,17 @@ it("forgets at once a long text that was given up in a line", async () => {
   await leave();
 });
 
+/** The office lets parts and hours be added, and none be deleted. */
+function forbidDeletions(): Promise<void> {
+  return page.evaluate(async () => {
+    const right = '"ZAVAZ__Allow_Delete_Lines__c":';
+    const forbid = `UPDATE SFPageLayout SET page_data = replace(page_data, '${right}true', '${right}false')`;
+    for (const query of [forbid, "DELETE FROM ClientCache WHERE key LIKE '%GetPageLayout%'"]) {
+      await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    }
+  });
+}
+
 it("gives back what was typed when the phone goes off in the middle of an edit, until it is saved", async () => {
   const work = {
     Plön: async () => {
@@ -394,6 +405,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
       await field("Problem Description").fill("Leaks at night");
     },
   };
+  await forbidDeletions();
   for (const [typed, begin] of Object.entries(work)) {
     await edit(6);
     await begin();

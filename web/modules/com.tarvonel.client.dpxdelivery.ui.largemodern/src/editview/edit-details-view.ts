@@ -85,7 +85,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       xtype: "klor.toolbar",
       itemId: "bottomToolbar",
       docked: "bottom",
-      hidden: this.isNew || !this.sectionModel.allowDeleteLines,
+      hidden: !this.isRemovable,
       items: [{ xtype: "klor.spacer" }, remove, { xtype: "klor.spacer" }],
     };
   }
@@ -94,12 +94,13 @@ export class EditDetailsView extends LinePage implements LineGrid {
   protected override showLine(): void {
     const { rowIndex, detailStore } = this.line;
     const isLast = rowIndex === detailStore.getCount() - 1;
-    const { allowNewLines, multiAddSearchField } = this.sectionModel;
+    const { allowNewLines, allowDeleteLines, multiAddSearchField } = this.sectionModel;
     const addsNext = isLast && allowNewLines && !multiAddSearchField;
     this.down("#prevbtn")!.setDisabled(rowIndex === 0);
     this.down("#nextbtn")!.setDisabled(isLast);
     this.down("#nextbtn")!.setHidden(addsNext);
     this.down("#newbtn")!.setHidden(!addsNext);
+    if (!allowDeleteLines) this.down("#bottomToolbar")!.setHidden(!this.isRemovable);
     super.showLine();
   }
 

@@ -43,7 +43,7 @@ class EditDetailsView extends LinePage {
       flex: 1,
       halign: "full",
       scrollable: "vertical",
-      items: this.isNew || !sectionModel.allowDeleteLines ? items : [...items, remove],
+      items: this.isRemovable ? [...items, remove] : items,
     });
   }
 

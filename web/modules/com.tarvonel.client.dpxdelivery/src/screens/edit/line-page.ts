@@ -32,6 +32,11 @@ export abstract class LinePage extends TransactionView {
     return this.row.data["__new"] === true;
   }
 
+  /** Canceling takes a new line away. One that has come back after an interruption can go, too, whatever the office allows. */
+  protected get isRemovable(): boolean {
+    return !this.isNew && (this.sectionModel.allowDeleteLines || Boolean(this.row.data["__new"]));
+  }
+
   /** The line can only be read, or taken away. */
   protected get isLocked(): boolean {
     return this.sectionModel.record.isLocked;
