@@ -170,6 +170,9 @@ const Msg = {
 let toast: KLORToast | undefined;
 let hideLatest: (() => void) | undefined;
 
+/** Milliseconds: who taps sooner was about to do so anyway, and hasn't read what came. */
+const READING = 2000;
+let shownAt = 0;
 /** Whether the technician has done something since the latest notice came. */
 let isRead = false;
 const noteReading = () => {
@@ -179,6 +182,7 @@ const noteReading = () => {
 /** Takes a notice away before its time, unless another one has its place. */
 export function endOfNotice(hide: () => void): () => void {
   hideLatest = hide;
+  shownAt = performance.now();
   isRead = false;
   for (const input of ["pointerdown", "keydown"]) window.addEventListener(input, noteReading, { capture: true });
   return () => {
@@ -188,7 +192,9 @@ export function endOfNotice(hide: () => void): () => void {
 
 /** For a change of screens: a notice speaks of the one before. "Saved" comes as that one ends by itself, and stays. */
 export function endReadNotice(): void {
-  if (isRead) hideLatest?.();
+  if (!isRead) return;
+  const hide = hideLatest;
+  setTimeout(() => hide === hideLatest && hide?.(), shownAt + READING - performance.now());
 }
 
 KLOR.Msg = Msg;

@@ -171,7 +171,7 @@ it("goes back two screens for two quick taps", async () => {
   await vi.waitFor(() => expect(shown()).toBe("first"));
 });
 
-it("takes a notice away when the technician leaves the screen of which it speaks, and not when the screen ends by itself", async () => {
+it("takes a notice away when the technician leaves the screen of which it speaks, once it can be read, and not when the screen ends by itself", async () => {
   for (const order of ["list", "order", "line"]) app.launchConsoleApp("record", { order });
   const notice = page.getByRole("status");
   KLOR.Msg.toast({ text: "Saved" });
@@ -180,7 +180,8 @@ it("takes a notice away when the technician leaves the screen of which it speaks
   await expect.element(notice).toHaveTextContent("Saved");
   await page.getByRole("button", { name: "Back" }).click();
   await vi.waitFor(() => expect(shown()).toBe("list"));
-  expect(notice.query()).toBeNull();
+  expect(notice.query()).not.toBeNull(); // the finger was on its way already
+  await vi.waitFor(() => expect(notice.query()).toBeNull(), 3000);
 });
 
 it("keeps a view covered until it is complete, and takes its dialog away with it", async () => {
