@@ -391,7 +391,7 @@ describe("floating components", () => {
     const tapped: string[] = [];
     const list = viewport().element.appendChild(document.createElement("div"));
     list.style.cssText = "position: fixed; inset: 0";
-    list.innerHTML = `<div>Parts</div><button>Pump</button><div class="x-row">manual.pdf <button>+</button></div>`;
+    list.innerHTML = `<div>Parts</div><button>Pump</button><div class="x-row">manual.pdf <button>+</button><span class="x-expander">></span></div>`;
     const [heading, line, row] = [...list.children] as HTMLElement[];
     for (const element of list.querySelectorAll<HTMLElement>("*")) {
       element.style.cssText = "display: block; height: 60px";
@@ -413,9 +413,9 @@ describe("floating components", () => {
     };
     await tapTwice(heading!);
     await tapTwice(row!);
-    await tapTwice(row!.querySelector("button")!);
+    for (const control of row!.children) await tapTwice(control);
     await tapTwice(line!);
-    expect(tapped).toEqual(["Parts", "manual.pdf ", "+", "+", "Pump", "Pump"]);
+    expect(tapped).toEqual(["Parts", "manual.pdf ", "+", "+", ">", ">", "Pump", "Pump"]);
     list.remove();
   });
 

@@ -10,7 +10,7 @@ const TREMOR = 120;
 const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
 /** One tap opens what a row stands for, or ticks it. Controls hear each tap, also those within a row. */
 const ROW = ".x-row";
-const CONTROLS = "button, input, textarea, select, a";
+const CONTROLS = "button, input, textarea, select, a, .x-expander:not([data-state='leaf'])";
 
 /**
  * Who taps twice out of habit means what was there first, and means it once. When that tap has opened or closed a dialog or a
