@@ -3,13 +3,15 @@ const PAUSE = 1000;
 
 /**
  * A question may come up in the middle of a word. The keys that follow are meant for the text: the next space must not press the
- * button that has the keyboard now. Nor must a key that is still held, which has perhaps brought the question.
+ * button that has the keyboard now. Nor must a key that is still held, which has perhaps brought the question. Arrows press
+ * nothing: one that has opened a list goes on through it.
  */
 export function missStrayKeys(signal: AbortSignal): void {
   let last: { layer: Element | null; time: number; isTyped: boolean } | undefined;
   const onKey = (event: KeyboardEvent) => {
     const layer = (event.target as Element).closest(".x-floating");
-    const isGoingOn = event.repeat || (last?.isTyped && event.timeStamp - last.time < PAUSE);
+    const isHeld = event.repeat && !event.key.startsWith("Arrow");
+    const isGoingOn = isHeld || (last?.isTyped && event.timeStamp - last.time < PAUSE);
     if (last && last.layer !== layer && isGoingOn) {
       last.time = event.timeStamp;
       event.preventDefault();
