@@ -8,9 +8,9 @@ const SAME_SPOT = 8;
 const TREMOR = 120;
 /** What comes and goes under a finger: dialogs, menus and screens. */
 const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
-/** One tap opens what a row stands for, or ticks it. Controls hear each tap, also those within a row. */
+/** One tap opens what a row stands for, or ticks it. Controls hear each tap, also those within a row, and those that roll under it. */
 const ROW = ".x-row";
-const CONTROLS = "button, input, textarea, select, a, .x-expander:not([data-state='leaf'])";
+const CONTROLS = "button, input, textarea, select, a, .x-expander:not([data-state='leaf']), .x-picker-values";
 
 /**
  * Who taps twice out of habit means what was there first, and means it once. When that tap has opened or closed a dialog or a

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { touch } from "#toolkit/testing/pointers";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(async () => {
@@ -70,6 +71,18 @@ describe("rolling slots", () => {
     await roll("Hour", "12");
     await press("Done");
     expect([field.input.value, field.getValue()]).toEqual(["2026-01-31 12:07 PM", "2026-01-31 06:37:00"]);
+  });
+
+  it("go on with each quick tap on the next value", async () => {
+    const field = show("klor.field.date", { value: "2024-03-15" });
+    await userEvent.click(field.input);
+    const { x, bottom } = slot("Day").getByRole("option", { selected: true }).element().getBoundingClientRect();
+    const start = Date.now();
+    for (const time of [start, start + 180, start + 360]) {
+      await touch("touchStart", time, x + 10, bottom + 10);
+      await touch("touchEnd", time + 40);
+    }
+    await vi.waitFor(() => expect(chosen()).toContain("18"));
   });
 
   it("show what the night in which the clocks change makes of a time, and the time itself once it has rolled by", async () => {
