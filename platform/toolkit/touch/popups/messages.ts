@@ -184,7 +184,9 @@ export function endOfNotice(hide: () => void): () => void {
   hideLatest = hide;
   shownAt = performance.now();
   isRead = false;
-  for (const input of ["pointerdown", "keydown"]) window.addEventListener(input, noteReading, { capture: true });
+  for (const input of ["pointerdown", "keydown", "backbutton"]) {
+    window.addEventListener(input, noteReading, { capture: true });
+  }
   return () => {
     if (hideLatest === hide) hide();
   };

@@ -171,18 +171,24 @@ it("goes back two screens for two quick taps", async () => {
   await vi.waitFor(() => expect(shown()).toBe("first"));
 });
 
-it("takes a notice away when the technician leaves the screen of which it speaks, once it can be read, and not when the screen ends by itself", async () => {
-  for (const order of ["list", "order", "line"]) app.launchConsoleApp("record", { order });
-  const notice = page.getByRole("status");
-  KLOR.Msg.toast({ text: "Saved" });
-  app.getCurrentView()!.done();
-  expect(shown()).toBe("order");
-  await expect.element(notice).toHaveTextContent("Saved");
-  await page.getByRole("button", { name: "Back" }).click();
-  await vi.waitFor(() => expect(shown()).toBe("list"));
-  expect(notice.query()).not.toBeNull(); // the finger was on its way already
-  await vi.waitFor(() => expect(notice.query()).toBeNull(), 3000);
-});
+it.each([
+  ["by a tap", () => page.getByRole("button", { name: "Back" }).click()],
+  ["by the device's key", async () => void document.dispatchEvent(new window.Event("backbutton"))],
+])(
+  "takes a notice away, once it can be read, when the technician leaves its screen %s, and not when that ends by itself",
+  async (_, goBack) => {
+    for (const order of ["list", "order", "line"]) app.launchConsoleApp("record", { order });
+    const notice = page.getByRole("status");
+    KLOR.Msg.toast({ text: "Saved" });
+    app.getCurrentView()!.done();
+    expect(shown()).toBe("order");
+    await expect.element(notice).toHaveTextContent("Saved");
+    await goBack();
+    await vi.waitFor(() => expect(shown()).toBe("list"));
+    expect(notice.query()).not.toBeNull(); // the finger was on its way already
+    await vi.waitFor(() => expect(notice.query()).toBeNull(), 3000);
+  },
+);
 
 it("keeps a view covered until it is complete, and takes its dialog away with it", async () => {
   const reading = new Deferred<void>();
