@@ -99,10 +99,17 @@ it("computes again what hangs on a changed line, also where a formula reads its 
     rules,
   });
   model.setData(data);
-  data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines[0]!["Price"] = 300;
-  await page.computeAgain();
-  expect(data.getRawValues()).toMatchObject({ Total: 600, Note: "High", Visits: 4 });
-  expect(page.getComputedValues().values).toEqual({ Total: 600, Note: "High", Visits: 4 });
+  const [line] = data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines;
+  for (const [Price, Total, Note] of [
+    [300, 600, "High"],
+    [301, 602, "High"],
+    [30, 60, "Low"], // the price was mistyped
+  ] as const) {
+    line!["Price"] = Price;
+    await page.computeAgain();
+    expect(data.getRawValues()).toMatchObject({ Total, Note, Visits: 4 });
+    expect(page.getComputedValues().values).toEqual({ Total, Note, Visits: 4 });
+  }
 });
 
 it("changes nothing when a formula fails, until the technician has agreed", async () => {

@@ -38,6 +38,8 @@ import { isSameValue, storedValue } from "./values.ts";
 /** The rules of an open page: what its records must not be like, and the formulas that fill some of their fields. */
 export class PageRules {
   readonly #formulas: PageFormulas;
+  /** By record and field, where a formula has read what it replaced. */
+  readonly #replaced = new Map<string, { before: unknown; found: unknown }>();
 
   constructor(private readonly page: DPXPageMetaModel) {
     this.#formulas = new PageFormulas(page.getRawPageMetaData().page, page.objMetadataMap);
@@ -87,9 +89,25 @@ export class PageRules {
     };
     const found = this.#formulas.values ?? {};
     const followed = Object.keys(found).filter((field) => !isKept(data.getRawValues(), field));
+    const own = [...later].flatMap(([key, record]) =>
+      formulas.typed.map((field) => ({ place: `${key}.${field}`, record, field })),
+    );
+    if (!before) for (const each of own) this.#putBack(each);
+    const start = own.map(({ record, field }) => record[field]);
     formulas.compute(data, true, isKept);
+    for (const [at, { place, record, field }] of own.entries()) {
+      const [was, is] = [start[at], record[field]].map(storedValue);
+      if (!isSameValue(was, is)) this.#replaced.set(place, { before: start[at], found: is });
+    }
     for (const field of followed) found[field] = formulas.values?.[field] ?? found[field];
     if (formulas.values) this.page.getDataModel().executeBinding(true);
+  }
+
+  /** A price that was mistyped must leave nothing behind once it is right: the formula begins anew with what stood there before. */
+  #putBack({ place, record, field }: { place: string; record: TransactionRecord; field: string }): void {
+    const replaced = this.#replaced.get(place);
+    if (replaced && isSameValue(replaced.found, storedValue(record[field]))) record[field] = replaced.before;
+    this.#replaced.delete(place);
   }
 
   getComputedValues(): Pick<PageFormulas, "values" | "lines"> {
