@@ -56,6 +56,21 @@ function fixHeader(paper: SVGElement | HTMLElement): void {
   paper.insertAdjacentHTML("afterbegin", header);
 }
 
+/** As offices do that want to hear more. */
+async function askForRemarks(): Promise<void> {
+  await device.page.evaluate(async () => {
+    const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
+    const query = "SELECT file_path FROM SFAttachments WHERE name = 'WO_REPORT.html'";
+    const [row] = await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    const file = String(row!["file_path"]);
+    const { data } = await Facade.createFileRequest().execute({ operation: "READ", file });
+    const asking = `${data}<textarea aria-label="Remarks"></textarea>`;
+    await Facade.createFileRequest().execute({ operation: "WRITE", file, data: asking });
+  });
+  await button("Cancel").tap();
+  await device.takeStep(1, "Service report");
+}
+
 /** Draws with a finger that goes beyond the edge. Somebody who taps twice signs once. */
 async function draw(name: string): Promise<void> {
   const { page } = device;
@@ -181,8 +196,13 @@ it("keeps a document open until it is signed and stored", async () => {
   await file("Service Report").waitFor();
 });
 
-it("has nobody sign twice because of the back key or an empty battery, unless the text has changed", async () => {
+it("has nobody sign or type twice because of the back key or an empty battery, unless the text has changed", async () => {
   await openReport("tablet");
+  await askForRemarks();
+  const remarks = () => device.page.getByLabel("Remarks");
+  await remarks().fill("Two seals");
+  await device.page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await button("Continue Editing").tap();
   await sign("Customer");
   await device.page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
   await button("Stay").tap();
@@ -193,21 +213,21 @@ it("has nobody sign twice because of the back key or an empty battery, unless th
   await device.takeStep(1, "Service report");
   await place("Customer").locator("img").waitFor();
   expect(await button("Done").isEnabled()).toBe(true);
-  await device.page
-    .locator("#document_page")
-    .evaluate((page) => page.insertAdjacentHTML("beforeend", "<p contenteditable>Remarks</p>"));
-  await file("Remarks").fill("Two seals are missing");
+  await remarks().pressSequentially(" are missing");
+  await expect.poll(() => device.readDrafts()).toContain("Two seals are missing");
   await device.stop();
 
   await device.start();
   await device.isOpen();
   await device.takeStep(1, "Service report");
-  await sign("Customer"); // what was typed beside the signature is gone
+  await place("Customer").locator("img").waitFor();
+  expect(await remarks().inputValue()).toBe("Two seals are missing");
   await device.editOrder("WO-00001", "Company", "001000000000002AAA");
   await device.takeStep(1, "Service report");
   await file("Customer: Harbour Clinic").waitFor();
   await place("Customer").getByText("(tap to sign)").waitFor();
   expect(await button("Done").isDisabled()).toBe(true);
+  expect(await remarks().inputValue()).toBe("Two seals are missing");
 
   await sign("Customer");
   await device.showRecord("a0W000000000003EAA"); // as from a notice of the sync
@@ -240,9 +260,11 @@ it("says why nobody can finish a report, where signatures are off or the office 
   }
 });
 
-it("opens a document again that another one has pushed aside", async () => {
+it("opens a document again that another one has pushed aside, with what was typed there", async () => {
   await openReport("tablet");
+  await askForRemarks();
   const { page } = device;
+  await page.getByLabel("Remarks").fill("Two seals");
   const heading = (order: string) => page.getByRole("heading", { name: `Service report ${order}` });
   await device.takeStep(3, "Service report"); // as from a notice of the sync
   await heading("WO-00003").waitFor();
@@ -252,7 +274,9 @@ it("opens a document again that another one has pushed aside", async () => {
   const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
   await goBack();
   await heading("WO-00001").waitFor();
+  expect(await page.getByLabel("Remarks").inputValue()).toBe("Two seals");
   await goBack();
+  await button("Discard Changes").tap();
   await file("WO-00001").first().waitFor();
 });
 

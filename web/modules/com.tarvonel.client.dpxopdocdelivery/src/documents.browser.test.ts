@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
+import { enterAgain, entriesOf } from "./screens/entries.ts";
 import { device, openDocument, PICTURE } from "./testing/document.ts";
 
 const LINES = 500;
@@ -106,6 +107,25 @@ it("shows whatever the office puts into a template, runs nothing, and hands in w
   expect(finished.images[0]!.src).toBe("https://office.invalid/logo.png");
   expect(finished.querySelector("style")!.textContent).toContain("https://office.invalid/back.png");
   expect(device.finished[0]!.htmlContent).not.toMatch(/stop|else\.where|<form/);
+});
+
+it("enters again what was entered, unless the document has other places for it by now", async () => {
+  const fields = `<div contenteditable>Write <i>here</i></div><input><input type="checkbox" checked><input type="radio" name="a" checked>
+    <input type="radio" name="a"><select><option>Open</option><option>Repaired</option></select>
+    <select multiple><option selected>Oil</option><option>Filter</option></select><textarea></textarea>`;
+  const open = async (template: string) => (await openDocument({ template })).root.querySelector("#document_page")!;
+  const page = await open(fields);
+  const untouched = entriesOf(page);
+  page.querySelector("i")!.textContent = "& <there>";
+  for (const field of page.querySelectorAll("input")) field.checked = !field.defaultChecked;
+  for (const field of page.querySelectorAll("option")) field.selected = !field.defaultSelected;
+  for (const field of page.querySelectorAll<HTMLInputElement>("input, textarea")) field.value = "Two\nseals";
+  const entries = entriesOf(page)!;
+  expect(entries.filter((entry, index) => entry === untouched![index])).toEqual([]);
+  const reopened = await open(fields);
+  expect(enterAgain(reopened, entries)).toBe(true);
+  expect(entriesOf(reopened)).toEqual(entries);
+  expect(enterAgain(await open(`${fields}<input>`), entries)).toBe(false);
 });
 
 it("tells which pictures are out of reach, and shows the device's own in the place of such a one", async () => {

@@ -2,10 +2,12 @@ import { Event } from "#lib/api";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
 import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
+import { entriesOf } from "./entries.ts";
 import { SignedDraft } from "./signed-draft.ts";
 import { confineStyle } from "./template-style.ts";
 
@@ -20,6 +22,8 @@ export abstract class DocumentView extends View {
   #engine?: DeliveryEngineImpl;
   #draft?: SignedDraft;
   #freeStyle?: () => void;
+  /** Whether somebody has typed, ticked or chosen something. */
+  #isChanged = false;
   /** From Done until the document is stored, or could not be. */
   #isFinishing = false;
   #isLeaving = false;
@@ -71,8 +75,10 @@ export abstract class DocumentView extends View {
     root.hidden = true;
     const panel = this.add({ xtype: "klor.verticalpanel", itemId: "docPanel", id: "quillsheet-panel", width: "100%" });
     panel.innerElement.append(root);
-    // what is typed or ticked here is gone when the document opens again: nobody has signed that
-    panel.innerElement.addEventListener("input", () => this.#draft?.forget());
+    panel.innerElement.addEventListener("input", () => {
+      this.#isChanged = true;
+      this.#draft?.keepEntries(this.#page);
+    });
     this.root = root;
     this.#freeStyle = confineStyle(root, "#document_page");
   }
@@ -97,7 +103,13 @@ export abstract class DocumentView extends View {
       ...this.signatureHooks,
     });
     if (this.root!.hidden || this.#isLeaving) return; // there is no document
-    engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text));
+    const untouched = String(entriesOf(this.#page));
+    engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text, this.#page));
+    this.#isChanged = String(entriesOf(this.#page)) !== untouched;
+  }
+
+  get #page(): Element {
+    return this.root!.querySelector("#document_page")!;
   }
 
   /** For places to sign that look otherwise than the engine makes them. */
@@ -161,7 +173,10 @@ export abstract class DocumentView extends View {
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
     const isHere = this.element.contains(this.root ?? null); // a later document takes the place, and the signatures go
-    if (this.#isLeaving || !isHere || !this.#engine?.signaturePlaces.signed.size) return undefined;
+    if (this.#isLeaving || !isHere) return undefined;
+    const isSigned = Boolean(this.#engine?.signaturePlaces.signed.size);
+    const { KLOR_processName: title } = this.getOptions() as DocumentLaunch; // it may be out of sight
+    if (!isSigned) return this.#isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
     const ui = "klor-button-square";
     const answer = KLOR.Msg.confirm({
       title: translate("TODO", "Discard Signatures?"),
@@ -171,11 +186,13 @@ export abstract class DocumentView extends View {
         { text: translate("TODO", "Discard Signatures"), itemId: "DISCARD", ui, cls: "x-destroys" },
       ],
     });
-    return answer.then((button) => {
-      const isAgreed = button === "DISCARD";
-      if (isAgreed) this.#draft?.forget(); // whoever asks may close the view without leaving it
-      return isAgreed;
-    });
+    return this.#forgetOnceAgreed(answer);
+  }
+
+  async #forgetOnceAgreed(answer: PromiseLike<unknown>): Promise<boolean> {
+    const isAgreed = (await answer) === "DISCARD";
+    if (isAgreed) this.#draft?.forget(); // whoever asks may close the view without leaving it
+    return isAgreed;
   }
 
   /** The document lay sideways. */

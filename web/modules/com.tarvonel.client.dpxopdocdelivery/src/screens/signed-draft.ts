@@ -6,26 +6,44 @@ import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { keyOfReadText } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/signatures";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { enterAgain, entriesOf } from "./entries.ts";
 
-/** Keeps signatures for when the device goes off before a document is finished. They hold for the text that was signed only. */
+/**
+ * Keeps signatures for when the device goes off before a document is finished, and what was typed, ticked and chosen also
+ * while other documents are opened. Signatures hold for the text that was signed only.
+ */
 export class SignedDraft {
-  readonly #draft: Draft<{ text: string }>;
+  readonly #read: Draft<{ text: string }>;
+  readonly #entered: Draft<{ entries: string[] }>;
 
   constructor(readonly document: DocumentKey) {
-    this.#draft = new Draft(() => keyOfReadText({ ...document, recordId: currentIdOf(document.recordId) }));
+    const now = () => ({ ...document, recordId: currentIdOf(document.recordId) });
+    this.#read = new Draft(() => keyOfReadText(now()));
+    this.#entered = new Draft(() => `REPORT_INPUT.${now().recordId}.${document.processId}`);
   }
 
-  /** What was signed below the same text. What was signed below another one goes. */
-  async takeUp(text: string): Promise<CapturedSignature[]> {
-    const isSame = (await this.#draft.read())?.text === text;
+  /** Enters again what was entered, and answers what was signed below the same text. What was signed below another one goes. */
+  async takeUp(text: string, page: Element): Promise<CapturedSignature[]> {
+    const entered = await this.#entered.read();
+    const isEntered = !entered || enterAgain(page, entered.entries);
+    if (!isEntered) this.#entered.forget();
+    const isSame = isEntered && (await this.#read.read())?.text === text;
     const utils = new DocumentUtils();
     const signatures = isSame ? await utils.findSignatures(this.document).catch(() => []) : [];
     if (signatures.length === 0) await utils.clearOrphanSignatures();
-    this.#draft.writeAtOnce({ text });
+    this.#read.writeAtOnce({ text });
     return signatures;
   }
 
+  /** Where that can't be done, signatures would stand below another text later. */
+  keepEntries(page: Element): void {
+    const entries = entriesOf(page);
+    if (entries) this.#entered.write(() => ({ entries }));
+    else this.forget();
+  }
+
   forget(): void {
-    this.#draft.forget();
+    this.#read.forget();
+    this.#entered.forget();
   }
 }

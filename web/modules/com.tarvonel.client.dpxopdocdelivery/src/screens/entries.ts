@@ -1,0 +1,45 @@
+/** What people type, tick and choose in a document. */
+import { readTemplate } from "../engine/template-markup.ts";
+
+const EDITABLE = "[contenteditable]:not([contenteditable=false], [contenteditable] *)";
+const FIELDS = "input:not([type=file]), select, textarea";
+
+type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+/** One text for each place, in their order. Nothing where places to sign stand within a text that can be changed. */
+export function entriesOf(page: Element): string[] | undefined {
+  const texts = [...page.querySelectorAll(EDITABLE)];
+  if (texts.some((text) => text.querySelector("[signature-name]"))) return undefined;
+  return [...texts.map(({ innerHTML }) => innerHTML), ...fieldsIn(page).map(entryOf)];
+}
+
+/** Answers whether the document has a place for each entry. Otherwise it stays as it is. */
+export function enterAgain(page: Element, entries: readonly string[]): boolean {
+  if (entriesOf(page)?.length !== entries.length) return false;
+  const texts = [...page.querySelectorAll(EDITABLE)];
+  for (const [index, text] of texts.entries()) {
+    if (text.innerHTML !== entries[index]) text.replaceChildren(readTemplate(entries[index]!));
+  }
+  for (const [index, field] of fieldsIn(page).entries()) enter(field, entries[texts.length + index] ?? "");
+  return true;
+}
+
+const fieldsIn = (page: Element) => [...page.querySelectorAll<Field>(FIELDS)];
+
+function entryOf(field: Field): string {
+  if (field instanceof HTMLSelectElement) return [...field.options].map(({ selected }) => Number(selected)).join("");
+  return isTicked(field) ? String(field.checked) : field.value;
+}
+
+function enter(field: Field, entry: string): void {
+  if (field instanceof HTMLSelectElement) {
+    for (const [index, option] of [...field.options].entries()) {
+      if (entry[index] === "1" || field.multiple) option.selected = entry[index] === "1";
+    }
+  } else if (isTicked(field)) field.checked = entry === "true";
+  else field.value = entry;
+}
+
+function isTicked(field: Field): field is HTMLInputElement {
+  return field.type === "checkbox" || field.type === "radio";
+}
