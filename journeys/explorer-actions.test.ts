@@ -98,6 +98,12 @@ it("opens addresses that speak of places and customers, from these and from thei
     const urlParameters = [{ name, parameterType: "Field Name", value: "Name" }];
     return { name, sourceObjectName, targetURL: "https://office.example", urlParameters };
   });
+  addresses.push({
+    name: "Tool",
+    sourceObjectName: "ZAVAZ__Site__c",
+    targetURL: "pumptool://orders",
+    urlParameters: [],
+  });
   const offered = addresses.map(({ name }) => ({ name, action: name, actionType: "customurl" }));
   const configuration = JSON.stringify({ actions: offered, customUrls: addresses });
   await run(`UPDATE Configuration SET Value = json_patch(Value, '${configuration}')`);
@@ -114,6 +120,9 @@ it("opens addresses that speak of places and customers, from these and from thei
     await filled.device.page.keyboard.press("ArrowRight"); // shows what is in it
     expect(await openAll(), node).toEqual(expected);
   }
+  await take("Tool");
+  await tree.getByText("The application does not exist").waitFor();
+  await tree.getByRole("button", { name: "OK" }).click();
 
   async function openAll(): Promise<string[]> {
     const { opened } = filled.device;

@@ -2,6 +2,7 @@ import { packageName, withFallback } from "#lib/utils";
 import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { openLink } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/open-link";
 import { application } from "../ui/screen.ts";
 import { addressFor } from "./address.ts";
 
@@ -14,7 +15,7 @@ export async function openAddress(address: CustomUrl, id: string): Promise<void>
     "KLOR.USERNAME": application().getUserInfo().UserLogin ?? "",
     "KLOR.DATAACCESSAPIKEY": await dataAccessKey(),
   });
-  if (link) Facade.createBrowserRequest().execute({ link });
+  if (link) await openLink(link).catch(({ message }: Error) => application().showQuickMessage("error", message));
 }
 
 /** Only laptops have one. */

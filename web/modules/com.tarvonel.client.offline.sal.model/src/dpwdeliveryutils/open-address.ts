@@ -1,6 +1,7 @@
 import { withParameters } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { translated } from "../utils/colleagues.ts";
+import { openLink } from "../utils/open-link.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
 import { sendChanges } from "./send-changes.ts";
@@ -8,17 +9,14 @@ import { failure } from "./step-failure.ts";
 import type { StepValue } from "./step-values.ts";
 import type { TappedStep } from "./tapped-step.ts";
 
-const NO_APPLICATION =
-  "The application does not exist. Please contact your system administrator to update the application path or install the necessary software.";
-
 /** Opens an address in the device's browser. One that begins with a slash belongs to the org. */
 export async function openAddress({ customUrl }: CustomStep, step: TappedStep, values: () => StepValue[]) {
   const address = customUrl.startsWith("/") ? `${await findOrg(step)}${customUrl}` : customUrl;
   const pairs = values().map(({ name, value }) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}`);
   try {
-    return await Facade.createBrowserRequest().execute({ link: withParameters(address, pairs.join("&")) });
-  } catch {
-    throw failure(translated(NO_APPLICATION), "INFO");
+    await openLink(withParameters(address, pairs.join("&")));
+  } catch (reason) {
+    throw failure(translated((reason as Error).message), "INFO");
   }
 }
 

@@ -2,10 +2,15 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "../nativeservice.ts";
+import { getConsole, translated } from "../utils/colleagues.ts";
+import { openLink } from "../utils/open-link.ts";
 
 export class OpenBrowser extends Operation<"DPXDELIVERY.OPEN_BROWSER"> {
   protected override perform({ link }: Ask<"DPXDELIVERY.OPEN_BROWSER">): undefined {
-    Facade.createBrowserRequest().execute({ link });
+    openLink(link).catch(({ message }: Error) => {
+      const text = translated(message);
+      getConsole()?.getApplicationMessageUIHandler().showMessage({ type: "INFO", text });
+    });
   }
 }
 
