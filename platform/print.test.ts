@@ -45,16 +45,20 @@ it("prints pictures from the web where there is a connection, and nothing else f
   const asked: string[] = [];
   const web = createServer(({ url = "" }, answer) => {
     asked.push(url);
-    answer.end('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="9"><text y="9">Logo</text></svg>');
+    if (url === "/private") answer.setHeader("Content-Type", "text/html").end("Sign in");
+    else answer.end('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="9"><text y="9">Logo</text></svg>');
   });
   await once(web.listen(0, "127.0.0.1"), "listening");
   const address = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
-  const html = `<link rel="stylesheet" href="${address}/rules"><img src="${address}/logo"><iframe src="${address}/page"></iframe>`;
+  const html = `<link rel="stylesheet" href="${address}/rules"><img src="${address}/logo"><iframe src="${address}/page"></iframe>
+    <img alt="Torn" src="${address}/private"><img alt="Torn"><picture><source srcset="${address}/small"><img></picture>`;
   const print = async (isOffline: boolean) =>
     textOfPages(await printDocument(html, { format: "A4", isOffline })).join();
   expect(await print(true)).not.toContain("Logo");
-  expect(await print(false)).toContain("Logo");
-  expect(asked).toEqual(["/logo"]);
+  const text = await print(false);
+  expect(text.match(/Logo/g)).toHaveLength(2);
+  expect(text).not.toContain("Torn");
+  expect(asked).toEqual(["/logo", "/private", "/small"]);
   web.close();
 });
 

@@ -9,6 +9,7 @@ const RULES = `
   @page { margin: 15mm; }
   body { margin: 0; min-width: min-content; } /* a wide Arabic table would begin beyond the left edge */
   img, svg { max-width: 100vw; }
+  img:not([src], [srcset], picture *) { display: none; } /* it would be drawn as a torn one */
   /* on paper nobody scrolls to the rest of what was typed or chosen */
   textarea, select[multiple] {
     box-sizing: border-box;
@@ -87,7 +88,8 @@ async function findPicture(
   if (address.startsWith(DOCUMENT)) return readPicture?.(new URL(address).pathname);
   if (isOffline) return undefined;
   const answer = await fetch(address, { signal: AbortSignal.timeout(PATIENCE) });
-  return answer.ok ? Buffer.from(await answer.arrayBuffer()) : undefined;
+  const isPage = answer.headers.get("content-type")?.startsWith("text/html"); // to sign in, or with an excuse
+  return answer.ok && !isPage ? Buffer.from(await answer.arrayBuffer()) : undefined;
 }
 
 /** How wide a document is at least: because of a wide table, or of places to sign beside each other. */
