@@ -139,7 +139,7 @@ it("opens addresses that speak of places and customers, from these and from thei
   }
 });
 
-it("gives a customer without any location their first one, whether or not they have a machine", async () => {
+it("gives a customer their first location, whether or not they have a machine, and others beside it", async () => {
   const brewery = "001000000000003AAA";
   const move = `ZAVAZ__Company__c = '${brewery}', ZAVAZ__Site__c = '', ZAVAZ__Status__c = 'Ordered'`;
   await run(`UPDATE ZAVAZ__Installed_Product__c SET ${move} WHERE Name = 'FM-20 No. 1002'`);
@@ -157,4 +157,13 @@ it("gives a customer without any location their first one, whether or not they h
   await row("New Location").waitFor();
   const places = await run("SELECT ZAVAZ__Account__c AS customer FROM ZAVAZ__Site__c WHERE Name = 'New Location'");
   expect(places).toEqual([{ customer: brewery }]);
+
+  await tree.getByLabel("WO-00002").click();
+  const name = "Lakeside Brewery";
+  await tree.getByRole("button", { name, exact: true }).click();
+  await tree.getByRole("menuitem", { name, exact: true }).click();
+  await filled.device.sync();
+  await take("Add New Location"); // a second one beside it
+  const levels = () => row("New Location").evaluateAll((all) => all.map((each) => each.ariaLevel));
+  await vi.waitFor(async () => expect(await levels()).toEqual(["1", "1"]), 5000);
 });

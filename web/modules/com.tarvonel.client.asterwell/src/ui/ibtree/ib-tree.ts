@@ -56,6 +56,8 @@ export class IBTree extends Container<ScreenOptions> {
   #latestLoad = 0;
   /** As it was when it was chosen, or read last. */
   #selected?: IBNode;
+  /** Until a node is chosen; otherwise a sync chooses one. */
+  #isCustomerChosen = false;
   /** What is to be chosen when the tree is there. */
   #wanted?: readonly string[];
   #latestMessage?: LaunchMessage;
@@ -75,6 +77,7 @@ export class IBTree extends Container<ScreenOptions> {
       this.#view.expandNode(target);
     });
     this.#head.on("account", () => void this.#load({ wanted: [] }));
+    this.#head.on("customer", () => this.#chooseCustomer());
     this.#head.on("options", () => this.#toggleFilters());
     this.#filters.on("change", () => this.#followFilters());
     this.meta.bind("MODEL.UPDATE", () => this.#filters.offer(this.meta.filters, this.meta.state.filters));
@@ -238,7 +241,7 @@ export class IBTree extends Container<ScreenOptions> {
     if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
     if (syncType === "initial") this.#head.accountId = undefined;
     if (syncType === "purge" || syncType === "reset") this.#filters.removeLaunches();
-    void this.#load({ wanted: this.#selected ? undefined : [], isAfterSync: true });
+    void this.#load({ wanted: this.#selected || this.#isCustomerChosen ? undefined : [], isAfterSync: true });
   }
 
   // Showing the tree as it is now
@@ -340,8 +343,15 @@ export class IBTree extends Container<ScreenOptions> {
     this.fire("reset");
   }
 
+  /** Actions are meant for the customer then: a location would take up their next one. */
+  #chooseCustomer(): void {
+    this.#forgetChoice();
+    this.#isCustomerChosen = true;
+  }
+
   #tellChoice(node: IBNode): void {
     if (node.id === this.#selected?.id) return;
+    this.#isCustomerChosen = false;
     this.#selected = node;
     this.fire("node_selected", node);
   }

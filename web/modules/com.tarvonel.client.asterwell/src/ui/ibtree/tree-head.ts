@@ -15,7 +15,7 @@ class AccountsButton extends MenuButton {
   }
 }
 
-/** Whose tree it is, and whether all of it is shown. Fires "account" when another customer is chosen, and "options". */
+/** Whose tree it is, and whether all of it is shown. Fires "account" when another customer is chosen, "customer" for the same one, and "options". */
 export class TreeHead extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
     cls: "explorer-tree-head",
@@ -85,9 +85,8 @@ export class TreeHead extends Container {
     const { Id } = account;
     const isCurrent = Id === this.accountId;
     const handler = () => {
-      if (isCurrent) return;
       this.accountId = Id;
-      this.fire("account");
+      this.fire(isCurrent ? "customer" : "account");
     };
     return { text: nameOf(account), cls: isCurrent ? "dpx-delivery-current-menu-item" : "", handler };
   }
