@@ -1,6 +1,7 @@
 import { readdirSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
 import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import type { AbstractApplication, Event } from "#lib/api";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
@@ -79,11 +80,20 @@ it("puts damaged data aside without losing any of it, and begins anew", async ()
   truncateSync(filled!, half);
 
   await device.start();
-  await device.page.getByRole("button", { name: "Put aside and begin anew" }).click();
+  const offer = (page: Page) => page.getByRole("button", { name: "Put aside and begin anew" });
+  const other = await device.page.context().newPage();
+  await other.goto(device.container.entrance);
+  await offer(other).waitFor();
+  await offer(device.page).click();
   await device.signIn();
   await device.isOpen();
-  expect(await stateOfDevice()).toMatchObject({ order: { Name: "WO-00003" } });
   expect(databases().map((file) => statSync(file).size)).toContain(half);
+
+  // what was begun anew is whole: an offer that still stands in another window leaves it where it is
+  await offer(other).click();
+  device.page = other;
+  await device.isOpen();
+  expect(await stateOfDevice()).toMatchObject({ order: { Name: "WO-00003" } });
 });
 
 it("fills an empty tablet, and opens at once without a connection from then on", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Statement } from "#container/page/bridge-types";
@@ -25,6 +25,9 @@ export class Database {
   constructor(file: string, key: Buffer, onSkipped: (error: Error) => void) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     this.#onSkipped = onSkipped;
+    // SQLite takes an empty file for a new database, and deletes the log that may hold all that is left of an old one
+    if (sizeOf(file) < 2 && sizeOf(`${file}-wal`) > 0)
+      throw new Sqlite.SqliteError("The database is gone from its file", "SQLITE_NOTADB");
     this.#sqlite = new Sqlite(file);
     this.#statements = new PreparedStatements(this.#sqlite);
     this.#sqlite.pragma(`key = 'raw:${key.toString("hex")}'`);
@@ -119,6 +122,10 @@ export class Database {
 /** Whether a database fails because its file is damaged, and not for anything that is asked of it. */
 export function isDamage(error: unknown): boolean {
   return /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? "");
+}
+
+function sizeOf(file: string): number {
+  return statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 }
 
 function readTexts(texts: Sqlite.Statement<unknown[], string>, values: unknown[]): string | undefined {

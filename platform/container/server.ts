@@ -95,7 +95,7 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
   serveEntrance(server, serving);
   serveSignIn(server, host, serving, destinations);
   serveStartPage(server, host, serving);
-  serveNewBeginning(server, host);
+  serveNewBeginning(server, host, serving);
   serveOrg(server, host);
   serveFiles(server, host, serving);
   serveBridge(server, host, serving);
@@ -126,7 +126,9 @@ function guard(
     // pages of a newer state ask for what this one can't do
     if ((await readState()) !== (await ownState)) return reply.type(HTML).send(replacedPage());
     if (!host.isOpen()) return leadToLogin(host, reply, destinations, url);
-    if (host.workspaceAt(pathOf(url)).takeDamage()) return reply.type(HTML).send(damagedPage());
+    // a page inside another one can't begin anew: the outer one would go on without its data
+    const isWindow = method === "GET" && (headers["sec-fetch-dest"] ?? "document") === "document";
+    if (isWindow && host.workspaceAt(pathOf(url)).takeDamage()) return reply.type(HTML).send(damagedPage());
   });
   server.setErrorHandler<Error>((error, _, reply) => {
     log.write(error.message);
@@ -202,10 +204,23 @@ function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolde
 }
 
 /** For pages whose data is damaged. */
-function serveNewBeginning(server: FastifyInstance, host: Host): void {
+function serveNewBeginning(server: FastifyInstance, host: Host, { pages }: Serving): void {
   server.post<{ Params: { "*": string } }>("/put-aside/*", async ({ params }) => {
-    host.workspaceAt(`/${params["*"]}`).putAside();
+    const workspace = host.workspaceAt(`/${params["*"]}`);
+    if (!workspace.mayBePutAside) return; // another window did it, and somebody may work there again
+    const atWork = [...pages].filter(({ path }) => host.workspaceAt(path) === workspace);
+    giveWay(atWork, pages);
+    workspace.putAside();
   });
+}
+
+/** Two windows of one application would overwrite each other's work: the older one stops. */
+function giveWay(others: Page[], pages: Set<Page>): void {
+  for (const other of others) {
+    other.send({ kind: "replaced" });
+    other.close();
+    pages.delete(other);
+  }
 }
 
 /** What pages read from the org as if they came from there. Nothing below this path changes anything when it is read. */
@@ -271,7 +286,7 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript
     };
     const letIn = (page: Page, others: Page[]): void => {
       visitor = host.welcome(page);
-      giveWay(others);
+      giveWay(others, pages);
       preferences = host.preferences();
       pages.add(page);
       for (const message of early.splice(0)) take(...message);
@@ -299,14 +314,5 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript
 
   function othersLike(page: Page): Page[] {
     return [...pages].filter((other) => host.applicationOf(other) === host.applicationOf(page));
-  }
-
-  /** Two windows of one application would overwrite each other's work: the older one stops. */
-  function giveWay(others: Page[]): void {
-    for (const other of others) {
-      other.send({ kind: "replaced" });
-      other.close();
-      pages.delete(other);
-    }
   }
 }

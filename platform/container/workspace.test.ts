@@ -1,4 +1,4 @@
-import { mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
+import { cpSync, mkdtempSync, openSync, rmSync, statSync, truncateSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
@@ -31,5 +31,21 @@ it("tells of damage once, so that whoever tries again gets at what is still whol
   expect([workspace.takeDamage(), workspace.takeDamage()]).toEqual([true, false]);
   expect(run("SELECT * FROM Small")).toBe("[]");
   workspace.close();
+  rmSync(folder, { recursive: true });
+});
+
+it("keeps the log of a database whose file has been emptied", () => {
+  const folder = mkdtempSync(join(tmpdir(), "technicians-"));
+  const open = (owner: string) => new Workspaces(folder, Buffer.alloc(32), { write: () => {} }).of(owner, "device");
+  const workspace = open("ann");
+  workspace.database.run([{ text: "CREATE TABLE Unsent (Id)" }], true);
+  cpSync(join(folder, "ann"), join(folder, "bob"), { recursive: true }); // as a power cut leaves it
+  workspace.close();
+  const file = join(folder, "bob", "device", "database", "klor.db");
+  truncateSync(file);
+  const { size } = statSync(`${file}-wal`);
+
+  expect(open("bob").takeDamage()).toBe(true);
+  expect(statSync(`${file}-wal`).size).toBe(size);
   rmSync(folder, { recursive: true });
 });

@@ -10,6 +10,7 @@ import { SealedFile } from "#container/sealed-file";
 export class Workspace {
   readonly files: Files;
   #database?: Database;
+  #mayBePutAside = false;
 
   constructor(
     private readonly folder: string,
@@ -33,15 +34,22 @@ export class Workspace {
     try {
       if (!this.database.isDamaged) return false;
     } catch (error) {
-      return isDamage(error);
+      if (!isDamage(error)) return false;
     }
     this.close();
+    this.#mayBePutAside = true;
     return true;
+  }
+
+  /** Whether damage was told of since the database began. */
+  get mayBePutAside(): boolean {
+    return this.#mayBePutAside;
   }
 
   /** Begins anew. What was there stays beside it, in a folder of its own. */
   putAside(): void {
     this.close();
+    this.#mayBePutAside = false;
     renameSync(this.folder, `${this.folder}-damaged-${new Date().toISOString().replace(/\D/g, "")}`);
   }
 

@@ -43,6 +43,14 @@ describe("the session", () => {
     for (const file of files) await truncate(join(stage.dataFolder, file), 100);
     await stage.start();
     await stage.page.getByRole("link", { name: "Try again" }).click();
+    await stage.page.getByRole("button", { name: "Put aside" }).waitFor();
+    const inner = await stage.page.evaluate(async () => {
+      const frame = document.body.appendChild(document.createElement("iframe"));
+      frame.src = location.href;
+      await new Promise((loaded) => frame.addEventListener("load", loaded));
+      return frame.contentDocument?.title;
+    });
+    expect(inner).toBe("Application"); // begun anew there, the outer page would go on without its data
     await stage.page.getByRole("button", { name: "Put aside" }).click();
     expect(await stage.execute("SQL", "default", { SQL: "SELECT * FROM sqlite_master" })).toMatchObject({
       Result: "[]",
