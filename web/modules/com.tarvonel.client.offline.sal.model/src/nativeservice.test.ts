@@ -176,10 +176,15 @@ describe("a file", () => {
     answer({ success: true, data: "" });
     expect([await moved, file.getPath(), file.getName()]).toEqual([true, "{DownloadDirectory}/1_a.pdf", "1_a.pdf"]);
 
-    const stayed = file.move("{DownloadDirectory}\\1_a.pdf");
+    // the same folder by another name
+    const stayed = file.move("{ReportTemplateFolder}/1_a.pdf");
     answer({ success: true, data: "" });
-    expect(asked().at(-1)).toMatchObject({ operation: "COPY" });
-    expect(await stayed).toBe(true);
+    for (const command of Client.sent.slice(-2)) {
+      expect(command.parameters).toMatchObject({ operation: "INFO" });
+      answer({ success: true, data: '{"FilePath":"/files/Download/1_a.pdf"}' }, command);
+    }
+    const count = Client.sent.length;
+    expect([await stayed, Client.sent.length]).toEqual([true, count]);
   });
 
   it("forgets what is canceled, but lets the device finish before it asks for more", () => {

@@ -89,12 +89,21 @@ export class File extends BaseObject {
   move(destination: string | File, callback?: FileCallback): Outcome<boolean> {
     const outcome = outcomeFor(callback);
     const target = fileAt(destination);
-    this.copy(target).done((isCopied) => {
-      if (!isCopied || target.#isAt(this.#path)) return outcome.resolve(isCopied, "");
-      return this.deleteFile().done((isDeleted) => {
+    const removeSource = () =>
+      this.deleteFile().done((isDeleted) => {
         this.#path = target.getPath();
         outcome.resolve(isDeleted);
       });
+    this.copy(target).done((isCopied) => {
+      if (!isCopied) return outcome.resolve(false, "");
+      const name = this.getName();
+      if (target.getName() && target.getName() !== name) return removeSource();
+      // a folder has several names, and a copy into it keeps that of the file
+      const copy = new File(`${target.getParentFolder().getPath()}/${name}`);
+      return Promise.all([this.#findPlace(), copy.#findPlace()]).then(
+        ([source, place]) => (source === place ? outcome.resolve(true, "") : removeSource()),
+        (reason) => outcome.resolve(false, reason),
+      );
     });
     return outcome.promise();
   }
@@ -115,8 +124,11 @@ export class File extends BaseObject {
     for (const task of canceled) settle(task, false, "Canceled by cancelRequest Call");
   }
 
-  #isAt(path: string): boolean {
-    return this.#path.replaceAll("\\", "/") === path.replaceAll("\\", "/");
+  /** The one path that the device has for the file. */
+  #findPlace(): Promise<string> {
+    return new Promise((resolve, reject) => {
+      this.info((_, { path }) => resolve(path)).fail(reject);
+    });
   }
 
   #ask(call: FileCall, callback?: FileCallback): Outcome<boolean> {
