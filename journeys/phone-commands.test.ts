@@ -87,6 +87,13 @@ it("takes to the org what snippets and online services ask of it", async () => {
   });
   expect(read).toEqual({ method: "GET", body: "" });
   expect(called).toEqual({ method: "POST", body: '{"day":1}' });
+
+  phone.container.switches.networkDelay = 2000;
+  const late = phone.page.evaluate(
+    () => new Promise((tell) => $EXPR.ajax({ url: "/services/data", timeout: 50 }).fail((_, status) => tell(status))),
+  );
+  expect(await late).toBe("timeout");
+  phone.container.switches.networkDelay = 0;
 });
 
 it("asks the oldest version of the data API that the org still offers", async () => {

@@ -46,6 +46,7 @@ export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | 
 type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText" | "timeout"> & {
   onload?: () => void;
   onerror?: () => void;
+  ontimeout?: () => void;
   open(method: string, url: string): void;
   setRequestHeader(name: string, value: string): void;
   getResponseHeader(name: string): string | null;

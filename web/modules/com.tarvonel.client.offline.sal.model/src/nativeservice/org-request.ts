@@ -14,6 +14,7 @@ class OrgRequest {
   timeout = 0;
   onload?: () => void;
   onerror?: () => void;
+  ontimeout?: () => void;
   #method = "";
   #address = "";
   readonly #headers = new Headers();
@@ -44,6 +45,7 @@ class OrgRequest {
       .execute<string>({ uri: this.#address, method: this.#method, headers, data })
       .done((answer) => this.#take(answer))
       .fail(({ response }: ServiceRequestError) => this.#takeRefusal(response.data));
+    if (this.timeout > 0) setTimeout(() => this.ontimeout?.(), this.timeout); // only the first outcome counts
   }
 
   #take({ status, data, headers }: HttpAnswer<string>): void {
