@@ -1,5 +1,6 @@
-/** An address with further parameters, which are already encoded. */
+/** An address with further parameters, which are already encoded. Pages that find their way behind a "#" read them there. */
 export function withParameters(address: string, parameters: string): string {
   if (!parameters) return address;
-  return `${address}${address.includes("?") ? "&" : "?"}${parameters}`;
+  const lastPart = address.slice(address.lastIndexOf("#") + 1);
+  return `${address}${lastPart.includes("?") ? "&" : "?"}${parameters}`;
 }
