@@ -1,6 +1,7 @@
-import { mkdirSync, statSync } from "node:fs";
+import { copyFileSync, mkdirSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
+import { hasLostChanges } from "#container/damaged-log";
 import type { Statement } from "#container/page/bridge-types";
 import { isAboutData, isSelect, PreparedStatements } from "#container/prepared-statements";
 
@@ -25,14 +26,16 @@ export class Database {
   constructor(file: string, key: Buffer, onSkipped: (error: Error) => void) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     this.#onSkipped = onSkipped;
+    const log = `${file}-wal`;
+    const hasLog = sizeOf(log) > 0; // the application has ended in the middle of its work
     // SQLite takes an empty file for a new database, and deletes the log that may hold all that is left of an old one
-    if (sizeOf(file) < 2 && sizeOf(`${file}-wal`) > 0)
-      throw new Sqlite.SqliteError("The database is gone from its file", "SQLITE_NOTADB");
+    if (sizeOf(file) < 2 && hasLog) throw new Sqlite.SqliteError("The database is gone from its file", "SQLITE_NOTADB");
     this.#sqlite = new Sqlite(file);
     this.#statements = new PreparedStatements(this.#sqlite);
     this.#sqlite.pragma(`key = 'raw:${key.toString("hex")}'`);
     try {
       this.#sqlite.pragma("journal_mode = WAL");
+      if (hasLog) this.#saveLog(log);
     } catch (error) {
       this.#sqlite.close(); // left open, it would one day delete the log of the database that has taken its place
       throw error;
@@ -95,6 +98,15 @@ export class Database {
     })();
     if (failure) throw failure;
     return outcome;
+  }
+
+  /** Keeps a copy of a log that can't be read to its end. */
+  #saveLog(log: string): void {
+    const [{ log: taken }] = this.#sqlite.pragma("wal_checkpoint") as [{ log: number }];
+    const pageSize = this.#sqlite.pragma("page_size", { simple: true }) as number;
+    if (!hasLostChanges(log, pageSize, taken)) return;
+    copyFileSync(log, `${log}-damaged-${Date.now()}`);
+    this.#isDamaged = true;
   }
 
   #execute(statement: Statement): Outcome {

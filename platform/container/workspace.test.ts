@@ -1,4 +1,14 @@
-import { cpSync, mkdtempSync, openSync, rmSync, statSync, truncateSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  cpSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
@@ -23,8 +33,7 @@ it("tells of damage once, so that whoever tries again gets at what is still whol
   for (const table of ["Small", "Big"]) run(`CREATE TABLE ${table} (Id)`);
   run(`INSERT INTO Big VALUES ('${"x".repeat(50_000)}')`);
   workspace.close();
-  const file = openSync(join(folder, "ann", "device", "database", "klor.db"), "r+");
-  writeSync(file, Buffer.alloc(5000), 0, 5000, 30_000);
+  overwrite(join(folder, "ann", "device", "database", "klor.db"), 30_000, 5000);
 
   expect(workspace.takeDamage()).toBe(false);
   expect(() => run("SELECT * FROM Big")).toThrow("malformed");
@@ -34,18 +43,33 @@ it("tells of damage once, so that whoever tries again gets at what is still whol
   rmSync(folder, { recursive: true });
 });
 
-it("keeps the log of a database whose file has been emptied", () => {
+/** Damages a part of a file. */
+function overwrite(path: string, position: number, length: number): void {
+  const file = openSync(path, "r+");
+  writeSync(file, Buffer.alloc(length), 0, length, position);
+  closeSync(file);
+}
+
+it.each<[string, damage: (file: string) => void]>([
+  ["after its database was emptied", (file) => truncateSync(file)],
+  ["that is damaged at its beginning", (file) => overwrite(`${file}-wal`, 0, 32)],
+  ["that is damaged in the middle", (file) => overwrite(`${file}-wal`, 10_000, 100)],
+])("keeps a log %s", (_, damage) => {
   const folder = mkdtempSync(join(tmpdir(), "technicians-"));
   const open = (owner: string) => new Workspaces(folder, Buffer.alloc(32), { write: () => {} }).of(owner, "device");
   const workspace = open("ann");
-  workspace.database.run([{ text: "CREATE TABLE Unsent (Id)" }], true);
-  cpSync(join(folder, "ann"), join(folder, "bob"), { recursive: true }); // as a power cut leaves it
+  const run = (text: string) => workspace.database.run([{ text }], true);
+  for (const name of "ABCDEF") run(`CREATE TABLE ${name} (Id)`);
+  for (const owner of ["bob", "eve"]) cpSync(join(folder, "ann"), join(folder, owner), { recursive: true }); // a power cut
   workspace.close();
-  const file = join(folder, "bob", "device", "database", "klor.db");
-  truncateSync(file);
-  const { size } = statSync(`${file}-wal`);
+  const database = join(folder, "bob", "device", "database");
+  damage(join(database, "klor.db"));
+  const log = readFileSync(join(database, "klor.db-wal"));
 
-  expect(open("bob").takeDamage()).toBe(true);
-  expect(statSync(`${file}-wal`).size).toBe(size);
+  const damaged = open("bob");
+  expect([damaged.takeDamage(), open("eve").takeDamage()]).toEqual([true, false]);
+  damaged.takeDamage(); // whoever tries again opens it anew
+  damaged.close();
+  expect(readdirSync(database).some((name) => readFileSync(join(database, name)).equals(log))).toBe(true);
   rmSync(folder, { recursive: true });
 });

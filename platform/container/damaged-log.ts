@@ -1,0 +1,47 @@
+import { closeSync, openSync, readSync } from "node:fs";
+
+/** Bytes before the first page, and before each page. */
+const LOG_HEAD = 32;
+const PAGE_HEAD = 24;
+/** With which a log begins, without the bit that tells the order of bytes in its sums. */
+const LOG_SIGN = 0x377f0682 >>> 1;
+
+/**
+ * Whether a database's log holds changes behind the pages that SQLite takes from it: it stops without a word at the first one
+ * that is damaged, and writes over the rest. A power cut tears the last change only, which nobody was told was stored.
+ */
+export function hasLostChanges(file: string, pageSize: number, taken: number): boolean {
+  const log = openSync(file, "r");
+  const read = (position: number, length: number) => {
+    const bytes = Buffer.alloc(length);
+    return readSync(log, bytes, 0, length, position) === length ? bytes : undefined;
+  };
+  try {
+    const head = read(0, LOG_HEAD + PAGE_HEAD);
+    if (!head) return false;
+    // pages of an earlier round, which are in the database already, have another mark
+    const mark = isWhole(head) ? head.subarray(16, 24) : head.subarray(LOG_HEAD + 8, LOG_HEAD + 16);
+    let changes = 0;
+    for (let position = LOG_HEAD + taken * (PAGE_HEAD + pageSize); ; position += PAGE_HEAD + pageSize) {
+      const page = read(position, PAGE_HEAD);
+      if (!page) return changes > 1;
+      const endsChange = page.readUInt32BE(4) > 0;
+      if (endsChange && page.subarray(8, 16).equals(mark)) changes++;
+    }
+  } finally {
+    closeSync(log);
+  }
+}
+
+/** By the sums at the end of a log's head. */
+function isWhole(head: Buffer): boolean {
+  const word = (index: number) =>
+    head.readUInt32BE(0) & 1 ? head.readUInt32BE(index * 4) : head.readUInt32LE(index * 4);
+  let [first, second] = [0, 0];
+  for (let index = 0; index < 6; index += 2) {
+    first = (first + word(index) + second) >>> 0;
+    second = (second + word(index + 1) + first) >>> 0;
+  }
+  const isLog = head.readUInt32BE(0) >>> 1 === LOG_SIGN;
+  return isLog && first === head.readUInt32BE(24) && second === head.readUInt32BE(28);
+}
