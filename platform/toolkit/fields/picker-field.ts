@@ -8,12 +8,13 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
   static override readonly options: TextFieldOptions & Record<string, unknown> = { clearIcon: false };
 
   override scrollableIntoViewByFocus = false;
-  /** Whether the keyboard can fill the field, too. */
-  readonly isTypeable: boolean = false;
+
+  protected override createInputElement(): HTMLInputElement | HTMLTextAreaElement {
+    return Object.assign(super.createInputElement(), { readOnly: true });
+  }
 
   protected override initialize(): void {
     const { input, lifetime: signal } = this;
-    input.readOnly = !this.isTypeable;
     input.role = "combobox";
     input.ariaExpanded = "false";
     input.ariaHasPopup = "dialog";

@@ -1,5 +1,6 @@
 import { onTestFinished, vi } from "vitest";
-import { cdp } from "vitest/browser";
+import { cdp, userEvent } from "vitest/browser";
+import type { Field } from "#toolkit/toolkit";
 
 const FRAME = 16;
 
@@ -77,4 +78,10 @@ export async function swipe(element: Element, by: number): Promise<void> {
 
 export function pause(time: number): Promise<unknown> {
   return new Promise((done) => setTimeout(done, time));
+}
+
+/** By key, as a click of a mouse may lead into the text. */
+export async function openPicker(field: Field): Promise<void> {
+  field.focus();
+  await userEvent.keyboard("{Enter}");
 }

@@ -22,15 +22,13 @@ export interface DateTimeFieldOptions extends TextFieldOptions, PickerSettings {
   dateOnly?: boolean;
   /** How the value reads, and is typed. */
   format?: string;
-  /** As on each device with a keyboard. */
-  isTypeable?: boolean;
 }
 
 const MINUTE = 60_000;
 
 /**
- * A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. Where there is a
- * keyboard it can be typed as it reads: a click leads into the text, and the sign beside it, like a finger, to the picker.
+ * A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. It can be typed as
+ * it reads: a click leads into the text, and the sign beside it, like a finger, to the picker.
  */
 export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
@@ -41,7 +39,6 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   readonly returnType: string = "string";
   readonly dateOnly: boolean = false;
-  override readonly isTypeable: boolean = KLOR.getClient().isLaptop();
   /** What stood here before somebody began to type, until the field is left with a date in it. */
   #typedOver?: { date?: Date };
   /** As it is stored. The device may cross into another zone, where the midnight that began it falls on the day before. */
@@ -68,9 +65,9 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   protected override initialize(): void {
+    Object.assign(this.input, { readOnly: false, inputMode: "none" }); // a finger gets the picker, and no keyboard
     super.initialize();
     this.enableBubble("transientState");
-    this.input.inputMode = "none"; // a finger gets the picker
     this.input.addEventListener("blur", () => this.#tidy(), { signal: this.lifetime });
   }
 
@@ -80,8 +77,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   override onFocus(event: Event): void {
-    const isIntoText = this.isTypeable && (event as PointerEvent).pointerType === "mouse";
-    if (!isIntoText) super.onFocus(event);
+    if ((event as PointerEvent).pointerType !== "mouse") super.onFocus(event);
   }
 
   /** Nothing takes the place of what is being typed. */

@@ -1,6 +1,5 @@
-import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { page as screen, userEvent } from "vitest/browser";
-import { KLOR } from "#lib/utils";
 import type { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
@@ -218,8 +217,8 @@ it("puts nothing back that others change while its list or calendar is open", as
   });
   const confirm = { Skills: ".klor-multipick-apply-button", Due: ".klor-date-picker .x-main-button" };
   for (const [name, button] of Object.entries(confirm)) {
-    await userEvent.keyboard("{Shift}");
-    await userEvent.click(editor(page, name).focusElement);
+    editor(page, name).focus();
+    await userEvent.keyboard("{Enter}");
     const isShown = () => document.querySelector(button)?.checkVisibility();
     await vi.waitUntil(isShown);
     data.setValueToPath(name, name === "Due" ? "2026-02-15" : "B");
@@ -264,21 +263,19 @@ it("marks what can't be saved until it is mended, and leaves alone what nobody c
   expect(errors()).toEqual([]);
 });
 
-it("takes dates from the keyboard of a laptop, but none that no calendar has", async () => {
-  KLOR.getClient().addApplicationParameter("client-type", "laptop");
-  onTestFinished(() => KLOR.getClient().addApplicationParameter("client-type", undefined));
+it("takes dates from the keyboard, but none that no calendar has", async () => {
   const fields = [{ name: "Due", label: "Due", dataType: "date", nillable: false }];
   const { page, data } = await showPage({ fields, record: { Due: "2026-06-16" } });
-  const { focusElement } = editor(page, "Due");
+  const input = editor(page, "Due").focusElement as HTMLInputElement;
   const save = async (typed: string) => {
-    await userEvent.fill(focusElement, typed);
+    await userEvent.fill(input, typed);
     const errors = data.readBindings(true).errors.map(({ message }) => message);
     return [errors, storedValue(data.getReferenceValueFromPath("Due"))];
   };
   expect(await save("2009-6-31")).toEqual([["The field Due is invalid"], "2026-06-16"]);
   data.readBindings(); // for the draft
   data.executeBinding(true); // after a sync
-  expect((focusElement as HTMLInputElement).value).toBe("2009-6-31");
+  expect(input.value).toBe("2009-6-31");
   expect(await save("2009-6-3")).toEqual([[], "2009-06-03"]);
 });
 

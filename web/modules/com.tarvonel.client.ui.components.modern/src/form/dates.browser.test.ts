@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { openPicker } from "#toolkit/testing/pointers";
 import type { KLORDateTimePicker } from "#toolkit/touch/form/calendar-picker";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -57,7 +58,7 @@ describe("dates and times", () => {
     async (type, value, typed, stored, shown) => {
       DatetimeUtil.setTimezone("Europe/Berlin");
       const format = type === "klor.field.date" ? "DD.MM.YYYY" : "DD.MM.YYYY HH:mm";
-      const field = show(type, { value, format, isTypeable: true });
+      const field = show(type, { value, format });
       const heard = vi.fn();
       field.on("change", () => heard(field.getValue()));
       await userEvent.click(field.input);
@@ -70,7 +71,7 @@ describe("dates and times", () => {
   );
 
   it("stay as they are typed while they are none, and count as wrong", async () => {
-    const field = show("klor.field.date", { value: "2026-12-30", format: "DD.MM.YYYY", isTypeable: true });
+    const field = show("klor.field.date", { value: "2026-12-30", format: "DD.MM.YYYY" });
     field.focus();
     await userEvent.fill(field.input, "31.6.2009");
     await userEvent.tab();
@@ -84,7 +85,7 @@ describe("dates and times", () => {
   });
 
   it("are chosen beside the text, too, or by key", async () => {
-    const field = show("klor.field.date", { value: "2026-12-30", isTypeable: true });
+    const field = show("klor.field.date", { value: "2026-12-30" });
     const { width, height } = field.inputElement.getBoundingClientRect();
     await userEvent.click(field.inputElement, { position: { x: width - 20, y: height / 2 } });
     expect(field.getPicker().isHidden()).toBe(false);
@@ -97,7 +98,7 @@ describe("dates and times", () => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00", format: "YYYY-MM-DD h:mm A" });
     expect(field.input.value).toBe("2026-01-31 10:00 AM");
-    await userEvent.click(field.input);
+    await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.click(picker.element.querySelector(".goto-nextmonth")!);
     await userEvent.click(dayIn(picker.element, "2026-2-15"));
@@ -110,7 +111,7 @@ describe("dates and times", () => {
 
   it("are typed on Arabic keyboards, too", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.click(picker.getMinutesField().input);
     await userEvent.keyboard("٤٧");
@@ -120,7 +121,7 @@ describe("dates and times", () => {
 
   it("don't double a digit that an Arabic keyboard composes", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     const { input } = (field.getPicker() as KLORDateTimePicker).getMinutesField();
     await userEvent.click(input);
     const compose = { text: "٤", selectionStart: 1, selectionEnd: 1 };
@@ -133,7 +134,7 @@ describe("dates and times", () => {
     await deviceIn("Europe/Berlin");
     DatetimeUtil.setTimezone("Europe/Berlin");
     const field = show("klor.field.datetime", { value: "2026-03-29 08:30:00" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.fill(picker.getHoursField().input, "2");
     await userEvent.fill(picker.getMinutesField().input, "45");
@@ -144,7 +145,7 @@ describe("dates and times", () => {
 
   it("take both parts of a time that was typed into emptied fields", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.clear(picker.getHoursField().input);
     await userEvent.fill(picker.getMinutesField().input, "45");
@@ -156,7 +157,7 @@ describe("dates and times", () => {
 
   it("are taken as typed from a finger that taps while the hand that holds the device lets go", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.fill(picker.getMinutesField().input, "45");
     const done = picker.element.querySelector(".x-main-button")!;
@@ -174,7 +175,7 @@ describe("dates and times", () => {
     await deviceIn("Pacific/Kiritimati");
     DatetimeUtil.setTimezone("Pacific/Pago_Pago");
     const field = show("klor.field.date");
-    await userEvent.click(field.input);
+    await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     const marked = picker.element.querySelector(".today")!;
     expect(marked.matches(".selected")).toBe(true);
@@ -191,7 +192,7 @@ describe("dates and times", () => {
 
   it("are a few taps away, also those of long ago", async () => {
     const field = show("klor.field.date", { value: "2026-12-30" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     await userEvent.click(field.getPicker().element.querySelector(".goto-month")!);
     for (const name of ["2009", "Jun"]) await userEvent.click(page.getByRole("radio", { name }));
     await userEvent.click(dayIn(field.getPicker().element, "2009-6-3"));
@@ -206,7 +207,7 @@ describe("dates and times", () => {
 
   it("are not taken while the time is incomplete, nor when the picker is left", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.clear(picker.getMinutesField().input);
     picker.onDoneButtonTap();

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
+import { openPicker } from "#toolkit/testing/pointers";
 import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
 import { NotificationManager } from "#toolkit/touch/notifications";
 import type { TransientState } from "#toolkit/touch/transient-state";
@@ -216,7 +217,7 @@ describe("the back key", () => {
       const field = { xtype, itemId: "choice", options };
       const dialog = KLOR.showDialog({ xtype: "klor.fieldset", items: [{ xtype: "klor.container", items: [field] }] });
       await new Promise((resolve) => setTimeout(resolve, 400)); // no second tap of the case before
-      await userEvent.click(dialog.down<TextField>("#choice")!.input);
+      await openPicker(dialog.down<TextField>("#choice")!);
       expect(open.length).toBe(2);
       pressBack();
       expect([dialog.isDestroyed, open.length]).toEqual([false, 1]);

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { touch } from "#toolkit/testing/pointers";
+import { openPicker, touch } from "#toolkit/testing/pointers";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(async () => {
@@ -42,7 +42,7 @@ it("keeps its day when the device crosses into another zone", async () => {
   const field = show("klor.field.date", { value: "2021-03-15" });
   await travel("America/New_York");
   expect(field.getValue()).toBe("2021-03-15");
-  await userEvent.click(field.input);
+  await openPicker(field);
   expect(chosen()).toEqual(["2021", "March", "15"]);
   await press("Done");
   expect(field.getValue()).toBe("2021-03-15");
@@ -57,7 +57,7 @@ describe("rolling slots", () => {
     const field = show(type, { value });
     const heard = vi.fn();
     field.on("change", heard);
-    await userEvent.click(field.input);
+    await openPicker(field);
     await press("Done");
     expect([field.getValue(), heard.mock.calls.length]).toEqual([value, 0]);
   });
@@ -65,7 +65,7 @@ describe("rolling slots", () => {
   it("change only the part that is moved, on the user's clock", async () => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
     const field = show("klor.field.datetime", { value: "2026-01-31 04:37:00", format: "YYYY-MM-DD h:mm A" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     expect(chosen()).toEqual(["January 31, 2026", "10", "07", "AM"]);
     await roll("AM/PM", "PM");
     await roll("Hour", "12");
@@ -75,7 +75,7 @@ describe("rolling slots", () => {
 
   it("go on with each quick tap on the next value", async () => {
     const field = show("klor.field.date", { value: "2024-03-15" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     const { x, bottom } = slot("Day").getByRole("option", { selected: true }).element().getBoundingClientRect();
     const start = Date.now();
     for (const time of [start, start + 180, start + 360]) {
@@ -89,7 +89,7 @@ describe("rolling slots", () => {
     await travel("Europe/Berlin");
     DatetimeUtil.setTimezone("Europe/Berlin");
     const field = show("klor.field.datetime", { value: "2026-03-28 01:30:00", format: "YYYY-MM-DD HH:mm" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     await roll("Date", "March 29, 2026");
     expect(chosen().slice(1)).toEqual(["3", "30"]);
     await roll("Date", "March 30, 2026");
@@ -100,7 +100,7 @@ describe("rolling slots", () => {
 
   it("reach days of long ago by month and year", async () => {
     const field = show("klor.field.datetime", { value: "2026-05-31 10:07:00" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     await userEvent.click(page.getByRole("button", { name: "Date" }));
     for (const name of ["2009", "Jun"]) await userEvent.click(page.getByRole("radio", { name }));
     expect(chosen()[0]).toBe("June 30, 2009");
@@ -111,7 +111,7 @@ describe("rolling slots", () => {
 
   it("offer the days that a month has, in the order of the user's dates", async () => {
     const field = show("klor.field.date", { value: "2024-03-31", format: "DD.MM.YYYY" });
-    await userEvent.click(field.input);
+    await openPicker(field);
     expect(chosen()).toEqual(["31", "March", "2024"]);
     await roll("Month", "February");
     expect(chosen()).toEqual(["29", "February", "2024"]);
@@ -138,10 +138,10 @@ describe("rolling slots", () => {
     vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-06-16T10:07:30Z") });
     onTestFinished(() => void vi.useRealTimers());
     const field = show("klor.field.datetime");
-    await userEvent.click(field.input);
+    await openPicker(field);
     await press("Cancel");
     expect(field.getValue()).toBeUndefined();
-    await userEvent.click(field.input);
+    await openPicker(field);
     await press("Done");
     expect(field.getValue()).toBe("2026-06-16 10:07:00");
   });

@@ -1,7 +1,7 @@
 /** The widget for each kind of field. All are the toolkit's own. */
 import { NUMBER_TYPES } from "#lib/utils";
 import type { RecordTypeMapping } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { hasKeyboard, hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components/src/device";
+import { hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components/src/device";
 import type {
   Choice,
   TransactionField,
@@ -50,9 +50,9 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
     case "multipicklist":
       return SeveralChoicesField.create({ ...common, choices: picklistValues });
     case "date":
-      return KLORDateField.create({ ...common, isTypeable: hasKeyboard() });
+      return KLORDateField.create(common);
     case "datetime":
-      return KLORDateTimeField.create({ ...common, isTypeable: hasKeyboard() });
+      return KLORDateTimeField.create(common);
     case "time":
       return KLORTimeOfDayField.create(common);
     case "textarea":
