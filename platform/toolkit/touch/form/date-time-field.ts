@@ -88,7 +88,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   /** As long as the text is no date, there is none. */
   protected override takeTyped(): void {
     this.#typedOver ??= { date: this.#date };
-    const typed = DatetimeUtil.readTyped(inLatinDigits(this.input.value), this.getFormat());
+    const typed = DatetimeUtil.readTyped(inLatinDigits(this.input.value), this.getFormat(), this.#typedOver.date);
     const moment = typed && !this.dateOnly ? DatetimeUtil.momentOf(typed, this.#typedOver.date) : typed;
     this.keepOption("value", this.applyValue(moment));
     this.showClearIcon();

@@ -220,9 +220,13 @@ export class DatetimeUtil extends BaseObject {
     return new Date(fromClock(DatetimeUtil.#clockOf(shown), DatetimeUtil.#zone, known?.getTime()));
   }
 
-  /** Reads what somebody types by a format, or a day alone, which begins at midnight. A storage text; empty for what is neither. */
-  static readTyped(text: string, format: string): string {
-    const clock = readTypedTime(text, [format, DatetimeUtil.#dateFormat], DatetimeUtil.#locale);
+  /**
+   * Reads what somebody types by a format, or a day alone, which begins at midnight. A storage text; empty for what is neither.
+   * Years may have two digits, and those of `known` name its own year.
+   */
+  static readTyped(text: string, format: string, known?: Date): string {
+    const formats = [format, DatetimeUtil.#dateFormat];
+    const clock = readTypedTime(text, formats, DatetimeUtil.#locale, known?.getFullYear());
     return Number.isNaN(clock) ? "" : saved(clock);
   }
 

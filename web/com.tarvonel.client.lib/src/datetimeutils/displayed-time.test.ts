@@ -19,6 +19,9 @@ it.each([
 it.each([
   ["M/D/YY", "h:mm A", "6/3/2009 2:30pm", "2009-06-03 14:30:00"],
   ["M/D/YY", "h:mm A", "06-03-09", "2009-06-03 00:00:00"],
+  ["M/D/YY", "h:mm A", "6/3/62", "1962-06-03 00:00:00"],
+  ["M/D/YY", "h:mm A", "6/3/2062", "2062-06-03 00:00:00"],
+  ["M/D/YY", "h:mm A", "1/2/00", "1900-01-02 00:00:00"],
   ["DD.MM.YYYY", "HH:mm", "3.6.09 7:05", "2009-06-03 07:05:00"],
   ["DD.MM.YYYY", "HH:mm", "3/6/2009 07.05", "2009-06-03 07:05:00"],
   ["DD.MM.YYYY", "HH:mm", "31.6.2009", ""],
@@ -29,5 +32,5 @@ it.each([
   DatetimeUtil.setLocale("en");
   DatetimeUtil.setDateFormat(dateFormat);
   DatetimeUtil.setTimeFormat(timeFormat);
-  expect(DatetimeUtil.readTyped(typed, DatetimeUtil.getDefaultDatetimeFormat())).toBe(time);
+  expect(DatetimeUtil.readTyped(typed, DatetimeUtil.getDefaultDatetimeFormat(), new Date(1900, 0))).toBe(time);
 });

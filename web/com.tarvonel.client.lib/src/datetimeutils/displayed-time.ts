@@ -12,10 +12,21 @@ export function readDisplayedTime(text: string, formats: string[], locale: strin
 }
 
 /** Reads a time that somebody types much as it is shown: with years of two or four digits, and any signs between the numbers. */
-export function readTypedTime(text: string, formats: string[], locale: string): number {
+export function readTypedTime(text: string, formats: string[], locale: string, knownYear?: number): number {
   const either = formats.flatMap((format) => [format, withYears(format, "YYYY"), withYears(format, "YY")]);
   const clock = readDisplayedTime(text, either, locale);
-  return Number.isNaN(clock) ? readDisplayedTime(withoutSigns(text), either.map(withoutSigns), locale) : clock;
+  const time = Number.isNaN(clock) ? readDisplayedTime(withoutSigns(text), either.map(withoutSigns), locale) : clock;
+  return inItsCentury(time, text, knownYear);
+}
+
+/** People are born and machines built up to a hundred years ago, and hardly anybody plans for more than twenty years. */
+function inItsCentury(clock: number, text: string, knownYear?: number): number {
+  const time = new Date(clock);
+  const year = time.getUTCFullYear();
+  if (Number.isNaN(clock) || text.includes(String(year))) return clock;
+  const isKnown = knownYear !== undefined && (knownYear - year) % 100 === 0;
+  const isFar = year > new Date().getFullYear() + 20;
+  return time.setUTCFullYear(isKnown ? knownYear : isFar ? year - 100 : year);
 }
 
 function withYears(format: string, years: string): string {
