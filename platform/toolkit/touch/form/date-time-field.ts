@@ -114,6 +114,19 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     if (this.#typedOver) this.showValue();
   }
 
+  /** What a page keeps, also while its technician is away: the date, or what is typed so far and is none yet. */
+  getValueHandler(): unknown {
+    return this.getIsInvalid() ? this.input.value : this.getValue();
+  }
+
+  setValueHandler(value: unknown): void {
+    const isTyping = typeof value === "string" && value && !DatetimeUtil.isValidDate(DatetimeUtil.parseGMTDate(value));
+    this.setValue(isTyping ? "" : value);
+    if (!isTyping) return;
+    this.input.value = value;
+    this.takeTyped();
+  }
+
   /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
   protected applyValue(value: unknown): unknown {
     const date = this.#read(value);

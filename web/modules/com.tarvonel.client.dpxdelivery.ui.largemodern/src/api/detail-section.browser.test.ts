@@ -117,6 +117,19 @@ it("doesn't offer to bring back into one line what was cleared in another", asyn
   expect([due.getValue(), sign.hidden]).toEqual([undefined, true]);
 });
 
+it("keeps for a power cut what is typed in a line, but no date that is half typed: nothing checks a closed line", async () => {
+  const { section, ...shown } = await showLines();
+  const dialog = await openLine("Valve", shown);
+  const type = (name: string, text: string) =>
+    userEvent.fill(dialog.down<FieldEditor>(`#field_${name}`)!.focusElement, text);
+  await type("Note", "Leaks");
+  await type("Due", "2026-6-3");
+  const { record } = section.getSectionModel();
+  expect(Object.keys(record.input)).toEqual(["Due", "Note"]);
+  await type("Due", "2026-6-31");
+  expect(Object.keys(record.input)).toEqual(["Note"]);
+});
+
 it("lets only new lines be changed where the org takes no changes, and says so when it gets one meanwhile", async () => {
   const records = [
     { Id: "1", Product: "Valve" },

@@ -276,6 +276,10 @@ it("takes dates from the keyboard, but none that no calendar has", async () => {
   data.readBindings(); // for the draft
   data.executeBinding(true); // after a sync
   expect(input.value).toBe("2009-6-31");
+  const draft = storedValue(data.getReferenceValueFromPath("Due"));
+  const restored = await showPage({ fields, record: { Due: draft } }); // after a power cut
+  expect(editor(restored.page, "Due").focusElement).toHaveProperty("value", "2009-6-31");
+  expect(restored.data.readBindings(true).errors.length).toBe(1);
   expect(await save("2009-6-3")).toEqual([[], "2009-06-03"]);
 });
 

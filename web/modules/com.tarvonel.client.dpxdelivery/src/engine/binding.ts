@@ -15,6 +15,8 @@ export interface Editor {
   forceSelection?: boolean;
   /** Somebody is choosing, and has the value before their eyes that the field had when they began. */
   isChoosing?: boolean;
+  /** Whether no record can take what stands there. */
+  getIsInvalid?(): boolean;
 }
 
 /** Called on the editor. */
@@ -114,6 +116,10 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   get isChoosing(): boolean {
     return this.isEdited && Boolean(this.editor?.isChoosing);
+  }
+
+  get isInvalid(): boolean {
+    return this.isEdited && Boolean(this.editor?.getIsInvalid?.());
   }
 
   /**

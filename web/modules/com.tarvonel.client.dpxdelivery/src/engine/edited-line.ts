@@ -68,9 +68,9 @@ export class EditedLine extends BoundRecord {
     return isSameLine(row, line) && Boolean(row.Id || alias === this.section.layoutId);
   }
 
-  /** What confirming would put into the line now. */
+  /** What confirming would put into the line now. Once the line is closed, nothing checks it any more. */
   get input(): TransactionRecord {
-    const typed = this.bindings.filter((binding) => binding.isChanged);
+    const typed = this.bindings.filter((binding) => binding.isChanged && !binding.isInvalid);
     const changes = [...this.#changes, ...typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const)];
     const values = changes.map(([fieldapiname, fieldvalue]) => [fieldapiname, { fieldapiname, fieldvalue }]);
     return Object.fromEntries(values);
