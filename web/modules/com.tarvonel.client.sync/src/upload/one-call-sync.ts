@@ -188,7 +188,10 @@ export class OneCallSync extends SyncDataEvent {
   /** The technician insists against what they have seen. When a lost answer is asked for again, others may have gone on. */
   override async _sendOnce(request: ServerRequest) {
     const result = await super._sendOnce(request);
-    if (result.failure?.isConnectionError) request.data = withoutInsisting(request.data);
+    if (result.failure?.isConnectionError) {
+      request.data = withoutInsisting(request.data);
+      this._setState("SETTLED_RECORDS", undefined); // an objection may be to what it has taken then
+    }
     return result;
   }
 

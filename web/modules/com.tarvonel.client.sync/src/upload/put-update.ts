@@ -47,8 +47,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
-  /** Where the server objects even so, the technician decides. */
-  #insisted: readonly string[] = [];
   #awaitingFiles: ReadonlySet<string> = new Set();
 
   protected override async perform(): Promise<void> {
@@ -82,7 +80,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
     const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...settled]);
     await this.#leaveOutHeaders([found, insisted]);
-    this.#insisted = insisted.ids;
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
@@ -226,7 +223,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   /**
    * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side. Of whole
    * records it doesn't know either that the technician's own web services have changed them. Answers the records in which
-   * nothing else is in dispute.
+   * nothing else is in dispute. They go up once more: where it objects even so, and has nothing new, the technician decides.
    */
   async #settleNeedless(disputed: readonly string[]): Promise<string[]> {
     const computed = disputed.length > 0 ? await readComputedFields() : [];
@@ -235,18 +232,28 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const ofChecklists = [answersField(), ...notesInChecklists()];
     const hasAnswers = (id: string) => isMerging && ofChecklists.some((field) => field in (this.#sent.get(id) ?? {}));
     const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
-    const sentOnce = disputed.filter((id) => !this.#insisted.includes(id));
-    const own = isMerging ? [] : await this.#lastChangedByUser(sentOnce);
+    const own = isMerging ? [] : await this.#lastChangedByUser(disputed);
     const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id) || own.includes(id));
+    if (ids.length === 0) return [];
+    const before = await this.#beginningsOf(ids);
     for (const id of ids) {
       const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
       await this._commonSyncObjectRecords([{ value: object!.name, values: [id] }], "update.incremental");
     }
-    const contested = ids.length > 0 ? await this._getSyncConflicts("update") : {};
-    const settled = ids.filter((id) => !contested[id]);
-    const earlier = this._getState("OWN_CHANGES") ?? [];
-    this._setState("OWN_CHANGES", [...earlier, ...own.filter((id) => settled.includes(id))]);
+    const now = await this.#beginningsOf(ids);
+    const contested = await this._getSyncConflicts("update");
+    const known = this._getState("SETTLED_RECORDS") ?? [];
+    const settled = ids.filter((id) => !contested[id] && !(known.includes(id) && before[id] === now[id]));
+    this._setState("SETTLED_RECORDS", [...known, ...settled]);
+    if (!isMerging) this._setState("OWN_CHANGES", [...(this._getState("OWN_CHANGES") ?? []), ...settled]);
     return settled;
+  }
+
+  /** By id: what the server had, as far as the device knows, before the technician changed it. */
+  async #beginningsOf(ids: readonly string[]): Promise<Record<string, string>> {
+    const query = `SELECT Id, old_values FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
+    const rows = await this._initSQLServiceRequest<{ Id: string; old_values: string }>({ query });
+    return Object.fromEntries(rows.map(({ Id, old_values }) => [Id, old_values]));
   }
 
   async #lastChangedByUser(ids: readonly string[]): Promise<string[]> {

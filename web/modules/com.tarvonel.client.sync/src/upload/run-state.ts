@@ -42,8 +42,10 @@ declare module "../api.ts" {
     RECURSIVE_DATA_SYNC?: boolean;
     /** Changed records that the last pass has held back for the sake of their lines. */
     WAITING_HEADERS?: string[];
-    /** To which the server has objected though only the technician has changed them: they go up once more. */
+    /** Whole records to which the server has objected though nobody has to decide: what was changed in them goes up once more. */
     OWN_CHANGES?: string[];
+    /** All to which it has objected so in this run. */
+    SETTLED_RECORDS?: string[];
     /** Records that somebody else was just saving: the upload runs once more for them. */
     IN_USE?: "waits" | "sent again";
     /** Of the last pass. */

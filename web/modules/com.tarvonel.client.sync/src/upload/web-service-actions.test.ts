@@ -4,6 +4,7 @@ import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
 import { UPLOAD } from "../syncservice/runs.ts";
@@ -347,14 +348,39 @@ it("leave the technician the question about what the office changes before the r
 it.each([
   { objections: 1, asked: 0 },
   { objections: 30, asked: 1 },
-])("ask the technician once the org objects to what has gone up again: %o", async ({ objections, asked }) => {
+  { objections: 30, asked: 1, isComputed: true },
+  { objections: 30, asked: 1, isComputed: true, isMerging: true },
+])("ask the technician once the org objects to what has gone up again: %o", async (example) => {
+  const { objections, asked, isComputed, isMerging = false } = example;
+  device.set("IPAD018_SET016", String(isMerging));
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  if (isComputed) await noteComputedFields({ recordId: KNOWN, processId: "P1", values: { ZAVAZ__Total__c: 5 } });
   await (await Office.open(org, USERNAME)).change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
   org.switches.objections = objections;
-  await device.sync();
+  await device.sync(structuredClone(isMerging ? [...UPLOAD, ...UPLOAD] : [...UPLOAD])); // sums are made anew in between
   expect(device.read("SELECT Id FROM ClientSyncConflict")).toHaveLength(asked);
   expect(device.read("SELECT Id FROM ClientSyncLog")).toHaveLength(asked);
   expect(org.switches.objections).toBe(Math.max(objections - 2, 0));
+});
+
+it("ask nobody about what has gone up again where its answer got lost, and they have gone on with it", async () => {
+  const service = await Office.open(org, USERNAME);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "CLIENT_OVERRIDE", times: 1 });
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, ...more) => {
+    try {
+      return await post<never>(path, ...more);
+    } catch (reason) {
+      await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 5" });
+      throw reason;
+    }
+  };
+  await device.sync();
+  expect(org.switches.mishaps).toEqual([]);
+  expect(device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncConflict")).toEqual([]);
 });
 
 it.each([
