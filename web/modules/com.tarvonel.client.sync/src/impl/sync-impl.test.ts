@@ -323,6 +323,19 @@ it.each([
   otherLanguage.mockRestore();
 });
 
+it("knows notices again that an earlier version has stored in the technician's language", async () => {
+  await open();
+  await device.losePower();
+  device.restart();
+  device.run(insertInto("MobileDeviceTags", { module_id: "IPAD", tag_id: INCOMPLETE, value: "Hier fehlt ein Wert." }));
+  const error_message = "Locked; Hier fehlt ein Wert.";
+  device.run(insertInto("ClientSyncConflict", { Id: "a0I_local_1", operation: "insert", error_message }));
+  await open();
+  expect(device.read("SELECT error_message AS text FROM ClientSyncConflict")).toEqual([
+    { text: `Locked; ${INCOMPLETE}` },
+  ]);
+});
+
 it("leads the technician to what they have to decide after each sync, but only once to a value that is missing", async () => {
   await open();
   const showErrorUI = vi.fn();

@@ -18,6 +18,15 @@ export function inTechniciansLanguage(message: string): string {
   return notices.reduce((text, notice) => text.replaceAll(notice, () => translated(notice)), message);
 }
 
+/** Earlier versions have stored them as the technician read them: statements that bring these to the form of now. */
+export function withoutTranslations(): string[] {
+  return [...OF_LOSS, INCOMPLETE].map((notice) => {
+    const translation = `(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sqlLiteral(notice)} AND value <> '' LIMIT 1)`;
+    return `UPDATE ClientSyncConflict SET error_message = replace(error_message, ${translation}, ${sqlLiteral(notice)})
+      WHERE instr(error_message, ${translation}) > 0`;
+  });
+}
+
 /** Whether it is the device that tells of something: once the record goes up, nobody can read any more what gets lost with that. */
 export function isNotice(message?: string | null): boolean {
   return OF_LOSS.some((text) => message?.includes(text));
