@@ -250,17 +250,28 @@ describe("a changed order", () => {
     expect(await cityAtOrg()).toBe("Rome");
   });
 
-  it("goes up by itself where the office wants that after each save, also when that comes during another run", async () => {
-    await open();
-    device.run(insertInto("MobileDeviceSettings", { setting_id: "IPAD018_SET019", value: "true" }));
-    await device.synchronizer.refreshSyncSettingValues();
-    const started = device.hears("SYNC_STARTED");
-    void device.synchronizer.performSync("PURGE");
-    await started;
-    await moveTo("Oslo");
-    device.synchronizer.onSaveCompleted();
-    await expect.poll(cityAtOrg, { timeout: 5000 }).toBe("Oslo");
-  });
+  it.each([
+    ["has come to its end", "PURGE"],
+    ["has failed", "ONECALLSYNC"],
+  ] as const)(
+    "goes up by itself where the office wants that after each save, once a run beside it %s",
+    async (_, type) => {
+      await open();
+      device.run(insertInto("MobileDeviceSettings", { setting_id: "IPAD018_SET019", value: "true" }));
+      await device.synchronizer.refreshSyncSettingValues();
+      org.switches.mishaps = [{ kind: "broken", on: '"ONE_CALL_SYNC"' }]; // a purge asks for nothing of that kind
+      const started = device.hears("SYNC_STARTED");
+      const ended = device.hears("SYNC_STOPPED");
+      void device.synchronizer.performSync(type);
+      await started;
+      await moveTo(type);
+      device.synchronizer.onSaveCompleted();
+      await ended;
+      org.switches.mishaps = [];
+      if (type === "ONECALLSYNC") device.synchronizer.failedErrorContinue();
+      await expect.poll(cityAtOrg, { timeout: 5000 }).toBe(type);
+    },
+  );
 });
 
 it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(

@@ -247,6 +247,7 @@ export class SyncImpl extends InformedSync {
     clearTimeout(this.#retry); // a progress box can be cancelled before its run has begun
     this.getSyncManager().stopSync();
     this.#cleanUp();
+    this.#sendNewSave();
   }
 
   async resumeSync(): Promise<void> {
@@ -482,9 +483,13 @@ export class SyncImpl extends InformedSync {
         if (this.getSyncType() === "CONFIG") Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "false");
         if (this.getSyncType() === "PURGE") Cache.writeToDBCache("IS_DATA_PURGE_DUE", "false");
         this.getSyncManager().resetLastFailedSyncTypesStatus();
-        if (this.#hasNewSave) void this.performSync("AGGRESSIVE");
-        this.#hasNewSave = false;
+        this.#sendNewSave();
     }
+  }
+
+  #sendNewSave(): void {
+    if (this.#hasNewSave) void this.performSync("AGGRESSIVE");
+    this.#hasNewSave = false;
   }
 
   /** A request that was given up ends the run, unless the run can do without its answer. */
