@@ -6,7 +6,7 @@ import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/d
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { SetupTableInDBExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import type { StepParent } from "../api.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
@@ -210,9 +210,11 @@ describe("files", () => {
   });
 
   it.each([
-    [YOUNG, [photo, uploaded]],
-    [OLD, [photo]],
-  ])("of %s stay while they are young, also when the server never tells of them", async (last_modified_date, left) => {
+    [YOUNG, "7", [photo, uploaded]],
+    [OLD, "7", [photo]],
+    [OLD, "99999999", [photo, uploaded]],
+  ])("of %s stay for %s days, also when the server never tells of them", async (last_modified_date, value, left) => {
+    device.run(update("MobileDeviceSettings", { value }, { setting_id: "PURGE_REC_OLDER_THAN" }));
     device.run(`UPDATE SFAttachments SET Id = '00P1', last_modified_date = '${last_modified_date}'
       WHERE file_path = '${uploaded}'`);
     await purge();

@@ -8,6 +8,7 @@ import { purgeFiles, purgeProductDocuments } from "./files.ts";
 import { purgeOldRecords } from "./old-records.ts";
 import { inWork } from "./pending-work.ts";
 
+const CENTURY = 36_525;
 /** In days: longer than any holiday. */
 const INPUT_STAYS = 60;
 
@@ -44,7 +45,7 @@ export class DataPurge extends SyncEvent {
   async #readWindow(): Promise<number> {
     const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'PURGE_REC_OLDER_THAN'";
     const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
-    return Math.trunc(Number(setting?.value || 0));
+    return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // nines would lead beyond all dates
   }
 }
 
