@@ -29,7 +29,7 @@ export class ComputeAnewExtension extends AbstractExtension {
     const [saved, later] = [false, true].map((isLacking) => {
       return found.filter(({ recordId }) => lacking.includes(currentIdOf(recordId)) === isLacking);
     }) as [ComputedFields[], ComputedFields[]];
-    if (saved.length === 0) return;
+    if (saved.length === 0 && !syncs.getState("HAS_SETTLED_RECORDS")) return;
     await forgetSentFields(later.map(({ recordId }) => recordId));
     if (syncs.getState("HAS_COMPUTED_ANEW")) return; // what the office makes of a result may give another one each time
     const bus = new EventDispatcher();

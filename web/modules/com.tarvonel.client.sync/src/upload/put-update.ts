@@ -243,7 +243,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const now = await this.#beginningsOf(ids);
     const contested = await this._getSyncConflicts("update");
     const known = this._getState("SETTLED_RECORDS") ?? [];
-    const settled = ids.filter((id) => !contested[id] && !(known.includes(id) && before[id] === now[id]));
+    const hasNews = (id: string) => isMerging && before[id] !== now[id]; // whole records go up insistently then
+    const settled = ids.filter((id) => !contested[id] && (!known.includes(id) || hasNews(id)));
     this._setState("SETTLED_RECORDS", [...known, ...settled]);
     if (!isMerging) this._setState("OWN_CHANGES", [...(this._getState("OWN_CHANGES") ?? []), ...settled]);
     return settled;
