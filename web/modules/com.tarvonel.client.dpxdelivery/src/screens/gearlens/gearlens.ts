@@ -76,7 +76,9 @@ export class Gearlens extends BaseObject {
  * be deleted again.
  */
 async function sendChanges(): Promise<void> {
-  const waiting = await withFallback(execQuery({ query: "SELECT Id FROM ClientSyncLog LIMIT 1" }), () => []);
+  const duringSync = "SELECT Id FROM ClientSuccSyncLog WHERE change_type = 'client'";
+  const query = `SELECT Id FROM ClientSyncLog UNION ${duringSync} LIMIT 1`;
+  const waiting = await withFallback(execQuery({ query }), () => []);
   if (waiting.length > 0) getConsole()?.getSyncImpl?.()?.performAggressiveSync();
 }
 
