@@ -11,10 +11,14 @@ import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
 /** What all records of an object have in common. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
 
-/** A text in the midst of being typed: its beginning up to the last pause, and what was stored before. */
+/** A text in the midst of being typed. */
 export interface Typing {
   name: string;
+  /** Up to the last pause. */
+  typed?: Values[string];
+  /** What is stored since then: its beginning, unless the rules have refused that. */
   begun?: Values[string];
+  /** What was stored before it. */
   before?: Values[string];
 }
 
@@ -106,10 +110,12 @@ export class EditedRecord {
   /** In a pause of the typing. */
   savePart(typing: Typing): Promise<SaveOutcome> {
     const { name } = typing;
-    return this.#inTurn(() => {
+    return this.#inTurn(async () => {
       if (!this.#holdsBeginning(typing)) typing.before = this.#stored[name];
-      typing.begun = this.values[name];
-      return this.#saveEdit([name]);
+      typing.typed = this.values[name];
+      const outcome = await this.#saveEdit([name]);
+      typing.begun = this.#stored[name];
+      return outcome;
     });
   }
 
@@ -120,14 +126,14 @@ export class EditedRecord {
   /** The field can't hold what was typed in the end. */
   takeBack(typing: Typing): Promise<SaveOutcome> {
     return this.#inTurn(async () => {
-      const { name, begun } = typing;
+      const { name, typed } = typing;
       await this.#takeBack(typing);
-      if (this.values[name] === begun) this.values[name] = this.#stored[name];
-      return this.findings ?? SAVED;
+      if (this.values[name] === typed) this.values[name] = this.#stored[name];
+      return this.findings ? this.#saveEdit([]) : SAVED; // they may have been about this text
     });
   }
 
-  /** The rules may have refused it, or a sync have brought something newer from the office. */
+  /** A sync may have brought something newer from the office. */
   #holdsBeginning({ name, begun }: Typing): boolean {
     return begun !== undefined && textOf(this.#stored[name]) === textOf(begun);
   }

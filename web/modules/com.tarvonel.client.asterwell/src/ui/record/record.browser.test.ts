@@ -94,13 +94,13 @@ function answer(name: string, reply: (request: never) => unknown): void {
   });
 }
 
-/** Names and notes that begin with "Bad" are refused, and those with "New" need a confirmation. */
+/** Names and notes that begin with "Bad" and the year 2099 are refused, and those with "New" need a confirmation. */
 async function save({ record: edited, asRead = {}, isConfirmed, dataValidationRules }: SaveQuestion): Promise<object> {
   await rules;
   const findings = (isBroken: boolean) =>
     isBroken && dataValidationRules.length > 0 ? [{ message: "Choose <b>another</b> name" }] : [];
-  const [errors, warnings] = ["Bad", "New"].map((start) =>
-    findings([edited["Name"], edited["Notes"]].some((text) => String(text).startsWith(start))),
+  const [errors, warnings] = [/^(Bad|2099)/, /^New/].map((start) =>
+    findings([edited["Name"], edited["Notes"], edited["Installed"]].some((text) => start.test(String(text)))),
   );
   if (errors!.length > 0 || (warnings!.length > 0 && !isConfirmed)) return { errors, warnings, isSaved: false };
   const changed = Object.entries(edited).filter(([name, value]) => value !== asRead[name]);
@@ -308,14 +308,19 @@ it("takes back only what the rules warn of", async () => {
   expect(saved).toEqual([{ Notes: "Three" }]);
 });
 
-it.each(["Pump", "Bad pump"])(
-  "keeps no beginning of a text that is taken back, though that was saved in a pause: %s",
-  async (Name) => {
+it.each([
+  ["Pump", 0],
+  ["Bad pump", 0],
+  ["Pump", 700], // there is another pause, with a text that the rules refuse
+])(
+  "keeps no beginning of a text that is taken back, though that was saved in a pause: %s, %i",
+  async (Name, pause) => {
     stored.set("pump", { ...PUMP, Name } as StoredRecord);
     await record.refreshData();
     await userEvent.fill(field("Name"), "Ne");
     await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
     await userEvent.keyboard("w pump");
+    await new Promise((pass) => setTimeout(pass, pause));
     await userEvent.tab();
     await userEvent.click(page.getByRole("button", { name: "Cancel" }));
     await expect.element(field("Name")).toHaveValue(Name);
@@ -361,6 +366,22 @@ it("keeps no beginning of a number that can't be stored", async () => {
   await userEvent.fill(parts, "2");
   await userEvent.tab();
   await expect.poll(() => stored.get("pump")).toMatchObject({ Parts: 2 });
+});
+
+it("keeps no beginning of what is no date in the end, nor what the rules had against that", async () => {
+  const installed = page.getByRole("combobox", { name: "Installed", exact: true });
+  await userEvent.fill(installed, "2009-6-3");
+  await expect.poll(() => saved).toEqual([{ Installed: "2009-06-03" }]);
+  await userEvent.keyboard("x");
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Installed: PUMP.Installed });
+  await expect.element(installed).toHaveValue("2009-6-3x");
+  await userEvent.fill(installed, "2099-6-3"); // which the rules refuse
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
+  await userEvent.keyboard("x{Tab}");
+  await new Promise((pass) => setTimeout(pass, 100));
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+  expect(held.size).toBe(0);
+  expect(stored.get("pump")).toMatchObject({ Installed: PUMP.Installed });
 });
 
 it("leaves alone what is typed while the record is read anew, after a sync or after something was taken back", async () => {
