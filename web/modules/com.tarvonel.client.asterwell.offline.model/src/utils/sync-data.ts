@@ -116,8 +116,9 @@ async function write(given: readonly Edit[]): Promise<void> {
   else {
     await refuseSent(planned);
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
+    const disputes = planned.flatMap(ownDispute); // dated before the changes: the org has objected only to what is older
     const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
-    await runAsOne([...planned.flatMap(ownDispute), ...planned.flatMap(rowStatements), ...entries, markPending()]);
+    await runAsOne([...disputes, ...planned.flatMap(rowStatements), ...entries, markPending()]);
     void showAtLaptop(planned);
   }
   planned.forEach(tellStatus);

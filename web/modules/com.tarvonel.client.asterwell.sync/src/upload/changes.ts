@@ -11,7 +11,7 @@ import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
 import { findUndisputedVersions, rememberSent } from "./undisputed-versions.ts";
-import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
+import { AT_ONCE, readDisputed, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
 const NO_TEXTS = [...NUMBER_TYPES, ...TIMES, "reference"];
@@ -32,7 +32,14 @@ export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void
     change,
     until: knownUntil(change.record, leftAlone.get(change.Id) ?? lastSync),
   }));
-  await sendKnown(sync, known);
+  await sendKnown(sync, [...known, ...(await findSettledDisputes(sync, lastSync))]);
+}
+
+/** Others may have taken their value back since. An earlier version asked wherever they had changed anything. */
+async function findSettledDisputes(sync: SyncRun, lastSync: string): Promise<Known[]> {
+  const disputed = await readDisputed(sync);
+  const ready = disputed.filter(({ localReferences }) => localReferences.length === 0);
+  return knownVersions(sync, ready, lastSync);
 }
 
 interface Known {
@@ -96,11 +103,15 @@ async function findUndisputed(
 ): Promise<Known[]> {
   const disputed = answered.flatMap(({ recId, message }) => (message === CHANGED_SINCE ? recId : []));
   const changes = batch.filter(({ Id }) => disputed.includes(Id));
+  const known = await knownVersions(sync, changes, lastSync);
+  return known.filter(({ until }) => until !== lastSync); // else the org would object for ever
+}
+
+async function knownVersions(sync: SyncRun, changes: readonly WaitingChange[], lastSync: string): Promise<Known[]> {
   const versions = await findUndisputedVersions(sync, changes);
   return changes.flatMap((change) => {
     const version = versions.get(change.Id);
-    const until = version ? knownUntil(version, lastSync) : lastSync;
-    return until === lastSync ? [] : { change, until };
+    return version ? { change, until: knownUntil(version, lastSync) } : [];
   });
 }
 

@@ -606,6 +606,20 @@ it.each([
   expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([both]);
 });
 
+it("asks no longer about others' changes when they have taken them back", async () => {
+  const other = await Office.open(org);
+  await change(MACHINE, FILLER, { ZAVAZ__Serial_Lot_Number__c: "77" });
+  await other.change(MACHINE, { Id: FILLER, ZAVAZ__Serial_Lot_Number__c: "78" });
+  for (const _ of [1, 2]) await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict" }]);
+  await other.change(MACHINE, { Id: FILLER, ZAVAZ__Serial_Lot_Number__c: "1001", ZAVAZ__Status__c: "Retired" });
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  const both = { ZAVAZ__Serial_Lot_Number__c: "77", ZAVAZ__Status__c: "Retired" };
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(both).join())).toMatchObject([both]);
+  expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([both]);
+});
+
 it.each([FILLER, "a0I_local_1_1"])(
   "asks before an edit on the open page of %s replaces what a sync has brought there since",
   async (opened) => {

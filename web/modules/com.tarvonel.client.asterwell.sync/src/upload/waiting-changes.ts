@@ -32,15 +32,28 @@ export function sentObjects(): string[] {
   return ["Account", ...["Site__c", "Sub_Location__c", "Installed_Product__c"].map(packageName)];
 }
 
+const UNDECIDED = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
+const DISPUTED = `SELECT Id FROM ClientSyncConflict
+  WHERE Type = 'conflict' AND Action = '' AND CreatedDate > ClientSyncLog.LastModifiedDate`;
+
+/** Without what stands below an incomplete record, and changes about which the technician has to decide. */
+export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
+  return read(sync, operation, operation === "update" ? `Id NOT IN (${UNDECIDED})` : "TRUE");
+}
+
+/** Changes to which the org has objected as they are, since others had changed the record, and which nobody has decided about. */
+export function readDisputed(sync: SyncRun): Promise<WaitingChange[]> {
+  return read(sync, "update", `Id IN (${DISPUTED})`);
+}
+
 /**
- * Without what stands below an incomplete record, and changes about which the technician has to decide. What he has changed in
- * records that the office keeps from him now waits until he may see them again: the org would take it and store nothing.
+ * What the technician has changed in records that the office keeps from him now waits until he may see them again: the org would
+ * take it and store nothing.
  */
-export async function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
-  const isUndecided = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
+async function read(sync: SyncRun, operation: LoggedRecord["Operation"], condition: string): Promise<WaitingChange[]> {
   const entries = await execQuery<LoggedRecord>({
-    query: `SELECT * FROM ClientSyncLog WHERE Operation = '${operation}' AND COALESCE(Pending, '') <> 'true'
-      ${operation === "update" ? `AND Id NOT IN (${isUndecided})` : ""}`,
+    query: `SELECT * FROM ClientSyncLog
+      WHERE Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`,
   });
   const open = sentObjects().filter((objectName) => !isHidden(sync.describe(objectName)));
   const found = open.map(async (objectName) => {
