@@ -152,6 +152,10 @@ it("says at whatever waits for a record of a laptop's other application why that
   await again.getByRole("button", { name: "Menu" }).click();
   await again.getByText("Sync Data").click();
   await again.getByRole("dialog").getByText("There is no Hall 4").waitFor();
+  await page.close();
+  await again.evaluate(() => Object.assign(window, { open: () => null }));
+  await again.getByRole("button", { name: "Retry" }).click();
+  await again.getByRole("dialog").getByText("open the other application").waitFor({ timeout: 20_000 });
   await filled.throwAway();
 });
 

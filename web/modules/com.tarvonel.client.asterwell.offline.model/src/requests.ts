@@ -293,7 +293,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 
     "ASTERWELL.GET_SYNC_CONFLICTS": { answer: SyncConflict[] };
     "ASTERWELL.UPDATE_SYNC_CONFLICTS": { ask: { records: Pick<SyncConflict, "Id" | "Type" | "Action">[] } };
-    "ASTERWELL.SEND_EXTERNAL_MSG": { ask: { appName: string; message: object } };
+    /** Answers whether the message is on its way. */
+    "ASTERWELL.SEND_EXTERNAL_MSG": { ask: { appName: string; message: object }; answer: boolean };
     "ASTERWELL.EXECUTE_API": { ask: { method: string; recordIds: string[] } };
     "ASTERWELL.GET_APP_FOCUS": object;
   }

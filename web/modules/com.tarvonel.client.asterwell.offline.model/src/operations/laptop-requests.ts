@@ -8,12 +8,14 @@ type Message = "ASTERWELL.SEND_EXTERNAL_MSG";
 type Call = "ASTERWELL.EXECUTE_API";
 
 export class SendExternalMessage extends Operation<Message> {
-  protected override async perform({ appName, message }: Ask<Message>): Promise<undefined> {
+  protected override async perform({ appName, message }: Ask<Message>): Promise<boolean> {
     await Facade.createSendExternalRequest().execute({ appName, externalRequest: JSON.stringify(message) });
-    return undefined;
+    return true;
   }
 
-  protected override recover(): undefined {}
+  protected override recover(): boolean {
+    return false;
+  }
 }
 
 /** Lets the other application's downloads have the records again that a sync has updated. */

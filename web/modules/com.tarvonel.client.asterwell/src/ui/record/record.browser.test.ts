@@ -312,21 +312,18 @@ it.each([
   ["Pump", 0],
   ["Bad pump", 0],
   ["Pump", 700], // there is another pause, with a text that the rules refuse
-])(
-  "keeps no beginning of a text that is taken back, though that was saved in a pause: %s, %i",
-  async (Name, pause) => {
-    stored.set("pump", { ...PUMP, Name } as StoredRecord);
-    await record.refreshData();
-    await userEvent.fill(field("Name"), "Ne");
-    await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
-    await userEvent.keyboard("w pump");
-    await new Promise((pass) => setTimeout(pass, pause));
-    await userEvent.tab();
-    await userEvent.click(page.getByRole("button", { name: "Cancel" }));
-    await expect.element(field("Name")).toHaveValue(Name);
-    expect(stored.get("pump")).toEqual({ ...PUMP, Name });
-  },
-);
+])("keeps no beginning of a text that is taken back, though that was saved in a pause: %s, %i", async (Name, pause) => {
+  stored.set("pump", { ...PUMP, Name } as StoredRecord);
+  await record.refreshData();
+  await userEvent.fill(field("Name"), "Ne");
+  await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
+  await userEvent.keyboard("w pump");
+  await new Promise((pass) => setTimeout(pass, pause));
+  await userEvent.tab();
+  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+  await expect.element(field("Name")).toHaveValue(Name);
+  expect(stored.get("pump")).toEqual({ ...PUMP, Name });
+});
 
 it("brings back the text that was typed before, though that was still being saved at the first pause", async () => {
   const answered = new Deferred();

@@ -9,7 +9,7 @@ const { device } = await startDevice();
 beforeAll(() => device.open());
 
 let sync: DataSync;
-const [startSync, invokeFDSync] = [vi.fn(), vi.fn()];
+const [startSync, invokeFDSync] = [vi.fn(), vi.fn(async () => true)];
 
 beforeEach(() => {
   device.run("DELETE FROM SyncDependentLog");
@@ -41,4 +41,10 @@ it("lets the other application send its new records first, and goes on without t
   sync.goOn(false, awaited);
   sync.goOn();
   expect(startSync).toHaveBeenCalledExactlyOnceWith("incremental", { awaited });
+  invokeFDSync.mockResolvedValueOnce(false); // nobody hears it
+  await sync.start();
+  const reason = expect.stringContaining("open the other application");
+  expect(startSync).toHaveBeenLastCalledWith("incremental", {
+    awaited: { a0W_local_1_1: reason, a0W_local_1_2: reason },
+  });
 });

@@ -1,6 +1,9 @@
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import {
+  APPLICATION_CLOSED,
+  type UnsentReasons,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { Syncs } from "./syncs.ts";
 
 /** So long the other application has to send its new records. */
@@ -19,7 +22,8 @@ export class DataSync {
     const missing = await foreignIds().catch(() => []); // the sync says what is wrong
     if (missing.length === 0) return this.syncs.startSync("incremental");
     this.#waiting = setTimeout(() => this.goOn(), PATIENCE);
-    this.syncs.invokeFDSync(missing);
+    if (await this.syncs.invokeFDSync(missing)) return;
+    this.goOn(false, Object.fromEntries(missing.map((id) => [id, APPLICATION_CLOSED])));
   }
 
   /**

@@ -50,13 +50,14 @@ export class Syncs {
     if (isWanted) this.root.handleFindAndGet({ syncType: "reset" });
   }
 
-  invokeFDSync(recordIds: string[]): void {
+  /** Answers whether the other application hears of it. */
+  invokeFDSync(recordIds: string[]): PromiseLike<boolean> {
     const data = { recordIds };
-    this.invokeFDWithResponse({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "REQUEST", data });
+    return this.invokeFDWithResponse({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "REQUEST", data });
   }
 
-  invokeFDWithResponse(message: object): void {
-    withFallback(ask("ASTERWELL.SEND_EXTERNAL_MSG", { appName: "Ferrodesk", message }), () => undefined);
+  invokeFDWithResponse(message: object): PromiseLike<boolean> {
+    return withFallback(ask("ASTERWELL.SEND_EXTERNAL_MSG", { appName: "Ferrodesk", message }), () => false);
   }
 }
 

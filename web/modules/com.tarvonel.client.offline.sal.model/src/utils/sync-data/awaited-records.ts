@@ -13,6 +13,7 @@ export const AWAITS_EXPLORER = "This names a new record of the explorer, which h
 export const AWAITS_APPLICATION =
   "This names a new record of the other application, which has to go to the office first.";
 export const EXPLORER_CLOSED = "Please open the explorer on this laptop, and sync again.";
+export const APPLICATION_CLOSED = "Please open the other application on this laptop, and sync again.";
 const LACKS_VALUE = "A value is missing there that the office asks for.";
 const AWAITS_OTHERS = "There it waits for other new records.";
 export const UNSENT_NOTICES = [AWAITS_EXPLORER, EXPLORER_CLOSED, LACKS_VALUE, AWAITS_OTHERS];
