@@ -55,6 +55,21 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor({ state: "hidden" });
   await page.goBack();
   await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor();
+
+  // of what is no date in the end, no beginning stays, though the page goes with the last key
+  const installed = () =>
+    page.evaluate(() => {
+      const query = `SELECT ZAVAZ__Date_Installed__c AS day FROM ZAVAZ__Installed_Product__c WHERE Name = 'FM-20 No. 1003'`;
+      return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    });
+  const before = await installed();
+  await page.getByLabel("Date Installed").fill("6/3/2009");
+  await expect.poll(installed).toEqual([{ day: "2009-06-03" }]);
+  await page.keyboard.type("x");
+  await page.reload();
+  await page.getByRole("treeitem").first().waitFor();
+  await expect.poll(installed).toEqual(before);
+
   const place = "SELECT Site.Name FROM ZAVAZ__Installed_Product__c AS Machine JOIN ZAVAZ__Site__c AS Site";
   const ofOneCustomer = "Site.Id = Machine.ZAVAZ__Site__c AND Site.ZAVAZ__Account__c = Machine.ZAVAZ__Company__c";
   const query = `${place} ON ${ofOneCustomer} WHERE Machine.Name = 'Dosing Pump P-4'`;

@@ -63,11 +63,12 @@ export class EditedRecord {
   #stored: Values;
   #isHeld: boolean;
 
-  /** `values` are those of a record that was edited before. */
+  /** `values` are those of a record that was edited before, and `typing` is what the last save has ended. */
   constructor(
     private readonly info: RecordInfo,
     row: StoredRecord,
     values: Values = {},
+    public typing?: Typing,
   ) {
     this.#stored = row as Values;
     this.values = { ...this.#stored, ...values, Id: row.Id };
@@ -75,7 +76,7 @@ export class EditedRecord {
   }
 
   toJSON(): ConstructorParameters<typeof EditedRecord> {
-    return [this.info, this.#stored as StoredRecord, this.values];
+    return [this.info, this.#stored as StoredRecord, this.values, this.typing];
   }
 
   get id(): string {
@@ -113,22 +114,25 @@ export class EditedRecord {
     return this.#inTurn(async () => {
       if (!this.#holdsBeginning(typing)) typing.before = this.#stored[name];
       typing.typed = this.values[name];
-      const outcome = await this.#saveEdit([name]);
+      const outcome = await this.#saveEdit([name], typing); // the power may go before the next pause
       typing.begun = this.#stored[name];
       return outcome;
     });
   }
 
   save(names: readonly string[], typing?: Typing): Promise<SaveOutcome> {
+    this.typing = typing;
     return this.#inTurn(() => this.#saveEdit(names, typing));
   }
 
   /** The field can't hold what was typed in the end. */
   takeBack(typing: Typing): Promise<SaveOutcome> {
+    const { name, typed, before } = typing;
+    const isUntouched = () => this.values[name] === typed || this.values[name] === before;
+    if (this.#holdsBeginning(typing)) this.values[name] = before; // the page may go first, and the next one saves this
     return this.#inTurn(async () => {
-      const { name, typed } = typing;
       await this.#takeBack(typing);
-      if (this.values[name] === typed) this.values[name] = this.#stored[name];
+      if (isUntouched()) this.values[name] = this.#stored[name];
       return this.findings ? this.#saveEdit([]) : SAVED; // they may have been about this text
     });
   }

@@ -319,6 +319,7 @@ it.each([
   await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
   await userEvent.keyboard("w pump");
   await new Promise((pass) => setTimeout(pass, pause));
+  if (Number(pause) > 0) expect(stored.get("pump")).toEqual({ ...PUMP, Name }); // the power may go now
   await userEvent.tab();
   await userEvent.click(page.getByRole("button", { name: "Cancel" }));
   await expect.element(field("Name")).toHaveValue(Name);

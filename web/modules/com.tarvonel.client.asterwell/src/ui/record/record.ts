@@ -55,7 +55,7 @@ export class Record extends Container<RecordOptions> {
     this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
     saveOutOfSight(() => this.#saveTyped(), this.lifetime);
     globalThis.addEventListener("pagehide", () => leaveUnfinished(), { signal: this.lifetime });
-    for (const record of takeUnfinished()) void this.#save(record, record.edited);
+    for (const record of takeUnfinished()) void this.#save(record, record.edited, record.typing);
   }
 
   async showNode(node: IBNode, isAsked = true): Promise<void> {
