@@ -126,6 +126,9 @@ it("enters again what was entered, unless the document has other places for it b
   expect(enterAgain(reopened, entries)).toBe(true);
   expect(entriesOf(reopened)).toEqual(entries);
   expect(enterAgain(await open(`${fields}<input>`), entries)).toBe(false);
+  const changed = await open('<div contenteditable>New customer</div><input value="New phone"><textarea></textarea>');
+  enterAgain(changed, ["Customer", "Phone", "Two seals"], ["Customer", "Phone", ""]); // the office has changed the order
+  expect(entriesOf(changed)).toEqual(["New customer", "New phone", "Two seals"]);
 });
 
 it("tells which pictures are out of reach, and shows the device's own in the place of such a one", async () => {

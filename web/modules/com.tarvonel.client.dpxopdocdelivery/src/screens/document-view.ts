@@ -7,7 +7,6 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
 import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
-import { entriesOf } from "./entries.ts";
 import { SignedDraft } from "./signed-draft.ts";
 import { confineStyle } from "./template-style.ts";
 
@@ -22,8 +21,6 @@ export abstract class DocumentView extends View {
   #engine?: DeliveryEngineImpl;
   #draft?: SignedDraft;
   #freeStyle?: () => void;
-  /** Whether somebody has typed, ticked or chosen something. */
-  #isChanged = false;
   /** From Done until the document is stored, or could not be. */
   #isFinishing = false;
   #isLeaving = false;
@@ -75,10 +72,7 @@ export abstract class DocumentView extends View {
     root.hidden = true;
     const panel = this.add({ xtype: "klor.verticalpanel", itemId: "docPanel", id: "quillsheet-panel", width: "100%" });
     panel.innerElement.append(root);
-    panel.innerElement.addEventListener("input", () => {
-      this.#isChanged = true;
-      this.#draft?.keepEntries(this.#page);
-    });
+    panel.innerElement.addEventListener("input", () => this.#draft?.keepEntries(this.#page));
     this.root = root;
     this.#freeStyle = confineStyle(root, "#document_page");
   }
@@ -103,9 +97,7 @@ export abstract class DocumentView extends View {
       ...this.signatureHooks,
     });
     if (this.root!.hidden || this.#isLeaving) return; // there is no document
-    const untouched = String(entriesOf(this.#page));
     engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text, this.#page));
-    this.#isChanged = String(entriesOf(this.#page)) !== untouched;
   }
 
   get #page(): Element {
@@ -176,7 +168,7 @@ export abstract class DocumentView extends View {
     if (this.#isLeaving || !isHere) return undefined;
     const isSigned = Boolean(this.#engine?.signaturePlaces.signed.size);
     const { KLOR_processName: title } = this.getOptions() as DocumentLaunch; // it may be out of sight
-    if (!isSigned) return this.#isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
+    if (!isSigned) return this.#draft?.isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
     const ui = "klor-button-square";
     const answer = KLOR.Msg.confirm({
       title: translate("TODO", "Discard Signatures?"),

@@ -13,14 +13,20 @@ export function entriesOf(page: Element): string[] | undefined {
   return [...texts.map(({ innerHTML }) => innerHTML), ...fieldsIn(page).map(entryOf)];
 }
 
-/** Answers whether the document has a place for each entry. Otherwise it stays as it is. */
-export function enterAgain(page: Element, entries: readonly string[]): boolean {
+/**
+ * Answers whether the document has a place for each entry. Otherwise it stays as it is. An entry that is as the document was
+ * `filled` with is nobody's: records may say something else by now.
+ */
+export function enterAgain(page: Element, entries: readonly string[], filled: readonly string[] = []): boolean {
   if (entriesOf(page)?.length !== entries.length) return false;
   const texts = [...page.querySelectorAll(EDITABLE)];
   for (const [index, text] of texts.entries()) {
-    if (text.innerHTML !== entries[index]) text.replaceChildren(readTemplate(entries[index]!));
+    if (entries[index] !== filled[index]) text.replaceChildren(readTemplate(entries[index]!));
   }
-  for (const [index, field] of fieldsIn(page).entries()) enter(field, entries[texts.length + index] ?? "");
+  for (const [index, field] of fieldsIn(page).entries()) {
+    const place = texts.length + index;
+    if (entries[place] !== filled[place]) enter(field, entries[place]!);
+  }
   return true;
 }
 

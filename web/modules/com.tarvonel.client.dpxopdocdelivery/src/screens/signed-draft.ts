@@ -14,7 +14,11 @@ import { enterAgain, entriesOf } from "./entries.ts";
  */
 export class SignedDraft {
   readonly #read: Draft<{ text: string }>;
-  readonly #entered: Draft<{ entries: string[] }>;
+  readonly #entered: Draft<{ entries: string[]; filled?: string[] }>;
+  /** What stood in the places to type before anybody did so. */
+  #filled?: string[];
+  /** Whether somebody has typed, ticked or chosen something, be it before the device went off. */
+  isChanged = false;
 
   constructor(readonly document: DocumentKey) {
     const now = () => ({ ...document, recordId: currentIdOf(document.recordId) });
@@ -24,9 +28,11 @@ export class SignedDraft {
 
   /** Enters again what was entered, and answers what was signed below the same text. What was signed below another one goes. */
   async takeUp(text: string, page: Element): Promise<CapturedSignature[]> {
+    this.#filled = entriesOf(page);
     const entered = await this.#entered.read();
-    const isEntered = !entered || enterAgain(page, entered.entries);
+    const isEntered = !entered || enterAgain(page, entered.entries, entered.filled);
     if (!isEntered) this.#entered.forget();
+    this.isChanged = String(entriesOf(page)) !== String(this.#filled);
     const isSame = isEntered && (await this.#read.read())?.text === text;
     const utils = new DocumentUtils();
     const signatures = isSame ? await utils.findSignatures(this.document).catch(() => []) : [];
@@ -38,7 +44,8 @@ export class SignedDraft {
   /** Where that can't be done, signatures would stand below another text later. */
   keepEntries(page: Element): void {
     const entries = entriesOf(page);
-    if (entries) this.#entered.write(() => ({ entries }));
+    this.isChanged = !entries || String(entries) !== String(this.#filled);
+    if (entries) this.#entered.write(() => ({ entries, filled: this.#filled }));
     else this.forget();
   }
 
