@@ -53,9 +53,12 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
   const description = page.getByRole("textbox", { name: "Description" });
   await description.waitFor();
   await subject.fill("Fetch <b>seals</b>");
+  const end = page.getByRole("combobox", { name: "End Date and Time" });
+  const proposed = await end.inputValue();
+  await end.fill("12/3");
 
   const drafts = () => execute("SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.EVENT.%'");
-  await expect.poll(drafts).toHaveLength(1);
+  await expect.poll(async () => JSON.stringify(await drafts())).toContain("12/3");
   await execute("ALTER TABLE Event RENAME COLUMN Description TO Secret"); // from now on nobody may describe events
   const renamed = `replace(object_describe, '"Description"', '"Secret"')`;
   await execute(`UPDATE SFObjectDescribe SET object_describe = ${renamed} WHERE object_name = 'Event'`);
@@ -64,6 +67,8 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
   await planVisit();
   await expect.poll(() => subject.inputValue()).toBe("Fetch <b>seals</b>");
   expect(await description.isVisible()).toBe(false);
+  expect(await end.inputValue()).toBe("12/3");
+  await end.fill(proposed);
 
   await page.evaluate(async () => {
     const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();

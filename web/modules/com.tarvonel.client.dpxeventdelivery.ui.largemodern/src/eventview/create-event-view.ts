@@ -12,9 +12,13 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { define, type Field, type Item } from "#toolkit/toolkit";
+import type { KLORDateTimeField } from "#toolkit/touch/form";
 import { type EventTimes, findErrors, findWarnings, mayBeStored, presentMinute } from "./event-checks.ts";
 import { type EventObject, findEventObject } from "./event-object.ts";
 import { EventInfoSection, EventTimeSection } from "./sections.ts";
+
+/** Times are kept also while they are typed: the proposed ones would come back in their place. */
+type HalfTyped = Pick<KLORDateTimeField, "getValueHandler" | "setValueHandler">;
 
 /** On this screen a technician plans an event: by itself, or for the record from which they came. */
 export class CreateEventView extends View {
@@ -93,13 +97,13 @@ export class CreateEventView extends View {
   /** The device may go off, or a sync take the screen away, before the event is stored. */
   #keepDraft(draft: Record<string, unknown>): void {
     const ids = ["startDateTime", "endDateTime", "subject", "description"];
-    const fields = ids.map((id) => this.down<Field>(`#${id}`)!);
-    const changes = () =>
-      fields.filter((field) => field.isDirty()).map((field) => [field.getItemId(), field.getValue()]);
+    const fields = ids.map((id) => this.down<Field & Partial<HalfTyped>>(`#${id}`)!);
+    const entryOf = (field: Field & Partial<HalfTyped>) => (field.getValueHandler ?? field.getValue).call(field);
+    const changes = () => fields.filter((field) => field.isDirty()).map((field) => [field.getItemId(), entryOf(field)]);
     const write = () => this.#draft.write(() => (this.isDestroyed ? undefined : Object.fromEntries(changes())));
     for (const field of fields) {
       const entered = draft[field.getItemId()!];
-      if (entered !== undefined) field.setValue(entered);
+      if (entered !== undefined) (field.setValueHandler ?? field.setValue).call(field, entered);
       field.on("change", write);
     }
     this.element.addEventListener("input", write, { signal: this.lifetime });
