@@ -318,21 +318,13 @@ it.each([false, true])(
     const q = `SELECT ${count} FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
     const here = () => technician.device.read<{ [count]: number }>(q)[0]![count];
     const before = here();
-    const countAsMany = async () => {
-      await office.change(ORDER, { Id: WORK_ORDER, [count]: here() });
-      passSeconds();
-    };
     await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
     await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
-    await countAsMany();
+    await office.change(ORDER, { Id: WORK_ORDER, [count]: here() });
+    passSeconds();
     expect(await technician.sync()).toBe(true);
-    if (!isMerging) {
-      await countAsMany();
-      // the org takes whole records only after the device has seen theirs
-      expect([await technician.sync(), await technician.sync()]).toEqual([true, true]);
-    }
     expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
-    const counted = [{ [count]: before + (isMerging ? 4 : 6) }];
+    const counted = [{ [count]: before + 4 }];
     expect([technician.device.read(q), await technician.askOrg(q), logged()]).toEqual([counted, counted, []]);
   },
 );
@@ -451,6 +443,27 @@ it("sends an order in one sync, also where others have changed its sum meanwhile
   await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Estimated_Total__c: 79 });
   expect(await technician.sync()).toBe(true);
   const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+  expect([logged(), await technician.askOrg(q)]).toEqual([[], technician.device.read(q)]);
+});
+
+it("sends a sum in one sync, also where others change it while that runs", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const [own, others] = page.grid("Parts").lines.map(({ Id }) => Id!);
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 12 });
+  await save(page);
+  await office.change(LINE, { Id: others!, ZAVAZ__Actual_Quantity2__c: 6 });
+  const connection = technician.device.technician;
+  const { post } = connection;
+  connection.post = async <Reply>(path: string, body?: unknown, headers?: Record<string, string>) => {
+    const isSecond = String(body).includes("PUT_UPDATE") && !String(body).includes(own!);
+    if (isSecond) connection.post = post;
+    if (isSecond) await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Estimated_Total__c: 80 });
+    return post<Reply>(path, body, headers);
+  };
+  expect(await technician.sync()).toBe(true);
+  expect(connection.post).toBe(post);
+  const q = `SELECT ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
   expect([logged(), await technician.askOrg(q)]).toEqual([[], technician.device.read(q)]);
 });
 

@@ -29,20 +29,18 @@ export class ComputeAnewExtension extends AbstractExtension {
     const [saved, later] = [false, true].map((isLacking) => {
       return found.filter(({ recordId }) => lacking.includes(currentIdOf(recordId)) === isLacking);
     }) as [ComputedFields[], ComputedFields[]];
-    if (saved.length === 0 && !syncs.getState("HAS_SETTLED_RECORDS")) return;
+    if (saved.length === 0) return;
     await forgetSentFields(later.map(({ recordId }) => recordId));
     if (syncs.getState("HAS_COMPUTED_ANEW")) return; // what the office makes of a result may give another one each time
     const bus = new EventDispatcher();
     await connectRequests(bus);
-    let hasMore = syncs.getState("HAS_SETTLED_RECORDS") ?? false;
+    let hasChanged = false;
     const disputed = syncs.getState("COMPUTED_ELSEWHERE") ?? [];
     // the office may have locked what was completed since, and would refuse a result that nobody has waited for
     const due = saved.filter(({ recordId, isEarlier }) => !isEarlier || disputed.includes(currentIdOf(recordId)!));
-    for (const fields of due) if (await computeAnew(bus, fields)) hasMore = true;
+    for (const fields of due) if (await computeAnew(bus, fields)) hasChanged = true;
     // where whole records go up, the server would object to all that others have changed since the sync before
-    if (!hasMore || !syncs.getState("IsFieldMergeEnabled")) return;
-    syncs.setState("HAS_COMPUTED_ANEW", true);
-    await new Promise<void>((done) => syncs.triggerRecursiveDataSync(done));
+    if (hasChanged && syncs.getState("IsFieldMergeEnabled")) syncs.setState("HAS_COMPUTED_ANEW", true);
   }
 }
 

@@ -83,14 +83,17 @@ export class OneCallSync extends SyncDataEvent {
     if (!this.__stopped) await fetchMovedLines(this); // sums are made anew without them
     if (!this.__stopped) await fetchOthersLines(this).catch(() => undefined);
     if (this.__stopped) return; // the run of now is another one
+    const hadNewSums = this._getState("HAS_COMPUTED_ANEW");
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
+    const hasNewSums = !hadNewSums && this._getState("HAS_COMPUTED_ANEW");
     // what was held back can only go when another record has got its id, except for headers
     const canGo = hasNewIds || Boolean(this._getState("WAITING_HEADERS")?.length);
     const wasInUse = this._getState("IN_USE") === "waits";
     if (wasInUse) this._setState("IN_USE", "sent again");
     this._setState("HAS_NO_NEW_IDS", !hasNewIds && !wasInUse); // those may still come
-    if ((this._getState("RECURSIVE_DATA_SYNC") && canGo) || this._getState("OWN_CHANGES")?.length || wasInUse) {
+    const isHeldBack = this._getState("RECURSIVE_DATA_SYNC") && canGo;
+    if (isHeldBack || this._getState("SETTLED_RECORDS")?.length || hasNewSums || wasInUse) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);
@@ -190,7 +193,7 @@ export class OneCallSync extends SyncDataEvent {
     const result = await super._sendOnce(request);
     if (result.failure?.isConnectionError) {
       request.data = withoutInsisting(request.data);
-      this._setState("SETTLED_RECORDS", undefined); // an objection may be to what it has taken then
+      this._setState("SENT_AGAIN", undefined); // an objection may be to what it has taken then
     }
     return result;
   }

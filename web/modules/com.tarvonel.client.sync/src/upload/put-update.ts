@@ -71,15 +71,22 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const early = [...(this._getState("REFUSED_BEFORE_FILES") ?? []), ...tooEarly]; // their files are still to come
     if (tooEarly.length > 0) this._setState("REFUSED_BEFORE_FILES", early);
     const undecided = new Set([...rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)), ...early]);
-    const settled = (this._getState("OWN_CHANGES") ?? []).filter((id) => found.records[id] && !undecided.has(id));
-    this._setState("OWN_CHANGES", undefined);
+    const settled = (this._getState("SETTLED_RECORDS") ?? []).filter((id) => found.records[id] && !undecided.has(id));
+    const forced = isMerging ? [] : settled; // the server would object again to whole records
     this._filterSyncRecordsById(
       found,
-      found.ids.filter((id) => !undecided.has(id) && !settled.includes(id)),
+      found.ids.filter((id) => !undecided.has(id) && !forced.includes(id)),
     );
     if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
-    const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...settled]);
+    const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...forced]);
     await this.#leaveOutHeaders([found, insisted]);
+    const again = settled.filter((id) => found.records[id] || insisted.records[id]);
+    this._setState("SENT_AGAIN", [...(this._getState("SENT_AGAIN") ?? []), ...again]);
+    const held = this._getState("WAITING_HEADERS") ?? [];
+    this._setState(
+      "SETTLED_RECORDS",
+      settled.filter((id) => held.includes(id)),
+    );
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
@@ -191,7 +198,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   async _handlePutUpdateErrors({ CONFLICT, ERROR }: Answer): Promise<void> {
     const settled = await this.#settleNeedless(disputedIn(CONFLICT));
-    if (settled.length > 0) this._setState("HAS_SETTLED_RECORDS", true);
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
@@ -242,12 +248,12 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     }
     const now = await this.#beginningsOf(ids);
     const contested = await this._getSyncConflicts("update");
-    const known = this._getState("SETTLED_RECORDS") ?? [];
-    const hasNews = (id: string) => isMerging && before[id] !== now[id]; // whole records go up insistently then
-    const settled = ids.filter((id) => !contested[id] && (!known.includes(id) || hasNews(id)));
-    this._setState("SETTLED_RECORDS", [...known, ...settled]);
-    if (!isMerging) this._setState("OWN_CHANGES", [...(this._getState("OWN_CHANGES") ?? []), ...settled]);
-    return settled;
+    const sentAgain = this._getState("SENT_AGAIN") ?? [];
+    const first = ids.filter((id) => !contested[id] && !sentAgain.includes(id));
+    this._setState("SETTLED_RECORDS", [...(this._getState("SETTLED_RECORDS") ?? []), ...first]);
+    // others may go on with them: that waits for the next sync. But whole records have gone up insistently
+    const hasNews = (id: string) => isMerging && before[id] !== now[id];
+    return [...first, ...ids.filter((id) => !contested[id] && sentAgain.includes(id) && hasNews(id))];
   }
 
   /** By id: what the server had, as far as the device knows, before the technician changed it. */

@@ -42,10 +42,10 @@ declare module "../api.ts" {
     RECURSIVE_DATA_SYNC?: boolean;
     /** Changed records that the last pass has held back for the sake of their lines. */
     WAITING_HEADERS?: string[];
-    /** Whole records to which the server has objected though nobody has to decide: what was changed in them goes up once more. */
-    OWN_CHANGES?: string[];
-    /** All to which it has objected so in this run. */
+    /** Records to which the server has objected though nobody has to decide: the upload runs once more for them. */
     SETTLED_RECORDS?: string[];
+    /** Those that have gone up once more. Where the server objects again, the technician decides. */
+    SENT_AGAIN?: string[];
     /** Records that somebody else was just saving: the upload runs once more for them. */
     IN_USE?: "waits" | "sent again";
     /** Of the last pass. */
@@ -53,10 +53,8 @@ declare module "../api.ts" {
     PUT_INSERT_TIME?: string;
     /** Lines may be missing here that belong to these orders: their sums wait for the next data sync. */
     ORDERS_LACKING_LINES?: string[];
-    /** Formulas have found something else in what others have done, and the upload runs once more. */
+    /** Formulas have found something else in what others have done: the upload runs once more for that, and only once. */
     HAS_COMPUTED_ANEW?: true;
-    /** Whether the server has refused records only for values that nobody has typed: the rest of them has yet to go up. */
-    HAS_SETTLED_RECORDS?: true;
     /** Ids of records in which others have changed what formulas fill here. */
     COMPUTED_ELSEWHERE?: string[];
     /** By object: what the server has taken, to be downloaded again. */

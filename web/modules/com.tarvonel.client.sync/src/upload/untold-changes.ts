@@ -46,7 +46,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, "Id, LastModifiedDate");
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
-    const unasked = this._getState("OWN_CHANGES") ?? []; // the server won't object to these once more
+    const unasked = this._getState("SETTLED_RECORDS") ?? []; // where these go up insistently, the server objects no more
     const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {

@@ -1186,6 +1186,17 @@ it.each<[string, string, string, string, (given: Record<string, string>) => obje
   },
 );
 
+it("asks nobody about an order that goes up once more, also where it waits for a line that was saved meanwhile", async () => {
+  const service = await Office.open(org, USERNAME);
+  const other = "a0W000000000002EAA";
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await device.save(LINE, { [ORDER]: other, ZAVAZ__Line_Type__c: "Parts" }, other);
+  await service.change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
+  await duringSync(() => device.save(LINE, { Id: "a0L000000000001EAA", ZAVAZ__Work_Description__c: "Oil" }, KNOWN));
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Use the gate" }]);
+});
+
 describe("a new record", () => {
   it("gets its id from the server, and so does everything that names it", async () => {
     const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Tromsø" });

@@ -357,7 +357,7 @@ it.each([
   if (isComputed) await noteComputedFields({ recordId: KNOWN, processId: "P1", values: { ZAVAZ__Total__c: 5 } });
   await (await Office.open(org, USERNAME)).change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
   org.switches.objections = objections;
-  await device.sync(structuredClone(isMerging ? [...UPLOAD, ...UPLOAD] : [...UPLOAD])); // sums are made anew in between
+  await device.sync();
   expect(device.read("SELECT Id FROM ClientSyncConflict")).toHaveLength(asked);
   expect(device.read("SELECT Id FROM ClientSyncLog")).toHaveLength(asked);
   expect(org.switches.objections).toBe(Math.max(objections - 2, 0));
