@@ -236,7 +236,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const counted = await readCounts(disputed);
     const isMerging = this._getState("IsFieldMergeEnabled");
     const ofChecklists = [answersField(), ...notesInChecklists()];
-    const hasAnswers = (id: string) => isMerging && ofChecklists.some((field) => field in (this.#sent.get(id) ?? {}));
+    const hasAnswers = (id: string) => ofChecklists.some((field) => field in (this.#sent.get(id) ?? {}));
     const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
     const own = isMerging ? [] : await this.#lastChangedByUser(disputed);
     const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id) || own.includes(id));

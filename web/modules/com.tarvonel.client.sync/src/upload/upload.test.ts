@@ -1186,6 +1186,24 @@ it.each<[string, string, string, string, (given: Record<string, string>) => obje
   },
 );
 
+it.each([true, false])(
+  "brings answers to different questions of a checklist together, and asks nobody about them (field merge: %s)",
+  async (isMerging) => {
+    const tablet = await WorkingDevice.start(org, "second", [CHECKLIST]);
+    onTestFinished(() => tablet.stop());
+    tablet.set("IPAD018_SET016", String(isMerging));
+    const [Id, field] = ["a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
+    const answers = (given: Record<string, string>) => ({ Id, [field]: JSON.stringify(given) });
+    tablet.device.run(insertInto<string>(CHECKLIST, { ...answers({ Q7: "" }), CreatedDate: "2026-01-05 08:00:00" }));
+    await tablet.save(CHECKLIST, answers({ Q7: "Mine" }));
+    await (await Office.open(org)).change(CHECKLIST, answers({ Q7: "", Q8: "Theirs" }));
+    await tablet.sync();
+    expect(tablet.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncConflict")).toEqual([]);
+    const [checklist] = await office.query(`SELECT ${field} FROM ${CHECKLIST} WHERE Id = '${Id}'`);
+    expect(JSON.parse(String(checklist![field]))).toEqual({ Q7: "Mine", Q8: "Theirs" });
+  },
+);
+
 it("asks nobody about an order that goes up once more, also where it waits for a line that was saved meanwhile", async () => {
   const service = await Office.open(org, USERNAME);
   const other = "a0W000000000002EAA";
