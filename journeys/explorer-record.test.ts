@@ -92,6 +92,14 @@ it("keeps each edit when the power goes after it, and brings them all to the org
   await pullPlug();
   expect(await shown()).toEqual(typed);
 
+  const place = (name: string) => explorer.locator(".explorer-tree").getByText(name).first();
+  await place("Northfield Plant").tap();
+  await expect.poll(() => field("Name").inputValue()).toBe("Northfield Plant");
+  await field("Name").fill("Northfield Works"); // nobody leaves the field, nor opens this record again
+  await filled.device.page.waitForTimeout(600);
+  await pullPlug();
+  await place("Northfield Works").waitFor();
+
   await field("Serial Lot Number").fill("77-C");
   await field("Name").fill("New filler"); // which the office's rules don't like
   await field("Serial Lot Number").focus();
@@ -113,7 +121,7 @@ it("keeps each edit when the power goes after it, and brings them all to the org
   expect(await atOrg()).toMatchObject({
     Name: "New filler",
     ZAVAZ__Serial_Lot_Number__c: "77-C",
-    ZAVAZ__Site__r: { Name: "Northfield Plant" },
+    ZAVAZ__Site__r: { Name: "Northfield Works" },
     ZAVAZ__Status__c: "Retired",
     ZAVAZ__Condition__c: null,
     ZAVAZ__Date_Installed__c: "2021-03-21",

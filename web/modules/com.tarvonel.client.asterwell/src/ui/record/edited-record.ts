@@ -11,19 +11,6 @@ import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
 /** What all records of an object have in common. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
 
-/** A text in the midst of being typed. */
-export interface Typing {
-  name: string;
-  /** Up to the last pause. */
-  typed?: Values[string];
-  /** What is stored since then: its beginning, unless the rules have refused that. */
-  begun?: Values[string];
-  /** What was stored before it. */
-  before?: Values[string];
-}
-
-const SAVED: SaveOutcome = { errors: [], warnings: [], isSaved: true };
-
 /** The latest save of each record, until it ends. The next one comes after it, and writes only what it has left. */
 const saves = new Map<string, { record: EditedRecord; end: Promise<unknown> }>();
 
@@ -61,14 +48,15 @@ export class EditedRecord {
   /** What the rules object to in it. */
   findings?: SaveOutcome;
   #stored: Values;
+  /** What stands in fields that nobody has left yet. */
+  #typed: Values = {};
   #isHeld: boolean;
 
-  /** `values` are those of a record that was edited before, and `typing` is what the last save has ended. */
+  /** `values` are those of a record that was edited before. */
   constructor(
     private readonly info: RecordInfo,
     row: StoredRecord,
     values: Values = {},
-    public typing?: Typing,
   ) {
     this.#stored = row as Values;
     this.values = { ...this.#stored, ...values, Id: row.Id };
@@ -76,7 +64,7 @@ export class EditedRecord {
   }
 
   toJSON(): ConstructorParameters<typeof EditedRecord> {
-    return [this.info, this.#stored as StoredRecord, this.values, this.typing];
+    return [this.info, this.#stored as StoredRecord, this.values];
   }
 
   get id(): string {
@@ -103,63 +91,37 @@ export class EditedRecord {
     return Object.keys(this.values).filter((name) => (this.values[name] ?? "") !== (this.#stored[name] ?? ""));
   }
 
+  get #edits(): Values {
+    return Object.fromEntries(this.edited.map((name) => [name, this.values[name]]));
+  }
+
   /** With the technician's word, also what the rules warn of. */
   confirm(): Promise<SaveOutcome> {
     return this.#inTurn(() => this.#save({ ...this.values }, { isConfirmed: true }));
   }
 
-  /** In a pause of the typing. */
-  savePart(typing: Typing): Promise<SaveOutcome> {
-    const { name } = typing;
+  /** What is right in the fields just edited isn't lost for something else to which the rules object. */
+  save(names: readonly string[]): Promise<SaveOutcome> {
     return this.#inTurn(async () => {
-      if (!this.#holdsBeginning(typing)) typing.before = this.#stored[name];
-      typing.typed = this.values[name];
-      const outcome = await this.#saveEdit([name], typing); // the power may go before the next pause
-      typing.begun = this.#stored[name];
+      const outcome = await this.#save({ ...this.values });
+      if (outcome.isSaved) return outcome;
+      const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
+      const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
+      await this.#save({ ...this.#stored, ...edit, Id: this.id }, { allowsKnown });
       return outcome;
     });
   }
 
-  save(names: readonly string[], typing?: Typing): Promise<SaveOutcome> {
-    this.typing = typing;
-    return this.#inTurn(() => this.#saveEdit(names, typing));
+  /** Writes down what is being typed: the power may go before its field is left. */
+  holdTyped(typed: Values): void {
+    this.#typed = typed;
+    if (!saves.has(this.id)) void this.#hold(); // a save does so in the end
   }
 
-  /** The field can't hold what was typed in the end. */
-  takeBack(typing: Typing): Promise<SaveOutcome> {
-    const { name, typed, before } = typing;
-    const isUntouched = () => this.values[name] === typed || this.values[name] === before;
-    if (this.#holdsBeginning(typing)) this.values[name] = before; // the page may go first, and the next one saves this
-    return this.#inTurn(async () => {
-      await this.#takeBack(typing);
-      if (isUntouched()) this.values[name] = this.#stored[name];
-      return this.findings ? this.#saveEdit([]) : SAVED; // they may have been about this text
-    });
-  }
-
-  /** A sync may have brought something newer from the office. */
-  #holdsBeginning({ name, begun }: Typing): boolean {
-    return begun !== undefined && textOf(this.#stored[name]) === textOf(begun);
-  }
-
-  /** What stood there before comes back, whatever the rules say of it. */
-  async #takeBack(typing: Typing): Promise<void> {
-    if (!this.#holdsBeginning(typing)) return;
-    await this.#save({ ...this.#stored, [typing.name]: typing.before, Id: this.id }, { dataValidationRules: [] });
-  }
-
-  /**
-   * What is right in the fields just edited isn't lost for something else to which the rules object. Of a text that they object
-   * to, no beginning stays that was saved in a pause.
-   */
-  async #saveEdit(names: readonly string[], typing?: Typing): Promise<SaveOutcome> {
-    const outcome = await this.#save({ ...this.values });
-    if (outcome.isSaved) return outcome;
-    const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
-    const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
-    const { errors, warnings } = await this.#save({ ...this.#stored, ...edit, Id: this.id }, { allowsKnown });
-    if (typing && errors.length + warnings.length > 0) await this.#takeBack(typing);
-    return outcome;
+  /** Follows what others have made of it. */
+  renew(row: Readonly<Values>): void {
+    this.#stored = row;
+    this.values = { ...row, Id: String(row["Id"]) };
   }
 
   /** What the rules object to doesn't come back with the record. */
@@ -176,22 +138,24 @@ export class EditedRecord {
 
   #inTurn(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
     begunSaves++;
-    const end = Promise.all(savesOf(this.id)).then(async () => {
+    const { id } = this; // a sync may bring another one
+    const end = Promise.all(savesOf(id)).then(async () => {
       const outcome = await save();
       this.findings = outcome.errors.length + outcome.warnings.length > 0 ? outcome : undefined;
       await this.#hold();
-      if (saves.get(this.id)?.end === end) saves.delete(this.id);
+      if (saves.get(id)?.end === end) saves.delete(id);
       return outcome;
     });
-    saves.set(this.id, { record: this, end });
+    saves.set(id, { record: this, end });
     return end;
   }
 
   async #hold(): Promise<void> {
-    const { edited } = this;
-    if (edited.length === 0) return this.#isHeld ? this.#forget() : undefined;
+    const waiting = { ...this.#edits, ...this.#typed };
+    const names = Object.keys(waiting);
+    if (names.length === 0) return this.#isHeld ? this.#forget() : undefined;
     this.#isHeld = true;
-    await holdEdit(this.id, Object.fromEntries(edited.map((name) => [name, [this.#stored[name], this.values[name]]])));
+    await holdEdit(this.id, Object.fromEntries(names.map((name) => [name, [this.#stored[name], waiting[name]]])));
   }
 
   async #save(record: SaveQuestion["record"], how: Partial<SaveQuestion> = {}): Promise<SaveOutcome> {
@@ -199,9 +163,4 @@ export class EditedRecord {
     if (outcome.isSaved) this.#stored = record;
     return outcome;
   }
-}
-
-/** The org cuts blanks at the end, and numbers come back as texts. */
-function textOf(value: Values[string]): string {
-  return String(value ?? "").trim();
 }

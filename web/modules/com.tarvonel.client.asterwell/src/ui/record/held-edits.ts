@@ -1,14 +1,20 @@
-/** What the rules keep from being stored waits here, by record, until it is right or given up: the power may go before. */
+/** What is being typed, or kept from being stored by the rules, waits here, by record: the power may go before it can be saved. */
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
-import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { DRAFT, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 
 /** By field: what the record held, and what it shall hold. */
 type HeldEdit = Record<string, [before: Values[string], edited: Values[string]]>;
 
-const keyOf = (id: string) => `${DRAFT}EXPLORER.${currentIdOf(id)}`;
+const OWN = "EXPLORER.";
+const keyOf = (id: string) => DRAFT + OWN + currentIdOf(id);
+
+/** The ids of all records for which something waits. */
+export async function heldRecords(): Promise<string[]> {
+  return (await keysOfDrafts(OWN)).map((key) => key.slice(OWN.length));
+}
 
 /** A page may still refer to a new record by the device's id, which the next start doesn't know any more. */
 export async function holdEdit(id: string, edit: HeldEdit): Promise<void> {

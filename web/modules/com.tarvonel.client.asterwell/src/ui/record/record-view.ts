@@ -19,10 +19,7 @@ interface RecordViewOptions extends ContainerOptions {
   meta: Metamodel;
 }
 
-/**
- * The fields of one kind of record, made once. Fires "edit" (record, names, typing) when the technician has changed some, "typing"
- * (record, typing) when they pause in the midst of it, and "break_off" (record, typing) when the field can't hold the rest.
- */
+/** The fields of one kind of record, made once. Fires "edit" (record, names) when the technician has changed some. */
 export class RecordView extends Container<RecordViewOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
 
@@ -36,7 +33,7 @@ export class RecordView extends Container<RecordViewOptions> {
 
   protected override initialize(): void {
     super.initialize();
-    saveWhileTyping(this.element, () => this.#readTyped(), this.lifetime);
+    saveWhileTyping(this.element, () => this.#holdTyped(), this.lifetime);
     // a text that was typed and taken back is no change to the browser
     this.element.addEventListener("focusout", () => this.takeEdits(), { signal: this.lifetime });
   }
@@ -78,7 +75,7 @@ export class RecordView extends Container<RecordViewOptions> {
     };
     const fields = pageFields(described, listed, isOffices);
     this.#fields = fields.map((field) => new ShownField(field, context));
-    for (const field of this.#fields) field.widget.on("change", () => this.#take(field), undefined, { own: true });
+    for (const field of this.#fields) field.widget.on("change", () => this.#take([field]), undefined, { own: true });
     this.add(this.#fields.map(({ widget }) => widget));
   }
 
@@ -88,6 +85,7 @@ export class RecordView extends Container<RecordViewOptions> {
     const isLocked = !hasRight("updateable", currentIdOf(record.id), this.#described);
     for (const field of this.#fields) field.lock(isLocked);
     this.#showFields(this.#fields.filter((field) => !isSame || !(field.isEdited || field.isUnusable)));
+    this.#holdTyped();
   }
 
   /** What fields are given isn't typed. Also one that keeps its value may have other choices now. */
@@ -103,15 +101,12 @@ export class RecordView extends Container<RecordViewOptions> {
 
   /** Also what stands in a field that nobody has left yet. */
   takeEdits(): void {
-    for (const field of this.#fields) this.#take(field);
+    this.#take(this.#fields);
   }
 
-  #readTyped(): void {
-    if (!this.#record) return;
-    for (const field of this.#fields) this.#breakOff(field);
+  #holdTyped(): void {
     const typed = this.#fields.filter((field) => field.isEdited && !field.isMissing); // another value is on its way
-    Object.assign(this.#record.values, ...typed.map((field) => field.readTyped()));
-    for (const { typing } of typed) this.fire("typing", this.#record, typing);
+    this.#record?.holdTyped(Object.assign({}, ...typed.map((field) => field.typed)));
   }
 
   /** The labels of fields whose text can't be stored. */
@@ -119,21 +114,20 @@ export class RecordView extends Container<RecordViewOptions> {
     return this.#fields.filter((field) => field.isUnusable).map(({ label }) => label);
   }
 
-  #take(field: ShownField): void {
+  #take(fields: readonly ShownField[]): void {
     if (this.#isShowing || !this.#record) return;
-    field.mark(); // what can't be stored looks like any other number
-    this.#breakOff(field);
-    if (!field.isEdited) return;
-    const { typing } = field;
-    const edit = field.takeEdit();
-    const changed = { ...edit, ...clearedBy(edit, this.#record.values, this.#described!.fields) };
-    Object.assign(this.#record.values, changed);
-    this.#showFields(this.#fields.filter((other) => other !== field && other.name in changed));
-    this.fire("edit", this.#record, Object.keys(changed), typing);
+    for (const field of fields) {
+      field.mark(); // what can't be stored looks like any other number
+      if (field.isEdited) this.#takeEdit(field, this.#record);
+    }
+    this.#holdTyped();
   }
 
-  #breakOff(field: ShownField): void {
-    const typing = field.isUnusable && field.breakOff();
-    if (typing) this.fire("break_off", this.#record, typing);
+  #takeEdit(field: ShownField, record: EditedRecord): void {
+    const edit = field.takeEdit();
+    const changed = { ...edit, ...clearedBy(edit, record.values, this.#described!.fields) };
+    Object.assign(record.values, changed);
+    this.#showFields(this.#fields.filter((other) => other !== field && other.name in changed));
+    this.fire("edit", record, Object.keys(changed));
   }
 }

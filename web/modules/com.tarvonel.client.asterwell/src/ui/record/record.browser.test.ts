@@ -128,7 +128,6 @@ answer("ASTERWELL.SAVE_RECORD", save);
 
 beforeEach(async () => {
   prepareToolkit();
-  clearScreen();
   takeCaptionsAsText();
   nameWidgets();
   AbstractApplication.currentApp = new AbstractApplication();
@@ -136,6 +135,11 @@ beforeEach(async () => {
   saved = [];
   held.clear();
   rules = reading = Promise.resolve();
+  await openPage();
+});
+
+async function openPage(): Promise<void> {
+  clearScreen();
   const workEnds = (isTyping: () => boolean) =>
     expect.poll(() => isTyping() || document.querySelector(".x-floating") !== null).toBe(false);
   const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase(), workEnds }) as object as IBTree;
@@ -145,7 +149,7 @@ beforeEach(async () => {
   information.tabPanel.add(record);
   viewport().add(information);
   await record.showNode(node("pump"));
-});
+}
 
 it("offers only record types that the office lets the technician choose, and shows also others", async () => {
   const kind = page.getByRole("combobox", { name: "Kind" });
@@ -199,21 +203,28 @@ it("refers to a record by the name that is just being saved", async () => {
   await expect.element(field("Site")).toHaveValue("The Dosing pump");
 });
 
-it("saves a text while the cursor stands behind it, and leaves it alone until the field is left", async () => {
+it("writes a text down while the cursor stands behind it, leaves it alone, and saves it once the field is left", async () => {
   const notes = field("Notes");
   await userEvent.fill(notes, "Leaks ");
-  await expect.poll(() => saved).toEqual([{ Notes: "Leaks " }]);
-  stored.set("pump", { ...PUMP, Notes: "Leaks" } as StoredRecord); // the org has cut the blank
+  await expect.poll(() => held.size).toBe(1);
+  stored.set("pump", { ...PUMP, Wear: 20 } as StoredRecord);
   await record.refreshData();
+  await expect.element(page.getByRole("spinbutton", { name: "Wear" })).toHaveValue(20);
+  expect(saved).toEqual([]);
   await userEvent.keyboard("a lot");
   await expect.element(notes).toHaveValue("Leaks a lot");
-  await expect.poll(() => stored.get("pump")).toMatchObject({ Notes: "Leaks a lot" });
-  await userEvent.fill(notes, PUMP.Notes); // as before: no change to the browser
   await userEvent.tab();
-  await expect.poll(() => stored.get("pump")).toMatchObject({ Notes: PUMP.Notes });
-  stored.set("pump", { ...PUMP, Notes: "Tight" } as StoredRecord);
-  await record.refreshData();
-  await expect.element(notes).toHaveValue("Tight");
+  await expect.poll(() => saved).toEqual([{ Notes: "Leaks a lot" }]);
+  await expect.poll(() => held.size).toBe(0);
+});
+
+it("saves what was being typed when the power went", async () => {
+  await userEvent.fill(field("Notes"), "Leaks");
+  await expect.poll(() => held.size).toBe(1);
+  await openPage();
+  await expect.element(field("Notes")).toHaveValue("Leaks");
+  await expect.poll(() => saved).toEqual([{ Notes: "Leaks" }]);
+  await expect.poll(() => held.size).toBe(0);
 });
 
 it("keeps a required name until another one has been typed", async () => {
@@ -309,41 +320,22 @@ it("takes back only what the rules warn of", async () => {
 });
 
 it.each([
-  ["Pump", 0],
-  ["Bad pump", 0],
-  ["Pump", 700], // there is another pause, with a text that the rules refuse
-])("keeps no beginning of a text that is taken back, though that was saved in a pause: %s, %i", async (Name, pause) => {
-  stored.set("pump", { ...PUMP, Name } as StoredRecord);
-  await record.refreshData();
-  await userEvent.fill(field("Name"), "Ne");
-  await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
-  await userEvent.keyboard("w pump");
-  await new Promise((pass) => setTimeout(pass, pause));
-  if (Number(pause) > 0) expect(stored.get("pump")).toEqual({ ...PUMP, Name }); // the power may go now
+  ["textbox", "Name", "Ne", "w pump"], // of which the rules warn
+  ["spinbutton", "Parts", "1", ".5"],
+  ["combobox", "Installed", "2009-6-3", "1"],
+] as const)("saves no beginning of a text that can't stay: %s %s", async (role, name, begun, rest) => {
+  const input = page.getByRole(role, { name: new RegExp(`^${name}`) });
+  await userEvent.fill(input, begun);
+  await expect.poll(() => held.size).toBe(1);
+  await userEvent.keyboard(rest);
   await userEvent.tab();
-  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
-  await expect.element(field("Name")).toHaveValue(Name);
-  expect(stored.get("pump")).toEqual({ ...PUMP, Name });
-});
-
-it("brings back the text that was typed before, though that was still being saved at the first pause", async () => {
-  const answered = new Deferred();
-  rules = answered;
-  await userEvent.fill(field("Name"), "Press");
-  await userEvent.tab();
-  await userEvent.fill(field("Name"), "Ne");
-  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
-  answered.resolve();
-  await userEvent.fill(field("Name"), "New pump");
-  await userEvent.tab();
-  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
-  await expect.element(field("Name")).toHaveValue("Press");
-  expect(stored.get("pump")).toMatchObject({ Name: "Press" });
+  if (name === "Name") await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+  await expect.poll(() => held.size).toBe(0);
+  expect([saved, stored.get("pump")]).toEqual([[], PUMP]);
 });
 
 it("keeps the office's newer text in place of one that is taken back", async () => {
   await userEvent.fill(field("Name"), "Ne");
-  await expect.poll(() => saved).toEqual([{ Name: "Ne" }]);
   stored.set("pump", { ...PUMP, Name: "From the office" } as StoredRecord);
   await record.refreshData();
   await userEvent.keyboard("w pump");
@@ -351,35 +343,6 @@ it("keeps the office's newer text in place of one that is taken back", async () 
   await userEvent.click(page.getByRole("button", { name: "Cancel" }));
   await expect.element(field("Name")).toHaveValue("From the office");
   expect(stored.get("pump")).toMatchObject({ Name: "From the office" });
-});
-
-it("keeps no beginning of a number that can't be stored", async () => {
-  const parts = page.getByRole("spinbutton", { name: "Parts" });
-  await userEvent.fill(parts, "1");
-  await expect.poll(() => saved).toEqual([{ Parts: 1 }]);
-  await userEvent.fill(parts, "1.5");
-  await userEvent.tab();
-  await expect.poll(() => stored.get("pump")).toMatchObject({ Parts: 3 });
-  await expect.element(parts).toHaveValue(1.5);
-  await userEvent.fill(parts, "2");
-  await userEvent.tab();
-  await expect.poll(() => stored.get("pump")).toMatchObject({ Parts: 2 });
-});
-
-it("keeps no beginning of what is no date in the end, nor what the rules had against that", async () => {
-  const installed = page.getByRole("combobox", { name: "Installed", exact: true });
-  await userEvent.fill(installed, "2009-6-3");
-  await expect.poll(() => saved).toEqual([{ Installed: "2009-06-03" }]);
-  await userEvent.keyboard("x");
-  await expect.poll(() => stored.get("pump")).toMatchObject({ Installed: PUMP.Installed });
-  await expect.element(installed).toHaveValue("2009-6-3x");
-  await userEvent.fill(installed, "2099-6-3"); // which the rules refuse
-  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
-  await userEvent.keyboard("x{Tab}");
-  await new Promise((pass) => setTimeout(pass, 100));
-  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
-  expect(held.size).toBe(0);
-  expect(stored.get("pump")).toMatchObject({ Installed: PUMP.Installed });
 });
 
 it("leaves alone what is typed while the record is read anew, after a sync or after something was taken back", async () => {

@@ -11,8 +11,9 @@ import { isPlace } from "../ibtree/plant-tree.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
 import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
-import { type EditedRecord, savesEnd, type Typing } from "./edited-record.ts";
+import { type EditedRecord, savesEnd } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
+import { heldRecords } from "./held-edits.ts";
 import { RecordView } from "./record-view.ts";
 import { leaveUnfinished, takeUnfinished } from "./unfinished-edits.ts";
 
@@ -55,16 +56,18 @@ export class Record extends Container<RecordOptions> {
     this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
     saveOutOfSight(() => this.#saveTyped(), this.lifetime);
     globalThis.addEventListener("pagehide", () => leaveUnfinished(), { signal: this.lifetime });
-    for (const record of takeUnfinished()) void this.#save(record, record.edited, record.typing);
+    for (const record of takeUnfinished()) void this.#save(record, record.edited);
   }
 
   async showNode(node: IBNode, isAsked = true): Promise<void> {
     this.#node = node;
     const view = this.#viewFor(node.nodeType);
-    const record = await view.read(node.recordId);
+    const found = await view.read(node.recordId);
     if (this.#node !== node || view.isDestroyed) return;
-    const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === record?.id;
+    const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === found?.id;
     if (isSame && (this.#held || !this.#record!.isStored)) return; // something here waits for the technician
+    const record = isSame ? this.#record! : found;
+    if (isSame) record!.renew(found!.stored);
     if (!isSame) this.#leave();
     if (this.#view !== view) this.#view?.hide();
     this.#view = view;
@@ -102,28 +105,14 @@ export class Record extends Container<RecordOptions> {
     const known = this.#views.get(nodeType);
     if (known) return known;
     const view = RecordView.create({ nodeType, meta: this.meta });
-    view.on("edit", (record: EditedRecord, names: string[], typing?: Typing) => {
-      void this.#save(record, names, typing);
-    });
-    view.on("typing", (record: EditedRecord, typing: Typing) => {
-      void this.#follow(record, [typing.name], record.savePart(typing), true);
-    });
-    view.on("break_off", (record: EditedRecord, typing: Typing) => {
-      void this.#follow(record, [typing.name], record.takeBack(typing));
-    });
+    view.on("edit", (record: EditedRecord, names: string[]) => void this.#save(record, names));
     this.#views.set(nodeType, view);
     return this.add<RecordView>(view);
   }
 
-  #save(record: EditedRecord, names: string[], typing?: Typing): Promise<void> {
-    return this.#follow(record, names, record.save(names, typing));
-  }
-
-  async #follow(record: EditedRecord, names: string[], save: Promise<SaveOutcome>, isTyping = false): Promise<void> {
+  async #save(record: EditedRecord, names: string[]): Promise<void> {
     const isTakenBack = record.isStored;
-    const outcome = await save;
-    if (isTyping && !outcome.isSaved) return; // it may be half a word: the rules are heard when the field is left
-    this.#tell(record, outcome, isTakenBack);
+    this.#tell(record, await record.save(names), isTakenBack);
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
     if (record === this.#record) await this.refreshData(); // other fields have followed, such as the topmost machine
     const shown = this.#record?.id === currentIdOf(record.id) ? this.#record : undefined;
@@ -238,6 +227,18 @@ export class Record extends Container<RecordOptions> {
     const node = this.#node;
     this.#reset();
     if (node) void this.showNode(node, false); // the sync may have taken the record away, and then the tree leaves it, too
+    await this.#saveHeld();
+  }
+
+  /** The power has gone while somebody typed, and nobody may open that record again; or the rules allow now what they refused. */
+  async #saveHeld(): Promise<void> {
+    for (const id of await heldRecords()) {
+      for (const nodeType of ["LOCATION", "SUBLOCATION", "IB"] as const) {
+        const record = await this.#viewFor(nodeType).read(id);
+        const isShown = record?.id === this.#record?.id; // and so saved already
+        if (record && !record.isStored && !isShown) await this.#save(record, record.edited);
+      }
+    }
   }
 
   override destroy(): void {

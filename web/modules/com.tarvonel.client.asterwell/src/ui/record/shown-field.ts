@@ -1,7 +1,6 @@
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { TextField } from "#toolkit/toolkit";
 import { choicesFor } from "./dependent-picklists.ts";
-import type { Typing } from "./edited-record.ts";
 import { ChoiceField, createWidget, type PageContext, SeveralChoicesField } from "./field-widgets.ts";
 import type { PageField } from "./page-fields.ts";
 import type { RecordField } from "./record-field.ts";
@@ -14,8 +13,6 @@ export class ShownField {
   #isKnownInvalid = false;
   /** The org has the record, and takes no changes of it. */
   #isLocked = false;
-  /** From the first pause in the typing on, which saves the text so far, until the field is left. */
-  #typing?: Typing;
 
   constructor(
     private readonly info: PageField,
@@ -61,7 +58,6 @@ export class ShownField {
   #know(): void {
     this.#known = this.#value;
     this.#isKnownInvalid = this.widget.getIsInvalid();
-    this.#typing = undefined;
     this.mark();
   }
 
@@ -77,24 +73,12 @@ export class ShownField {
 
   /** Whether the technician has changed it since, to something that can be stored. */
   get isEdited(): boolean {
-    const isChanged = this.#typing !== undefined || this.#value !== this.#known;
-    return !(this.info.readOnly || this.#isLocked) && isChanged && !this.isUnusable;
+    return !(this.info.readOnly || this.#isLocked) && this.#value !== this.#known && !this.isUnusable;
   }
 
   /** Whether the record can't take what was typed. */
   get isUnusable(): boolean {
     return this.widget.getIsInvalid() && !(this.#isKnownInvalid && this.#value === this.#known);
-  }
-
-  get typing(): Typing | undefined {
-    return this.#typing;
-  }
-
-  /** What was typed can't be stored, nor shall its beginning be. */
-  breakOff(): Typing | undefined {
-    const typing = this.#typing;
-    this.#typing = undefined;
-    return typing;
   }
 
   /** What the technician has made of the record here. */
@@ -103,9 +87,8 @@ export class ShownField {
     return { ...this.widget.getCompanions?.(), [this.name]: this.#known };
   }
 
-  /** What stands here so far. It still counts as edited, so that nothing else is shown under the cursor. */
-  readTyped(): Values {
-    this.#typing ??= { name: this.name };
+  /** What stands here so far. */
+  get typed(): Values {
     return { [this.name]: this.#value };
   }
 
