@@ -52,19 +52,19 @@ export class EditedRecord {
   #typed: Values = {};
   #isHeld: boolean;
 
-  /** `values` are those of a record that was edited before. */
+  /** Of a record that was edited before, what was `known` then comes with what was `edited`. */
   constructor(
     private readonly info: RecordInfo,
-    row: StoredRecord,
-    values: Values = {},
+    readonly row: StoredRecord,
+    { known, edited }: { known?: Values; edited?: Values } = {},
   ) {
-    this.#stored = row as Values;
-    this.values = { ...this.#stored, ...values, Id: row.Id };
+    this.#stored = { ...(row as Values), ...known };
+    this.values = { ...this.#stored, ...edited, Id: row.Id };
     this.#isHeld = !this.isStored;
   }
 
   toJSON(): ConstructorParameters<typeof EditedRecord> {
-    return [this.info, this.#stored as StoredRecord, this.values];
+    return [this.info, this.#stored as StoredRecord, { edited: this.values }];
   }
 
   get id(): string {
@@ -118,10 +118,16 @@ export class EditedRecord {
     if (!saves.has(this.id)) void this.#hold(); // a save does so in the end
   }
 
-  /** Follows what others have made of it. */
+  /** Follows what others have made of it. Where something is being typed, the technician hasn't seen that yet. */
   renew(row: Readonly<Values>): void {
-    this.#stored = row;
-    this.values = { ...row, Id: String(row["Id"]) };
+    this.#stored = { ...row, ...this.#readWith(Object.keys(this.#typed)) };
+    this.values = { ...this.#stored, Id: String(row["Id"]) };
+  }
+
+  /** What these fields held when they were read, and when that was: others may have changed them since. */
+  #readWith(names: readonly string[]): Values {
+    const known = names.length > 0 ? [...names, "LastModifiedDate"] : [];
+    return Object.fromEntries(known.map((name) => [name, this.#stored[name]]));
   }
 
   /** What the rules object to doesn't come back with the record. */
@@ -152,10 +158,14 @@ export class EditedRecord {
 
   async #hold(): Promise<void> {
     const waiting = { ...this.#edits, ...this.#typed };
-    const names = Object.keys(waiting);
-    if (names.length === 0) return this.#isHeld ? this.#forget() : undefined;
+    const known = this.#readWith(Object.keys(waiting));
+    if (Object.keys(known).length === 0) return this.#isHeld ? this.#forget() : undefined;
     this.#isHeld = true;
-    await holdEdit(this.id, Object.fromEntries(names.map((name) => [name, [this.#stored[name], waiting[name]]])));
+    const fields = Object.entries(known).map(([name, value]) => [
+      name,
+      [value, name in waiting ? waiting[name] : value],
+    ]);
+    await holdEdit(this.id, Object.fromEntries(fields));
   }
 
   async #save(record: SaveQuestion["record"], how: Partial<SaveQuestion> = {}): Promise<SaveOutcome> {

@@ -5,8 +5,8 @@ import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { DRAFT, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 
-/** By field: what the record held, and what it shall hold. */
-type HeldEdit = Record<string, [before: Values[string], edited: Values[string]]>;
+/** By field: what the record held when it was read, and what it shall hold. */
+type HeldEdit = Record<string, [known: Values[string], edited: Values[string]]>;
 
 const OWN = "EXPLORER.";
 const keyOf = (id: string) => DRAFT + OWN + currentIdOf(id);
@@ -27,9 +27,11 @@ export async function forgetHeldEdit(id: string): Promise<void> {
   await Cache.deleteFromDBCache(keyOf(id));
 }
 
-/** What others have changed since isn't replaced by it. */
-export async function readHeldEdit(row: StoredRecord): Promise<Values> {
-  const held = (await Cache.readObjectFromDBCache<HeldEdit>(keyOf(row.Id))) ?? {};
-  const current = Object.entries(held).filter(([name, [before]]) => ((row as Values)[name] ?? "") === (before ?? ""));
-  return Object.fromEntries(current.map(([name, [, edited]]) => [name, edited]));
+/** What was read then comes with it: where others have changed the very same since, the technician is asked. */
+export async function readHeldEdit(row: StoredRecord): Promise<{ known: Values; edited: Values }> {
+  const held = Object.entries((await Cache.readObjectFromDBCache<HeldEdit>(keyOf(row.Id))) ?? {});
+  return {
+    known: Object.fromEntries(held.map(([name, [known]]) => [name, known])),
+    edited: Object.fromEntries(held.map(([name, [, edited]]) => [name, edited])),
+  };
 }

@@ -1,8 +1,12 @@
 import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { listedFields, requiredFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/listed-fields";
-import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { PageLayoutAnswer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import {
+  type NodeType,
+  objectOf,
+  type StoredRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { Container, type ContainerOptions } from "#toolkit/toolkit";
@@ -77,6 +81,12 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#fields = fields.map((field) => new ShownField(field, context));
     for (const field of this.#fields) field.widget.on("change", () => this.#take([field]), undefined, { own: true });
     this.add(this.#fields.map(({ widget }) => widget));
+  }
+
+  /** The record has been read anew. */
+  renew(row: StoredRecord): void {
+    this.#holdTyped();
+    this.#record!.renew(row as Values);
   }
 
   /** A record that was only read anew leaves alone what is being typed. */

@@ -17,6 +17,7 @@ import type { IBTree } from "../ibtree/ib-tree.ts";
 import { InstalledBase } from "../ibtree/installed-base.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
+import { savesEnd } from "./edited-record.ts";
 import { Record as RecordPanel } from "./record.ts";
 
 const rights = { updateable: true, createable: true, nillable: true };
@@ -128,6 +129,8 @@ answer("ASTERWELL.SAVE_RECORD", save);
 
 beforeEach(async () => {
   prepareToolkit();
+  clearScreen();
+  await savesEnd("pump"); // of the test before
   takeCaptionsAsText();
   nameWidgets();
   AbstractApplication.currentApp = new AbstractApplication();
@@ -225,6 +228,30 @@ it("saves what was being typed when the power went", async () => {
   await expect.element(field("Notes")).toHaveValue("Leaks");
   await expect.poll(() => saved).toEqual([{ Notes: "Leaks" }]);
   await expect.poll(() => held.size).toBe(0);
+});
+
+it("asks about a text that others have replaced while it was typed, also when the power went before the field was left", async () => {
+  const asRead: unknown[] = [];
+  const whatWasRead = ({ asRead: { Notes, LastModifiedDate } = {} }: SaveQuestion) =>
+    asRead.push([Notes, LastModifiedDate]);
+  EventBus.getInstance().bind("ASTERWELL.SAVE_RECORD", ({ data }: Event) =>
+    whatWasRead((data as { request: SaveQuestion }).request),
+  );
+  const others = { ...PUMP, Notes: "Tight", LastModifiedDate: "later" } as object as StoredRecord;
+  for (const isOff of [false, true]) {
+    stored.set("pump", PUMP as object as StoredRecord);
+    await record.refreshData();
+    await userEvent.fill(field("Notes"), "Leaks");
+    if (isOff) await expect.poll(() => held.size).toBe(1);
+    stored.set("pump", others);
+    await (isOff ? openPage() : record.refreshData());
+    await userEvent.tab();
+    await expect.poll(() => saved.splice(0)).toEqual([{ Notes: "Leaks" }]);
+  }
+  expect(asRead).toEqual([
+    [PUMP.Notes, undefined],
+    [PUMP.Notes, undefined],
+  ]);
 });
 
 it("keeps a required name until another one has been typed", async () => {

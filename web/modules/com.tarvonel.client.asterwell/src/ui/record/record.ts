@@ -67,7 +67,7 @@ export class Record extends Container<RecordOptions> {
     const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === found?.id;
     if (isSame && (this.#held || !this.#record!.isStored)) return; // something here waits for the technician
     const record = isSame ? this.#record! : found;
-    if (isSame) record!.renew(found!.stored);
+    if (isSame) view.renew(found!.row);
     if (!isSame) this.#leave();
     if (this.#view !== view) this.#view?.hide();
     this.#view = view;
