@@ -148,12 +148,21 @@ export class EditedRecord {
     const end = Promise.all(savesOf(id)).then(async () => {
       const outcome = await save();
       this.findings = outcome.errors.length + outcome.warnings.length > 0 ? outcome : undefined;
-      await this.#hold();
+      await this.#holdAll();
       if (saves.get(id)?.end === end) saves.delete(id);
       return outcome;
     });
     saves.set(id, { record: this, end });
     return end;
+  }
+
+  /** Also what is typed while the database is still busy with the rest. */
+  async #holdAll(): Promise<void> {
+    let typed: Values;
+    do {
+      typed = this.#typed;
+      await this.#hold();
+    } while (typed !== this.#typed);
   }
 
   async #hold(): Promise<void> {

@@ -77,10 +77,15 @@ const held = new Map<string, unknown>();
 Object.assign(Cache, {
   writeObjectToDBCache: (key: string, edit: unknown) => void held.set(key, edit),
   readObjectFromDBCache: (key: string) => held.get(key),
-  deleteFromDBCache: (key: string) => void held.delete(key),
+  deleteFromDBCache: async (key: string) => {
+    held.delete(key);
+    await writing;
+  },
 });
 /** Lets a save wait. */
 let rules: PromiseLike<unknown>;
+/** Lets the database answer later, as during a sync. */
+let writing: PromiseLike<unknown>;
 /** Lets a record arrive later than it was read. */
 let reading: PromiseLike<unknown>;
 let record: RecordPanel;
@@ -137,7 +142,7 @@ beforeEach(async () => {
   stored = new Map([PUMP, SEAL].map((row) => [row.Id, row as StoredRecord]));
   saved = [];
   held.clear();
-  rules = reading = Promise.resolve();
+  rules = writing = reading = Promise.resolve();
   await openPage();
 });
 
@@ -359,6 +364,17 @@ it.each([
   if (name === "Name") await userEvent.click(page.getByRole("button", { name: "Cancel" }));
   await expect.poll(() => held.size).toBe(0);
   expect([saved, stored.get("pump")]).toEqual([[], PUMP]);
+});
+
+it("writes down what is typed into a field while the database is still busy with the one before", async () => {
+  const answered = new Deferred();
+  await userEvent.fill(field("Name"), "Press");
+  await expect.poll(() => held.size).toBe(1);
+  writing = answered;
+  await userEvent.fill(field("Notes"), "Three");
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
+  answered.resolve();
+  await expect.poll(() => JSON.stringify([...held.values()])).toContain("Three");
 });
 
 it("keeps the office's newer text in place of one that is taken back", async () => {
