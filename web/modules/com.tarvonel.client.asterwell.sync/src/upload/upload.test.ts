@@ -118,13 +118,13 @@ it.each(["before", "after"])("keeps an edit that the rules hold back %s its reco
   if (when === "after") await hold();
   const ids = Object.fromEntries(state!.insertRecordsMap.map(({ localId, remoteId }) => [localId, remoteId]));
   device.openPage();
-  expect(await readHeldEdit({ Id: ids[machine]! })).toEqual({ ZAVAZ__Site__c: ids[place] });
+  expect(await readHeldEdit({ Id: ids[machine]! })).toMatchObject({ edited: { ZAVAZ__Site__c: ids[place] } });
 });
 
 it("forgets an edit that the rules hold back when the device is filled anew: it may be a colleague's", async () => {
   await holdEdit(FILLER, { Name: ["", "New pump"] });
   await device.sync({ type: "reset", IBs: [FILLER] });
-  expect(await readHeldEdit({ Id: FILLER })).toEqual({});
+  expect(await readHeldEdit({ Id: FILLER })).toBeUndefined();
 });
 
 it.each([

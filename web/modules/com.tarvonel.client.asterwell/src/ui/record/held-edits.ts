@@ -28,10 +28,9 @@ export async function forgetHeldEdit(id: string): Promise<void> {
 }
 
 /** What was read then comes with it: where others have changed the very same since, the technician is asked. */
-export async function readHeldEdit(row: StoredRecord): Promise<{ known: Values; edited: Values }> {
-  const held = Object.entries((await Cache.readObjectFromDBCache<HeldEdit>(keyOf(row.Id))) ?? {});
-  return {
-    known: Object.fromEntries(held.map(([name, [known]]) => [name, known])),
-    edited: Object.fromEntries(held.map(([name, [, edited]]) => [name, edited])),
-  };
+export async function readHeldEdit(row: StoredRecord): Promise<{ known: Values; edited: Values } | undefined> {
+  const held = await Cache.readObjectFromDBCache<HeldEdit>(keyOf(row.Id));
+  if (!held) return undefined;
+  const pick = (at: 0 | 1) => Object.fromEntries(Object.entries(held).map(([name, values]) => [name, values[at]]));
+  return { known: pick(0), edited: pick(1) };
 }
