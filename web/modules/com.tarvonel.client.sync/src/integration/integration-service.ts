@@ -16,9 +16,14 @@ const PHONES = ["Phone", "MobilePhone", "HomePhone", "OtherPhone", "AssistantPho
 export class IntegrationService extends BaseObject {
   readonly #logger = KLOR.getLoggingService().getLogger("INTEGRATION-API");
 
+  /** Nothing for a technician who wears none. */
+  get wearable(): Wearable | undefined {
+    return (globalThis as { KLORGlassInterface?: Wearable }).KLORGlassInterface;
+  }
+
   /** Announces the first of the records. */
   notifyNewRecords(objectName: string, records?: readonly SyncRecord[]): void {
-    const wearable = (globalThis as { KLORGlassInterface?: Wearable }).KLORGlassInterface;
+    const { wearable } = this;
     const [record] = records ?? [];
     if (!wearable || !record) return;
     if (objectName === "Event") wearable.notifyNewWorkOrder(nameIn(record["What"]), eventNotice(record));

@@ -178,11 +178,11 @@ export class StepRecordDownloads extends StepSyncTimes {
 
   /** To a device that the technician wears. */
   async #announceNew(this: SyncEvent, objectName: string, records: readonly SyncRecord[]): Promise<void> {
-    const wearables = KLOR.getClient().getServiceInstance("com.tarvonel.client.integration");
-    if (!wearables || !(await this._ensureSObjectTableExists(objectName))) return;
+    const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.integration");
+    if (!service?.wearable || !(await this._ensureSObjectTableExists(objectName))) return;
     const { values } = await this._missingHere({ value: objectName, values: records.map(({ Id }) => String(Id)) });
     const missing = new Set(values);
-    wearables.notifyNewRecords(
+    service.notifyNewRecords(
       objectName,
       records.filter(({ Id }) => missing.has(String(Id))),
     );
