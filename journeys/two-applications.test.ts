@@ -13,13 +13,18 @@ const PLACE = "ZAVAZ__Site__c";
 const ORDER = { type: "ZAVAZ__Service_Order__c", Id: "a0W000000000001EAA" };
 const MACHINE = { type: "ZAVAZ__Installed_Product__c", Id: "a0I000000000001EAA" };
 
-it("lets records of a laptop's two applications refer to each other before the org knows them", async () => {
+async function openBoth() {
   const filled = await FilledDevice.start("laptop");
   const { org, device } = filled;
   const { page } = device;
   const explorer = await page.context().newPage();
   await device.openOwnExplorer(explorer);
   await explorer.getByText("Northfield Plant").first().waitFor();
+  return { filled, org, device, page, explorer };
+}
+
+it("lets records of a laptop's two applications refer to each other before the org knows them", async () => {
+  const { filled, org, device, page, explorer } = await openBoth();
   const technician = await signIn(org);
   const placeOf = async ({ type, Id }: typeof ORDER) => {
     const q = `SELECT ZAVAZ__Site__r.Name FROM ${type} WHERE Id = '${Id}'`;
@@ -110,12 +115,7 @@ it("lets records of a laptop's two applications refer to each other before the o
 });
 
 it("says at whatever waits for a record of a laptop's other application why that isn't sent", async () => {
-  const filled = await FilledDevice.start("laptop");
-  const { org, device } = filled;
-  const { page } = device;
-  const explorer = await page.context().newPage();
-  await device.openOwnExplorer(explorer);
-  await explorer.getByText("Northfield Plant").first().waitFor();
+  const { filled, org, device, page, explorer } = await openBoth();
   const notes = () =>
     page.evaluate(() => {
       const query = "SELECT Id, error_message AS reason FROM ClientSyncConflict";

@@ -7,7 +7,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
 import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
-import { SignedDraft } from "./signed-draft.ts";
+import { DocumentDraft } from "./document-draft.ts";
 import { confineStyle } from "./template-style.ts";
 
 /** A document that takes longer may never come. */
@@ -19,7 +19,7 @@ const NO_SIGNATURES =
 export abstract class DocumentView extends View {
   protected root?: HTMLElement;
   #engine?: DeliveryEngineImpl;
-  #draft?: SignedDraft;
+  #draft?: DocumentDraft;
   #freeStyle?: () => void;
   /** From Done until the document is stored, or could not be. */
   #isFinishing = false;
@@ -44,7 +44,7 @@ export abstract class DocumentView extends View {
     await holdLandscape();
     this.#placeRoot();
     const { KLOR_processId: processId = "", KLOR_recordId: recordId = "" } = this.getOptions() as DocumentLaunch;
-    this.#draft = new SignedDraft({ processId, recordId });
+    this.#draft = new DocumentDraft({ processId, recordId });
     await this.#purgeSignatures(this.#draft.document);
     if (!this.#isLeaving && !this.isDestroyed) await this.#fill();
     clearTimeout(waiting);

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SyncEvent } from "../syncevent.ts";
-import { forgetUnsent, tellOfUnsent } from "../upload/awaited-machines.ts";
+import { forgetUnsent, tellOfUnsent } from "../upload/awaited-records.ts";
 
 /** Lets the installed-base explorer upload the records of its own that records of this application refer to. */
 export class InsertExternalLocalRecords extends SyncEvent {

@@ -10,7 +10,7 @@ import type { SqlRequest } from "../syncevent/device-requests.ts";
 import { isHidden } from "../syncevent/object-describes.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { forgetIncomplete, tellOfIncomplete } from "./awaited-machines.ts";
+import { forgetIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
 import {
   completeRecords,

@@ -12,7 +12,7 @@ import { enterAgain, entriesOf } from "./entries.ts";
  * Keeps signatures for when the device goes off before a document is finished, and what was typed, ticked and chosen also
  * while other documents are opened. Signatures hold for the text that was signed only.
  */
-export class SignedDraft {
+export class DocumentDraft {
   readonly #read: Draft<{ text: string }>;
   readonly #entered: Draft<{ entries: string[]; filled?: string[] }>;
   /** What stood in the places to type before anybody did so. */
