@@ -3,4 +3,5 @@ export * from "./api/abstract-console-app.ts";
 export * from "./api/abstract-delivery-engine.ts";
 export * from "./api/abstract-sync.ts";
 export * from "./api/composition-meta-model.ts";
+export * from "./api/engine-event-bus.ts";
 export * from "./api/feature-engine.ts";

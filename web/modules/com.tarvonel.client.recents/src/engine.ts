@@ -1,12 +1,17 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { declareEventBus, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+
+const RecentsDeliveryEngineEventBus = declareEventBus(
+  "com.tarvonel.client.recents.impl",
+  "RecentsDeliveryEngineEventBus",
+);
 
 /** Recent items are read by their screen itself; here they get their console app. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "RECENTS.VIEW";
-  protected override readonly busName = "RecentsDeliveryEngineEventBus";
+  protected override readonly busClass = RecentsDeliveryEngineEventBus;
 
   constructor() {
     super();

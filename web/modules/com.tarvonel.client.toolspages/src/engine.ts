@@ -1,10 +1,12 @@
 import { KLOR } from "#lib/utils";
-import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { declareEventBus, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+
+const ToolspagesEngineEventBus = declareEventBus("com.tarvonel.client.toolspages.impl", "ToolspagesEngineEventBus");
 
 /** Answers the tools: syncs, conflicts, reset, about. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "TOOLSPAGES.VIEW";
-  protected override readonly busName = "ToolspagesEngineEventBus";
+  protected override readonly busClass = ToolspagesEngineEventBus;
 
   translate(key: string): string {
     return (

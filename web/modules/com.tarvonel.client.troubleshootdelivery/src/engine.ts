@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { declareEventBus, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   DocumentSearch,
@@ -39,10 +39,15 @@ export interface WantedDocument extends Pick<ProductDocument, "Id" | "Name">, Wi
   fault?(failure: Failure): void;
 }
 
+const TroubleshootDeliveryEventBus = declareEventBus(
+  "com.tarvonel.client.troubleshootdelivery.impl",
+  "TroubleshootDeliveryEventBus",
+);
+
 /** Knows what helps with a product: its documents, and what colleagues write about it. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "TROUBLESHOOTDELIVERY.VIEW";
-  protected override readonly busName = "TroubleshootDeliveryEventBus";
+  protected override readonly busClass = TroubleshootDeliveryEventBus;
 
   constructor() {
     super();

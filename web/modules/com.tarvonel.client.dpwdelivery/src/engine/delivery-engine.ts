@@ -3,7 +3,8 @@ import { KLOR, withFallback } from "#lib/utils";
 import {
   AbstractDeliveryEngine,
   type Callback,
-  EngineEventBus,
+  declareEventBus,
+  type EngineEventBus,
   type EngineOptions,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { openRequestRoad } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
@@ -36,6 +37,8 @@ interface RootContainer {
   clearMessagePanel(): void;
 }
 
+const DPWDeliveryEngineEventBus = declareEventBus("com.tarvonel.client.dpwdelivery.impl", "DPWDeliveryEngineEventBus");
+
 /**
  * Finds out what can be done with a record. A page that shows the record makes an engine of its own and listens to it:
  *
@@ -44,7 +47,7 @@ interface RootContainer {
  */
 export class DeliveryEngineImpl extends AbstractDeliveryEngine {
   readonly #logger = KLOR.getLoggingService().getLogger("DPW-ENGINE-IMPL");
-  readonly #eventBus = new EngineEventBus("DPWDeliveryEngineEventBus");
+  readonly #eventBus = new DPWDeliveryEngineEventBus(this);
   readonly #wizards = new WizardInfoModel(this);
   #options: RunOptions = {};
   #getRecord?: () => OfflineRecord | null | undefined;

@@ -1,35 +1,23 @@
-import { type Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { Application } from "../impl/application.ts";
 import type { StateRequest } from "../impl/messages.ts";
 import { openRequestRoad } from "../utils/request-road.ts";
 import { AbstractDeliveryEngine, type Callback, type EngineOptions } from "./abstract-delivery-engine.ts";
-
-/** The bus of one engine; what happens on it can be followed in the log. */
-export class EngineEventBus extends EventDispatcher {
-  constructor(private readonly source: string) {
-    super();
-  }
-
-  override triggerEvent(event: Event): void {
-    KLOR.getLoggingService().getLogger(this.source).info(`Trigger event : ${event.type}`);
-    super.triggerEvent(event);
-  }
-}
+import type { EngineEventBus, EngineEventBusClass } from "./engine-event-bus.ts";
 
 /** An engine whose screens ask over a bus of its own. A feature derives from it, and adds what it keeps between requests. */
 export abstract class FeatureEngine extends AbstractDeliveryEngine {
   /** The named instance that makes the feature's screens. */
   protected abstract readonly viewName: string;
-  protected abstract readonly busName: string;
+  protected abstract readonly busClass: EngineEventBusClass;
   protected options: EngineOptions = {};
   protected root?: { destroy?(): void };
   #eventBus?: EngineEventBus;
   #view?: View;
 
   override async initAsync({ handler, context }: Callback): Promise<void> {
-    this.#eventBus = new EngineEventBus(this.busName);
+    this.#eventBus = new this.busClass(this);
     this.#view = await openRequestRoad(this.#eventBus, this.viewName);
     handler.call(context);
   }

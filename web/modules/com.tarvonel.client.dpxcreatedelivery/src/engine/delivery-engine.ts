@@ -1,15 +1,21 @@
 import { KLOR, withFallback } from "#lib/utils";
-import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { declareEventBus, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CreateProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxcreateutils";
 import { CreateMetaModel, type CreateRecentsModel } from "./create-models.ts";
 
+const DPXCreateDeliveryEngineEventBus = declareEventBus(
+  "com.tarvonel.client.dpxcreatedelivery.impl",
+  "EventBus",
+  "DPXCreateDeliveryEngineEventBus",
+);
+
 /** Knows what a technician can create. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "DPXCREATEDELIVERY.VIEW";
-  protected override readonly busName = "DPXCreateDeliveryEngineEventBus";
+  protected override readonly busClass = DPXCreateDeliveryEngineEventBus;
 
   readonly #model = new CreateMetaModel(this);
 

@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
-import type { Callback, EngineOptions } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { type Callback, declareEventBus, type EngineOptions } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -68,13 +68,15 @@ const REMEMBERED = 12 * 60 * 60 * 1000;
 
 let nextRootContainerId = 0;
 
+const DPXDeliveryEngineEventBus = declareEventBus("com.tarvonel.client.dpxdelivery.impl", "DPXDeliveryEngineEventBus");
+
 /** Runs one configured process on one record at a time: it loads the page, holds its data, and leads on to other processes. */
 export class DeliveryEngineImpl extends TellingEngine {
   /** All that are there. A save in one may concern the others. */
   static readonly engines: DeliveryEngineImpl[] = [];
 
   protected override readonly viewName = "DPXDELIVERY.VIEW";
-  protected override readonly busName = "DPXDeliveryEngineEventBus";
+  protected override readonly busClass = DPXDeliveryEngineEventBus;
 
   /** The record that is shown: a new one gets its id with the page's data. */
   recordId?: string;

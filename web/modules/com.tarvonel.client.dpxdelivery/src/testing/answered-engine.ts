@@ -1,5 +1,5 @@
 import type { Event } from "#lib/api";
-import { EngineEventBus } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { EngineEventBus } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import {
   type Answer,
   type Ask,
@@ -13,7 +13,7 @@ type Answering<Name extends RequestName> = (ask: Ask<Name>) => Answer<Name> | Pr
 
 /** An engine whose requests the test answers. */
 export class AnsweredEngine extends DeliveryEngineImpl {
-  readonly #bus = new EngineEventBus("TEST");
+  readonly #bus = new this.busClass(this);
   readonly #answers = new Map<RequestName, unknown>();
 
   override getEventBus(): EngineEventBus {

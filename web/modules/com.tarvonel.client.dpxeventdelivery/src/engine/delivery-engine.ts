@@ -1,6 +1,11 @@
 import { Event } from "#lib/api";
 import { KLOR, packageName, withFallback } from "#lib/utils";
-import { type AbstractSync, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import {
+  type AbstractSync,
+  declareEventBus,
+  type EngineOptions,
+  FeatureEngine,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -12,13 +17,18 @@ export interface SavedChange {
   changedData?: { attributes?: { type?: string } }[];
 }
 
+const DPXEventDeliveryEngineEventBus = declareEventBus(
+  "com.tarvonel.client.dpxeventdelivery.impl",
+  "DPXEventDeliveryEngineEventBus",
+);
+
 /** Reads the technician's appointments, and tells the calendar's views each time that they are there anew. */
 export class DeliveryEngineImpl extends FeatureEngine {
   /** All that are there: a save elsewhere may concern each of them. */
   static readonly engines = new Set<DeliveryEngineImpl>();
 
   protected override readonly viewName = "DPXEVENTDELIVERY.VIEW";
-  protected override readonly busName = "DPXEventDeliveryEngineEventBus";
+  protected override readonly busClass = DPXEventDeliveryEngineEventBus;
 
   readonly #logger = KLOR.getLoggingService().getLogger("DPXEVENTDELIVERY-ENGINE-IMPL");
   readonly #model = new DPXEventModel(this);

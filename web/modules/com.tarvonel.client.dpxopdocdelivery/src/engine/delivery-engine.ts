@@ -1,6 +1,10 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { AbstractDeliveryEngine, EngineEventBus } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import {
+  AbstractDeliveryEngine,
+  declareEventBus,
+  type EngineEventBus,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { connectRequests, named } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
 import { type Ask, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -34,6 +38,11 @@ declare module "#lib/utils" {
 const PAUSE = 100;
 const NO_DRAFTS = "This device can't make drafts. Please contact your system administrator.";
 
+const DPXOPDOCDeliveryEngineEventBus = declareEventBus(
+  "com.tarvonel.client.dpxopdocdelivery.impl",
+  "DPXOPDOCDeliveryEngineEventBus",
+);
+
 /** Fills a template with a record, has it signed, and hands in what comes of it. Made for one document. */
 export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftEngine {
   readonly __allowSignatures = KLOR.getClient().getApplicationParameter("allow-signatures");
@@ -45,7 +54,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   /** What people read before they sign, but for the present time. */
   text = "";
 
-  readonly #eventBus = new EngineEventBus("DPXOPDOCDeliveryEngineEventBus");
+  readonly #eventBus = new DPXOPDOCDeliveryEngineEventBus(this);
   readonly #returnUrl = KLOR.getUrlParameter("KLOR_retURL");
   #options: DocumentOptions = {};
   #processId = "";

@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
-import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { declareEventBus, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -11,10 +11,15 @@ import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { DPXSearchMetaModel, type DPXSearchProcessMetaModel } from "./search-models.ts";
 
+const DPXSearchDeliveryEngineEventBus = declareEventBus(
+  "com.tarvonel.client.dpxsearchdelivery.impl",
+  "DPXSearchDeliveryEngineEventBus",
+);
+
 /** Knows the configured searches and how many results they may show. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "DPXSEARCHDELIVERY.VIEW";
-  protected override readonly busName = "DPXSearchDeliveryEngineEventBus";
+  protected override readonly busClass = DPXSearchDeliveryEngineEventBus;
 
   /** The most results of a searched object: as the org has set it, if it has. */
   searchResultsMaxCount: string | null = null;

@@ -1,5 +1,5 @@
 import { KLOR, withFallback } from "#lib/utils";
-import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { declareEventBus, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -7,10 +7,12 @@ import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/ta
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { TasksMetaModel } from "./tasks-meta-model.ts";
 
+const TasksEngineEventBus = declareEventBus("com.tarvonel.client.tasks.impl", "TasksEngineEventBus");
+
 /** Reads the technician's tasks, and tells the screen each time that they are there anew. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "TASKS.VIEW";
-  protected override readonly busName = "TasksEngineEventBus";
+  protected override readonly busClass = TasksEngineEventBus;
   #metaModel?: TasksMetaModel;
 
   getMetaModel(): TasksMetaModel | undefined {

@@ -1,0 +1,31 @@
+import { type Event, EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+/** The bus of one engine; what happens on it can be followed in the log. */
+export abstract class EngineEventBus extends EventDispatcher {
+  protected abstract readonly source: string;
+
+  constructor(private readonly deliveryEngine?: object) {
+    super();
+  }
+
+  getDeliveryEngine(): object | undefined {
+    return this.deliveryEngine;
+  }
+
+  override triggerEvent(event: Event): void {
+    KLOR.getLoggingService().getLogger(this.source).info(`Trigger event : ${event.type}`);
+    super.triggerEvent(event);
+  }
+}
+
+export type EngineEventBusClass = new (deliveryEngine?: object) => EngineEventBus;
+
+/** The class of a feature's buses, on its package; its log lines bear the class name if no other source is given. */
+export function declareEventBus(packageName: string, className: string, source = className): EngineEventBusClass {
+  class FeatureEventBus extends EngineEventBus {
+    protected override readonly source = source;
+  }
+  KLOR.Package(packageName).Class(className, FeatureEventBus);
+  return FeatureEventBus;
+}
