@@ -33,13 +33,13 @@ it.each<[Mishap["kind"], times: number, questions: string[]]>([
 ])("asks the technician before it goes on when an org is %s %i times", async (kind, times, questions) => {
   device.choice = "onRetry";
   org.switches.mishaps = [{ kind, on: "/query", times }];
-  const { records } = await new Http().doHttpGetQuery<{ Name: string }>(QUERY);
+  const { records } = await new Http().query<{ Name: string }>(QUERY);
   expect([records.map(({ Name }) => Name), device.questions]).toEqual([["Northfield Dairy"], questions]);
 });
 
 it("ends all requests with one question when the technician gives up, and answers the next ones", async () => {
   device.isConnected = false;
-  const requests = [1, 2, 3].map(() => new Http().doHttpGetQuery(QUERY));
+  const requests = [1, 2, 3].map(() => new Http().query(QUERY));
   const outcomes = await Promise.allSettled(requests);
   expect(outcomes.map((outcome) => (outcome as PromiseRejectedResult).reason)).toEqual([
     expect.any(RequestCanceled),
@@ -48,7 +48,7 @@ it("ends all requests with one question when the technician gives up, and answer
   ]);
   expect(device.questions).toEqual(["Connection Error"]);
   device.isConnected = true;
-  expect((await new Http().doHttpGetQuery(QUERY)).records).toHaveLength(1);
+  expect((await new Http().query(QUERY)).records).toHaveLength(1);
 });
 
 it("asks nobody about a query that the org may refuse", async () => {

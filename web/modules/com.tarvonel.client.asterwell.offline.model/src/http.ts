@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { isTrue, KLOR, withFallback } from "#lib/utils";
+import { Deferred, isTrue, KLOR, withFallback } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { explorer, type RequestChoice } from "./explorer.ts";
@@ -48,6 +48,11 @@ export interface QueryReply<Row> {
   nextRecordsUrl?: string;
 }
 
+export interface HttpReply<Body> {
+  data: Body;
+  headers?: Record<string, string>;
+}
+
 interface Call {
   url: string;
   method: "GET" | "POST";
@@ -68,48 +73,91 @@ interface CallOptions {
  * wait: they go on, or each of them fails with `RequestCanceled`.
  */
 export class Http extends BaseObject {
-  /** The question that the technician has before him. */
-  static #question?: Promise<void>;
+  /** While it is there, requests wait for the technician's answer. */
+  static #pause?: Deferred<void>;
   static #cancellations = 0;
+  static #watchers: (() => void)[] = [];
   /**
    * When the first request with an answer was sent, by the org's clock. The device's may be wrong, and somebody may put it
    * right at any moment.
    */
   firstSentAt?: string;
 
-  doGet<Body>(url: string, options?: CallOptions): Promise<Body> {
-    return this.#send({ url, method: "GET" }, options);
+  /** Holds back all requests, until somebody resumes or cancels them. */
+  static pause(): void {
+    Http.#pause ??= new Deferred<void>();
   }
 
-  doPost<Body>(url: string, data: unknown = {}, options?: CallOptions): Promise<Body> {
-    return this.#send({ url, method: "POST", data }, options);
+  static resume(): void {
+    Http.#endPause((pause) => pause.resolve());
+  }
+
+  static cancel(): void {
+    Http.#cancellations++;
+    const watchers = Http.#watchers;
+    Http.#watchers = [];
+    for (const tell of watchers) tell();
+    Http.#endPause((pause) => pause.reject(new RequestCanceled()));
+  }
+
+  /** Tells of the next cancellation, and of that one only. */
+  static onConnectionCanceled(watcher: () => void): void {
+    Http.#watchers.push(watcher);
+  }
+
+  static offConnectionCanceled(watcher: () => void): void {
+    Http.#watchers = Http.#watchers.filter((each) => each !== watcher);
+  }
+
+  static #endPause(end: (pause: Deferred<void>) => void): void {
+    const pause = Http.#pause;
+    Http.#pause = undefined;
+    if (pause) end(pause);
+  }
+
+  /** For an office's own code, which is answered with all that the org says: the `data` and the `headers`. */
+  doGet<Body>({ url }: { url: string }): Promise<HttpReply<Body>> {
+    return this.#send({ url, method: "GET" });
+  }
+
+  doPost<Body>({ url, data = {} }: { url: string; data?: unknown }): Promise<HttpReply<Body>> {
+    return this.#send({ url, method: "POST", data });
+  }
+
+  doHttpGetQuery<Row>(query: string): Promise<HttpReply<QueryReply<Row>>> {
+    return this.doGet({ url: addressOf(query) });
+  }
+
+  async get<Body>(url: string, options?: CallOptions): Promise<Body> {
+    return (await this.#send<Body>({ url, method: "GET" }, options)).data;
+  }
+
+  async post<Body>(url: string, data: unknown = {}, options?: CallOptions): Promise<Body> {
+    return (await this.#send<Body>({ url, method: "POST", data }, options)).data;
   }
 
   /** The first page of what a query in the CRM's language finds; "queryAll" also finds what is deleted. */
-  doHttpGetQuery<Row>(
-    query: string,
-    options?: CallOptions & { resource?: "query" | "queryAll" },
-  ): Promise<QueryReply<Row>> {
-    return this.doGet(`${dataApi()}/${options?.resource ?? "query"}?q=${encodeURIComponent(query)}`, options);
+  query<Row>(query: string, options?: CallOptions & { resource?: "query" | "queryAll" }): Promise<QueryReply<Row>> {
+    return this.get(addressOf(query, options?.resource), options);
   }
 
-  async *pagesOf<Row>(query: string, options?: Parameters<Http["doHttpGetQuery"]>[1]): AsyncGenerator<Row[]> {
-    let page = await this.doHttpGetQuery<Row>(query, options);
+  async *pagesOf<Row>(query: string, options?: Parameters<Http["query"]>[1]): AsyncGenerator<Row[]> {
+    let page = await this.query<Row>(query, options);
     yield page.records;
     while (page.nextRecordsUrl) {
-      page = await this.doGet<QueryReply<Row>>(page.nextRecordsUrl);
+      page = await this.get<QueryReply<Row>>(page.nextRecordsUrl);
       yield page.records;
     }
   }
 
-  async findAll<Row>(...question: Parameters<Http["doHttpGetQuery"]>): Promise<Row[]> {
+  async findAll<Row>(...question: Parameters<Http["query"]>): Promise<Row[]> {
     const found: Row[] = [];
     for await (const records of this.pagesOf<Row>(...question)) found.push(...records);
     return found;
   }
 
   /** Nothing where the org refuses to tell. */
-  async findAllowed<Row>(query: string, options?: Parameters<Http["doHttpGetQuery"]>[1]): Promise<Row[]> {
+  async findAllowed<Row>(query: string, options?: Parameters<Http["query"]>[1]): Promise<Row[]> {
     try {
       return await this.findAll<Row>(query, { ...options, canBeRefused: true });
     } catch (error) {
@@ -118,49 +166,53 @@ export class Http extends BaseObject {
     }
   }
 
-  async #send<Body>(call: Call, { isSentOnce, canBeRefused, canBreakOff }: CallOptions = {}): Promise<Body> {
+  async #send<Body>(call: Call, { isSentOnce, canBeRefused, canBreakOff }: CallOptions = {}): Promise<HttpReply<Body>> {
     const cancellations = Http.#cancellations;
     const failures = { connection: 0, server: 0 };
     for (;;) {
-      await Http.#question;
+      await Http.#pause;
+      if (Http.#cancellations !== cancellations) throw new RequestCanceled();
+      logger().info(() => `Executing HTTP (${call.method}): ${withoutValues(call.url)}`);
       try {
         const sentAt = performance.now();
-        const { data, headers } = await attempt<Body>(call);
-        this.firstSentAt ??= timeBefore(headers, performance.now() - sentAt);
-        return data;
+        const reply = await attempt<Body>(call);
+        this.firstSentAt ??= timeBefore(reply.headers, performance.now() - sentAt);
+        return reply;
       } catch (error) {
         if (Http.#cancellations !== cancellations) throw new RequestCanceled();
         const failure = error as RequestFailed;
-        logger().error(`Request error: ${call.url} (${failure.cause ?? failure.message})`);
+        logger().error(() => `Request error: ${withoutValues(call.url)} (${failure.cause ?? failure.message})`);
         if (isSentOnce || (canBeRefused && failure.isRefusal) || (canBreakOff && failure.isAnswered)) throw failure;
         const isConnected = await checkConnectivity();
         failures[failure.kind]++;
-        if (isConnected && failures[failure.kind] < ATTEMPTS[failure.kind]) continue;
+        if (isConnected && failures[failure.kind] < ATTEMPTS[failure.kind]) {
+          logger().warning(`${failure.kind === "server" ? "Server" : "Connection"} error. Retrying failed request...`);
+          continue;
+        }
         failures[failure.kind] = 1;
-        await Http.#askTechnician(failure, isConnected);
+        if (!isConnected) logger().warning("Not connected, request stream paused...");
+        Http.#askTechnician(failure, isConnected);
       }
     }
   }
 
-  static #askTechnician({ kind, explanation }: RequestFailed, isConnected: boolean): Promise<void> {
-    Http.#question ??= new Promise<void>((onRetry, reject) => {
-      const onCancel = () => {
-        Http.#cancellations++;
-        reject(new RequestCanceled());
-      };
-      const choice: RequestChoice = { onRetry, onCancel };
-      if (!isConnected) explorer().showConnectionErrorDialog(choice);
-      else if (kind === "connection") explorer().showConnectionWarningDialog(choice);
-      else explorer().showRequestErrorDialog({ ...choice, errorMessage: explanation });
-    }).finally(() => {
-      Http.#question = undefined;
-    });
-    return Http.#question;
+  /** One question for all that wait. */
+  static #askTechnician({ kind, explanation }: RequestFailed, isConnected: boolean): void {
+    if (Http.#pause) return;
+    Http.pause();
+    const choice: RequestChoice = { onRetry: Http.resume, onCancel: Http.cancel };
+    if (!isConnected) explorer().showConnectionErrorDialog(choice);
+    else if (kind === "connection") explorer().showConnectionWarningDialog(choice);
+    else explorer().showRequestErrorDialog({ ...choice, errorMessage: explanation });
   }
 }
 
 export function dataApi(): string {
   return `/services/data/v${KLOR.getClient().getApplicationParameter("sfdc-api-version") || "32.0"}`;
+}
+
+function addressOf(query: string, resource = "query"): string {
+  return `${dataApi()}/${resource}?q=${encodeURIComponent(query)}`;
 }
 
 /** Each answer tells when it was made. */
@@ -169,8 +221,8 @@ function timeBefore(headers: Record<string, string> = {}, milliseconds: number):
   return time && new Date(Date.parse(time) - milliseconds).toISOString();
 }
 
-async function attempt<Body>(call: Call): Promise<{ data: Body; headers?: Record<string, string> }> {
-  let answer: { data: Body; headers?: Record<string, string> };
+async function attempt<Body>(call: Call): Promise<HttpReply<Body>> {
+  let answer: HttpReply<Body>;
   try {
     answer = await Facade.createHTTPRequest().execute<Body>(call);
   } catch (error) {
@@ -205,9 +257,14 @@ function readObject(text: string): { StatusCode?: number | string; ResponseBody?
   return typeof read === "object" ? read : {};
 }
 
-async function checkConnectivity(): Promise<boolean> {
+export async function checkConnectivity(): Promise<boolean> {
   const answer = await withFallback(Facade.createConnectivityRequest().execute({ delay: 0 }), () => undefined);
   return isTrue(answer?.data);
+}
+
+/** The address of a query holds what it looks for. */
+function withoutValues(url: string): string {
+  return decodeURIComponent(url).replace(/'(?:\\.|[^'\\])*'/g, "'***'");
 }
 
 function logger() {

@@ -9,7 +9,7 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 export async function askDescribe(http: Http, name: string): Promise<ObjectDescribe> {
   const canBeRefused = name !== packageName("Installed_Product__c");
   try {
-    return await http.doGet<ObjectDescribe>(`${dataApi()}/sobjects/${name}/describe`, { canBeRefused });
+    return await http.get<ObjectDescribe>(`${dataApi()}/sobjects/${name}/describe`, { canBeRefused });
   } catch (error) {
     if (error instanceof RequestFailed) return hiddenRecords(name);
     throw error;

@@ -111,14 +111,14 @@ export class SyncRun {
   /** Who the technician is to the org. */
   getServerUser(): Promise<ServerUser> {
     const service = `/services/apexrest/${KLOR.OrgNamespace}/klor/MobServiceIntf`;
-    this.#serverUser ??= this.http.doPost<ServerUser>(`${service}/getUserInfo`);
+    this.#serverUser ??= this.http.post<ServerUser>(`${service}/getUserInfo`);
     return this.#serverUser;
   }
 
   /** Asks a method of the explorer's service at the org. */
-  askService<Answer>(name: string, data: object = {}, options?: Parameters<Http["doPost"]>[2]): Promise<Answer> {
+  askService<Answer>(name: string, data: object = {}, options?: Parameters<Http["post"]>[2]): Promise<Answer> {
     const path = `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/GearlensServiceIntf/${name}/9.0/`;
-    return this.http.doPost<Answer>(path, data, options);
+    return this.http.post<Answer>(path, data, options);
   }
 
   async store(objectName: string, records: StoredRecord[]): Promise<void> {

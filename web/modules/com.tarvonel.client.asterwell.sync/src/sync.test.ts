@@ -186,11 +186,11 @@ function hide(hidden: string[]) {
 
 /** The org describes its fields in another way until this is restored. */
 function describeWith(change: (field: { name: string }) => object) {
-  const { doGet } = Http.prototype;
-  const asking = vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
-    const answer = (await doGet.apply(this, question)) as { fields?: { name: string }[] };
+  const { get } = Http.prototype;
+  const asking = vi.spyOn(Http.prototype, "get").mockImplementation(async function (this: Http, ...question) {
+    const answer = (await get.apply(this, question)) as { fields?: { name: string }[] };
     return { ...answer, fields: answer.fields?.flatMap(change) };
-  } as typeof doGet);
+  } as typeof get);
   onTestFinished(() => asking.mockRestore());
   return asking;
 }

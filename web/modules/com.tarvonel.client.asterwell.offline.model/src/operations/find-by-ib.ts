@@ -30,7 +30,7 @@ export class FindByIB extends Operation<Name> {
       const query = `SELECT ${columnsOf(find)} FROM ${packageName("Installed_Product__c")} WHERE ${condition} ORDER BY Name`;
       const options = { canBeRefused };
       if (everyPage) return { records: await new Http().findAll<object>(query, options), nextRecordsUrl: undefined };
-      return new Http().doHttpGetQuery<object>(query, options);
+      return new Http().query<object>(query, options);
     });
     const pages = await Promise.all(answers);
     const data: FoundOnline["data"] = pages.flatMap(({ records }) =>
@@ -44,7 +44,7 @@ export class FindByIB extends Operation<Name> {
 /** The office may have taken some away since the last configuration sync. */
 async function withFieldsOfNow(find: OnlineFind): Promise<OnlineFind> {
   const path = `${dataApi()}/sobjects/${packageName("Installed_Product__c")}/describe`;
-  const { fields } = await new Http().doGet<ObjectDescribe>(path);
+  const { fields } = await new Http().get<ObjectDescribe>(path);
   const fieldsDescribe = Object.fromEntries(fields.map((field) => [field.name, field]));
   const isThere = (name: string) => name in fieldsDescribe;
   const searched = find.searchFields?.filter(isThere);

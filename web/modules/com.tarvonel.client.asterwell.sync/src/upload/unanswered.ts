@@ -34,7 +34,7 @@ export async function readBeginning(sync: SyncRun, objectName: string): Promise<
   if (canBeRepeated) return { objectName, userId, canBeRepeated, since: sync.http.firstSentAt };
   const own = `FROM ${objectName} WHERE CreatedById = ${queryLiteral(userId)}`;
   const lastOne = `SELECT CreatedDate ${own} ORDER BY CreatedDate DESC LIMIT 1`;
-  const [last] = (await sync.http.doHttpGetQuery<{ CreatedDate: string }>(lastOne)).records;
+  const [last] = (await sync.http.query<{ CreatedDate: string }>(lastOne)).records;
   if (!last) return { objectName, userId };
   const since = new Date(last.CreatedDate).toISOString(); // no query takes a moment as answers write it
   const earlier: string[] = [];
