@@ -4,7 +4,11 @@ import { KLOR } from "#lib/utils";
 import "./event-bus.ts";
 import "./nativeservice.ts";
 import "./operations.ts";
+import "./utils/api.ts";
+import "./utils/get-records.ts";
+import "./utils/query.ts";
 import "./utils/sync-data.ts";
+import "./utils/util.ts";
 
 class Module extends ModuleActivator {}
 

@@ -17,6 +17,10 @@ const OBJECTS: Record<NodeType, string> = {
   IB: "Installed_Product__c",
 };
 
+export function isNodeType(text: string): text is NodeType {
+  return Object.hasOwn(OBJECTS, text);
+}
+
 /** The object whose records are nodes of a kind. */
 export function objectOf(nodeType: NodeType): string {
   return nodeType === "ACCOUNT" ? OBJECTS.ACCOUNT : packageName(OBJECTS[nodeType]);

@@ -1,0 +1,61 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
+import { accessData } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
+import { isLaptopApplicationThere } from "../laptop.ts";
+
+interface FieldValue {
+  name: string;
+  value: unknown;
+}
+
+/**
+ * What an office's own code asks of the application beside the explorer:
+ *
+ *     await new API().method("CLEARLOCKS").recordIds([machineId]).execute();
+ */
+export class API extends BaseObject {
+  readonly #access: DataAccess & { fields: object[] } = { method: "SELECT", fields: [], criteria: [], recordIds: [] };
+
+  method(method: DataAccess["method"]): this {
+    return this.#set({ method });
+  }
+
+  objectName(objectName: string): this {
+    return this.#set({ objectName });
+  }
+
+  addField(name: string, value: unknown): this {
+    return this.#set({ fields: [...this.#access.fields, { name, value }] });
+  }
+
+  record(fields: FieldValue[]): this {
+    return this.#set({ fields });
+  }
+
+  recordIds(recordIds: string[]): this {
+    return this.#set({ recordIds });
+  }
+
+  criteria(criteria: (FieldValue & { operator: string })[]): this {
+    return this.#set({ criteria });
+  }
+
+  /** Answers what the application says, and an empty list on a device without it. */
+  async execute(): Promise<{ success: boolean; data: string } | []> {
+    if (!(await isLaptopApplicationThere())) return [];
+    try {
+      const [data = ""] = await accessData(this.#access);
+      return { success: true, data };
+    } catch (reason) {
+      return { success: false, data: String(reason) };
+    }
+  }
+
+  #set(given: Partial<DataAccess>): this {
+    Object.assign(this.#access, given);
+    return this;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils").Class("API", API);

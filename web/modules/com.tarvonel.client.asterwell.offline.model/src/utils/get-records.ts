@@ -1,0 +1,29 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { explorer } from "../explorer.ts";
+import { checkConnectivity, Http, RequestCanceled } from "../http.ts";
+import { columnsOf, holdsText, type OrgList } from "../org-list.ts";
+
+/** Finds records at the org. Without a connection, and for a technician who gives up, it finds none. */
+export class GetRecords extends BaseObject {
+  fromServer<Row>({ objectName, ...list }: OrgList & { objectName: string }): Promise<Row[]> {
+    const condition = list.searchFields?.length ? holdsText(list) : "";
+    const where = condition && ` WHERE ${condition}`;
+    const limit = explorer().getSearchResultsLimit();
+    return this.FromServerWithPreBuildQuery(`SELECT ${columnsOf(list)} FROM ${objectName}${where} LIMIT ${limit}`);
+  }
+
+  /** Of each query the org's first answer counts. */
+  async FromServerWithPreBuildQuery<Row>(queries: string | string[]): Promise<Row[]> {
+    if (!(await checkConnectivity())) return [];
+    try {
+      const pages = await Promise.all([queries].flat().map((query) => new Http().query<Row>(query)));
+      return pages.flatMap(({ records }) => records);
+    } catch (error) {
+      if (error instanceof RequestCanceled) return [];
+      throw error;
+    }
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils").Class("GetRecords", GetRecords);
