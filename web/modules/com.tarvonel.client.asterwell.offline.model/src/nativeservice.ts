@@ -1,8 +1,37 @@
 /** The explorer reaches the device by the application's own requests; under these names others find them. */
 import { KLOR } from "#lib/utils";
 import * as requests from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import { declareRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
+
+/** Opens an address with the program that it belongs to. */
+class CustomURLRequest extends requests.ServiceRequest<{ uri?: string; url?: string }> {
+  override _commandFor({ uri, url }: { uri?: string; url?: string }): Command {
+    return { type: "BROWSER", parameters: { link: uri || url || "" } };
+  }
+}
+
+declareRequests({ CustomURLRequest });
+
+declare module "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade" {
+  interface ServiceRequests {
+    CustomURLRequest: CustomURLRequest;
+  }
+}
+
+class Facade extends requests.Facade {
+  static createCustomURLRequest(): CustomURLRequest {
+    return Facade.createRequest("CustomURLRequest");
+  }
+}
 
 const names = KLOR.Package("com.tarvonel.client.asterwell.offline.sal.model.nativeservice");
+const isRequest = (member: unknown) =>
+  typeof member === "function" && member.prototype instanceof requests.ServiceRequest;
+const all = Object.entries(KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice"));
+Object.assign(names, Object.fromEntries(all.filter(([, member]) => isRequest(member))));
+names["ServiceRequest"] = requests.ServiceRequest;
+names["ServiceRequestEvent"] = requests.ServiceRequestEvent;
 names.Class("AbstractClient", requests.AbstractClient);
-names.Class("Facade", requests.Facade);
+names.Class("Facade", Facade);
 names.Class("File", requests.File);
