@@ -1,0 +1,42 @@
+/** Support follows the explorer by its statements, with all values left out. */
+import { KLOR, type Outcome } from "#lib/utils";
+import {
+  type ServiceResponse,
+  SQLRequest,
+  type SqlRow,
+  type Statement,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+
+const SHOWN = 150;
+
+/** On the explorer's page it takes the place of the request that it is made of. */
+class LoggedSQLRequest extends SQLRequest {
+  /** A failure is written down once: the log may itself be kept in the database that fails. */
+  static #lastFailure = "";
+  #text = "";
+
+  override execute<Row extends object = SqlRow>(statement: Statement): Outcome<ServiceResponse & { data: Row[] }> {
+    this.#text = statement.query ?? statement.queryArray?.join("; ") ?? "";
+    logger().info(() => `Executing QUERY: ${withoutValues(this.#text).slice(0, SHOWN)}`);
+    return super.execute<Row>(statement);
+  }
+
+  override _executeError(response: ServiceResponse): void {
+    const failure = `Error QUERY: ${withoutValues(this.#text)}`;
+    if (failure !== LoggedSQLRequest.#lastFailure) {
+      LoggedSQLRequest.#lastFailure = failure;
+      logger().error(failure);
+    }
+    super._executeError(response);
+  }
+}
+
+function withoutValues(statement: string): string {
+  return statement.replace(/'(?:[^']|'')*'/g, "'***'");
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger();
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("SQLRequest", LoggedSQLRequest);
