@@ -11,6 +11,7 @@ import { signIn, type Visitor } from "#org/testing/visitor";
 import { GetMetadata } from "../operations/get-metadata.ts";
 import { UpdateIBHierarchy } from "../operations/update-ib-hierarchy.ts";
 import type { Values } from "../requests.ts";
+import { Query } from "./query.ts";
 import { SyncData } from "./sync-data.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";
@@ -156,4 +157,14 @@ it("sends a new machine when the office no longer asks for the number that it wa
   expect(await openExplorer()).toEqual([]);
   setUp(false);
   expect(await openExplorer()).toHaveLength(1);
+});
+
+it("sends what an office's own code has written by itself, unless it takes that back", async () => {
+  const [told, takenBack] = ["a0S000000000001EAA", "a0S000000000002EAA"] as const;
+  const places = new Query().update(PLACE).setValue("ZAVAZ__City__c").equals("Tromso").where("Id");
+  await places.within([told, takenBack]).execute();
+  await SyncData.createSyncLogs(PLACE, [told, takenBack], "update");
+  await SyncData.deleteSyncLog(takenBack);
+  await device.sync();
+  expect(await atOrg(PLACE, "Id", "ZAVAZ__City__c = 'Tromso'")).toEqual([{ Id: told }]);
 });

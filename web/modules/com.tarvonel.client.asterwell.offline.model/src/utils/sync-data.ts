@@ -63,6 +63,8 @@ interface Planned extends Edit {
   /** All columns that an update has found. */
   before?: StoredRow;
   isComplete: boolean;
+  /** Whoever tells of it has written the record already. */
+  isStored?: boolean;
 }
 
 /** Stores the technician's edits, together with what the next sync has to know of them. */
@@ -73,6 +75,24 @@ export class SyncData extends BaseObject {
    */
   static writeRecords(edits: readonly Edit[]): Promise<void> {
     return SyncData.inTurn(() => write(edits));
+  }
+
+  /** For an office's own code that has written records by itself: the next sync sends the whole of each. */
+  static async createSyncLogs(
+    objectName: string,
+    recordIds: readonly string[],
+    operation: Edit["operation"],
+    required?: RequiredFields,
+  ): Promise<void> {
+    if (operation === "delete") await Promise.all(recordIds.map(SyncData.deleteSyncLog));
+    else await SyncData.inTurn(() => logStored(objectName, recordIds, required));
+  }
+
+  /** The next sync won't send the record. */
+  static async deleteSyncLog(recordId: string): Promise<void> {
+    const removal = withoutEntries(changeLog().allIdsOf(recordId));
+    await SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markPending()])]));
+    tellStatus(recordId, true);
   }
 
   /** The office may no longer ask for the value that a record waits for: then that one goes with the next sync. */
@@ -111,7 +131,21 @@ async function write(given: readonly Edit[]): Promise<void> {
   const edits = await withRequired(given);
   const stored = await readStored(edits);
   const planned = await Promise.all(edits.map((edit) => plan(edit, stored)));
-  if (planned.length === 0) return;
+  if (planned.length > 0) await keep(planned);
+}
+
+async function logStored(objectName: string, recordIds: readonly string[], required?: RequiredFields): Promise<void> {
+  const { fields } = await shareDescribe(objectName);
+  const Id = recordIds.flatMap(changeLog().allIdsOf);
+  const rows = await execQuery<Planned["values"] & SqlRow>({ query: selectFrom<string>(objectName, { Id }) });
+  const planned = rows.map((values): Planned => {
+    const operation = isLocalId(values.Id) ? "insert" : "update";
+    return { objectName, operation, values, fields, isComplete: isComplete(values, fields, required), isStored: true };
+  });
+  if (planned.length > 0) await keep(planned);
+}
+
+async function keep(planned: readonly Planned[]): Promise<void> {
   if (host()) await writeWithApplication(planned);
   else {
     await refuseSent(planned);
@@ -121,7 +155,7 @@ async function write(given: readonly Edit[]): Promise<void> {
     await runAsOne([...disputes, ...planned.flatMap(rowStatements), ...entries, markPending()]);
     void showAtLaptop(planned);
   }
-  planned.forEach(tellStatus);
+  for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
 }
 
 /** What waits for a value that its page asks for goes on waiting for it, also when it is moved or changed without its page. */
@@ -216,7 +250,8 @@ function changeOf({ objectName, operation, values: { Id }, fields, difference }:
 }
 
 /** Built when nobody waits any more, so that all ids are those of now. */
-function rowStatements({ objectName, operation, values, fields, before }: Planned): string[] {
+function rowStatements({ objectName, operation, values, fields, before, isStored }: Planned): string[] {
+  if (isStored) return [];
   const Id = changeLog().allIdsOf(values.Id);
   if (operation === "delete") {
     return [
@@ -268,7 +303,7 @@ function ownDispute({ objectName, operation, values, fields, asRead: known }: Pl
 }
 
 function ownEntries(
-  { objectName, operation, values, fields, difference, isComplete }: Planned,
+  { objectName, operation, values, fields, difference, isComplete, isStored }: Planned,
   waiting: readonly LoggedRecord[],
 ): string[] {
   const ids = changeLog().allIdsOf(values.Id);
@@ -277,7 +312,8 @@ function ownEntries(
   const earlier = waiting.find(({ Id }) => ids.includes(Id));
   if (operation === "update" && fields.length === 0 && !earlier) return [];
   const changed = operation === "insert" ? [] : fields.map(({ name }) => [name, difference?.oldValues[name]]);
-  const Fields = fieldsOf(Object.fromEntries(changed), earlier);
+  const isWhole = isStored && operation === "update";
+  const Fields = isWhole ? "" : fieldsOf(Object.fromEntries(changed), earlier);
   return [
     ...withoutEntries(ids),
     entryIn(table, ids[0]!, objectName, { Fields }),
@@ -308,13 +344,14 @@ function localReferences({ objectName, values, fields }: Planned): string[] {
 /** The application beside an explorer of its own has the same records. Those of the device alone are the explorer's. */
 async function showAtLaptop(planned: readonly Planned[]): Promise<void> {
   const changes = planned.filter(
-    ({ operation, values, fields }) => operation === "update" && !isLocalId(values.Id) && fields.length > 0,
+    ({ operation, values, fields, isStored }) =>
+      operation === "update" && !isLocalId(values.Id) && fields.length > 0 && !isStored,
   );
   await changeAtLaptop(changes.map(({ objectName, values }) => updateOf(objectName, values)));
 }
 
-function tellStatus({ values, isComplete: valid }: Planned): void {
-  const [recordId] = changeLog().allIdsOf(values.Id);
+function tellStatus(id: string, valid: boolean): void {
+  const recordId = currentIdOf(id);
   const msg = `Record ${recordId} saved (${valid ? "ClientSyncLog" : "ClientSyncLogTransient"})`;
   const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync");
   sync?.notify({ type: "recordstatus", recordId, valid, msg });
