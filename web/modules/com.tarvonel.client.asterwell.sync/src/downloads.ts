@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
@@ -50,6 +51,13 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
     ...("LastDataSyncTime" in cached ? [...rememberLeftAlone, forgetSent, allIsFetched] : []),
     ...Object.entries(cached).map(([key, value]) => caching(key, value)),
   ]);
+  tellTimes(cached);
+}
+
+function tellTimes({ LastDataSyncTime, LastConfigSyncTime }: Record<string, string>): void {
+  const logger = KLOR.getLoggingService().getLogger();
+  if (LastDataSyncTime) logger.info(`Updated last data sync time: ${LastDataSyncTime}`);
+  if (LastConfigSyncTime) logger.info(`Updated last config sync time: ${LastConfigSyncTime}`);
 }
 
 /** Another technician begins with empty ones. */

@@ -1,17 +1,23 @@
 import { Event, EventDispatcher } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
-import { RequestCanceled, type RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import {
+  Http,
+  RequestCanceled,
+  type RequestFailed,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { changeAtLaptop } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import type { DisplayTag } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   NeverFilled,
   type SyncOrder,
   type SyncService,
+  type SyncState,
   type SyncStatus,
   type SyncType,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { Query, type QueryColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/query";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -49,12 +55,14 @@ export class Service extends EventDispatcher implements SyncService {
   totalStepCount = 0;
   __currentSyncType?: SyncType;
   #sync?: SyncRun;
+  #state?: SyncState;
   readonly #waiting: SyncOrder[] = [];
 
   /** One run at a time. What goes on behind the screens waits, and is waited for; a second one with a screen is left aside. */
   start(order?: SyncOrder): void {
-    if (!order || !(order.type in RUNS) || explorer().isAppEmbedded()) return;
-    if (!this.#sync) void this.#run(order);
+    if (!order || explorer().isAppEmbedded()) return;
+    if (!(order.type in RUNS)) logger().warning("Invalid sync type!");
+    else if (!this.#sync) void this.#run(order);
     else if (!RUNS[order.type].steps || !RUNS[this.#sync.type].steps) this.#waiting.push(order);
   }
 
@@ -68,6 +76,7 @@ export class Service extends EventDispatcher implements SyncService {
     const { msg, steps } = RUNS[syncType];
     const sync = this.#prepare(order);
     this.#sync = sync;
+    this.#state = sync.state;
     this.__currentSyncType = syncType;
     this.totalStepCount = steps ?? this.totalStepCount;
     if (msg) this.notify({ type: "start", msg, syncType });
@@ -75,8 +84,11 @@ export class Service extends EventDispatcher implements SyncService {
     try {
       await this.#perform(sync);
       end = { type: "complete", msg: "Sync completed", syncType, ...(!steps && { state: sync.state }) };
+      if (syncType === "incremental") logger().info("Data synced successfully!");
+      if (syncType === "insert_local_records") logger().info("Records inserted successfully!");
     } catch (error) {
-      if (!(error instanceof RequestCanceled)) void tellLater(this.#report(error));
+      if (error instanceof RequestCanceled) logger().info("Sync was canceled!");
+      else void tellLater(this.#report(error));
       end = { type: "canceled", msg: "Sync canceled", syncType };
     }
     sync.isOver = true;
@@ -97,6 +109,7 @@ export class Service extends EventDispatcher implements SyncService {
       case "insert_local_records":
         return new IncrementalSyncProvider(sync).putInsertRequested(sync.recordIds);
       case "purge":
+        this.notify({ msg: "Before starting data purge" });
         this.notify({ type: "step", msg: "Starting Data Purge" });
         await settleNewRecords(sync);
         sync.IBs = await machinesToKeep();
@@ -143,11 +156,41 @@ export class Service extends EventDispatcher implements SyncService {
   }
 
   #report(error: unknown): string {
-    KLOR.getLoggingService().getLogger().error(`The sync has failed: ${error}`);
+    logger().error(`The sync has failed: ${error}`);
     const { explanation, message } = error as Partial<RequestFailed>;
     const msg = explanation ?? message ?? String(error);
     this.notify({ type: "error", msg });
     return msg;
+  }
+
+  /** What the running sync has done so far, or the last one. */
+  getSyncState(): SyncState | undefined {
+    return this.#state;
+  }
+
+  getQueryObject(options?: { query?: string }): Query {
+    return new Query(options);
+  }
+
+  getHttpObject(): Http {
+    return new Http();
+  }
+
+  getAttributeArrayFromCollection<Name extends string, Value>(records: Record<Name, Value>[], name: Name): Value[] {
+    return records.map((record) => record[name]);
+  }
+
+  /** What a table of an object consists of. Without a describe, its records tell. */
+  getTableInfoFromDescribe(
+    describe: string | Pick<ObjectDescribe, "name" | "fields">,
+    records: object[] = [],
+  ): { name: string; columns: QueryColumn[] } {
+    const { name, fields = [] } = KLOR.toObject<Pick<ObjectDescribe, "name" | "fields">>(describe);
+    const named = fields.length > 0 ? fields.map((field) => field.name) : Object.keys(records[0] ?? {});
+    const columns = named
+      .filter((column) => column !== "attributes")
+      .map((column) => ({ name: column, type: "VARCHAR", ...(column === "Id" && { isUnique: true }) }));
+    return { name, columns };
   }
 
   async getUserInfo(): Promise<Partial<LoginInfo>> {
@@ -191,8 +234,11 @@ export class Service extends EventDispatcher implements SyncService {
   async getSObjectInfos(objectNames: string[]): Promise<ObjectDescribe[] | undefined> {
     const query = selectFrom("SFObjectDescribe", { object_name: objectNames });
     const rows = await withFallback(readOrRetry<{ object_describe: string }>({ query }), () => []);
-    const describes = rows.map((row) => KLOR.toObject<ObjectDescribe>(row.object_describe));
-    return describes.length > 0 ? describes : undefined;
+    return rows.length > 0 ? this.getLabelDetail(rows) : undefined;
+  }
+
+  getLabelDetail(rows: { object_describe: string }[]): ObjectDescribe[] {
+    return rows.map((row) => KLOR.toObject<ObjectDescribe>(row.object_describe));
   }
 
   async getObjectName(): Promise<{ name: string }[] | undefined> {
@@ -221,6 +267,10 @@ export class Service extends EventDispatcher implements SyncService {
       this.#report(error);
     }
   }
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger();
 }
 
 async function tellLater(message: string): Promise<void> {
