@@ -1,28 +1,144 @@
 /** Reads and stores output documents: package "com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils". */
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
-import { captureSignature, keepDrawn } from "./dpxopdocdeliveryutils/capture-signature.ts";
+import { KLOR, type Outcome } from "#lib/utils";
+import type {
+  CapturedSignature,
+  DocumentData,
+  DocumentMetadata,
+  DocumentTemplate,
+  SignaturePlace,
+} from "./dpxopdocdeliveryoperations/requests.ts";
+import {
+  captureInDialog,
+  captureOnDevice,
+  captureSignature,
+  keepDrawn,
+} from "./dpxopdocdeliveryutils/capture-signature.ts";
 import { readDocumentData } from "./dpxopdocdeliveryutils/document-data.ts";
-import { findImage } from "./dpxopdocdeliveryutils/document-images.ts";
+import { findDownloads, findImage } from "./dpxopdocdeliveryutils/document-images.ts";
+import { findDocumentProcess } from "./dpxopdocdeliveryutils/document-process.ts";
 import { readDocumentMetadata, readTemplate } from "./dpxopdocdeliveryutils/document-template.ts";
 import { documentUser } from "./dpxopdocdeliveryutils/document-user.ts";
 import { finishDocument } from "./dpxopdocdeliveryutils/finish-document.ts";
+import { logger } from "./dpxopdocdeliveryutils/logger.ts";
 import { findSignatures, removeOrphanSignatures } from "./dpxopdocdeliveryutils/signatures.ts";
+import type { SqlRow } from "./nativeservice.ts";
+import { answer } from "./utils/answer.ts";
+import { describeObject } from "./utils/meta-data/describes.ts";
+import { execQuery } from "./utils/query.ts";
+import { Data, type OfflineRecord } from "./utils.ts";
 
 export const NOT_STORED = 'The document "{{name}}" could not be stored';
 
+/** A document by the unique id of its process. */
+interface Asked {
+  ProcessId: string;
+  RecordId: string;
+}
+
+interface Finished extends Asked {
+  HTMLContent: string;
+  SourceRecord: OfflineRecord;
+}
+
+type Callback<Answer> = (answer: Answer) => void;
+
+/** Whoever gives no callback awaits the answer. */
 export class DocumentUtils extends BaseObject {
   readonly getUserInfo = documentUser;
-  readonly getTemplate = readTemplate;
-  readonly getDocumentMetaData = readDocumentMetadata;
-  readonly getDocumentData = readDocumentData;
-  readonly submitQuery = findImage;
+  readonly findSignatures = findSignatures;
   readonly captureSignature = captureSignature;
   readonly onCaptureHtmlSignatureComplete = keepDrawn;
-  readonly findSignatures = findSignatures;
   /** Screens ask for it before a document opens and after it has closed. */
   readonly clearOrphanSignatures = removeOrphanSignatures;
   readonly finalize = finishDocument;
+
+  getTemplate(
+    { ProcessId }: Pick<Asked, "ProcessId">,
+    callback?: Callback<DocumentTemplate | false>,
+  ): Outcome<DocumentTemplate | false> {
+    return answer(readTemplate(ProcessId), callback);
+  }
+
+  getDocumentMetaData(
+    { ProcessId }: Pick<Asked, "ProcessId">,
+    callback?: Callback<DocumentMetadata>,
+  ): Outcome<DocumentMetadata> {
+    return answer(readDocumentMetadata(ProcessId), callback);
+  }
+
+  getDocumentData({ ProcessId, RecordId }: Asked, callback?: Callback<DocumentData>): Outcome<DocumentData> {
+    return answer(readDocumentData(ProcessId, RecordId), callback);
+  }
+
+  describeObject({ objectName }: { objectName: string }): ReturnType<typeof describeObject> {
+    return describeObject({ objectName });
+  }
+
+  /** Hands the type and the columns back with the rows. A query that fails has none. */
+  executeQuery<Type, Columns>(
+    query: string,
+    type: Type,
+    columns: Columns,
+    callback: (type: Type, rows: SqlRow[], columns: Columns) => void,
+    context?: unknown,
+  ): void {
+    const tell = (rows: SqlRow[]) => callback.call(context, type, rows, columns);
+    execQuery({ query })
+      .done(tell)
+      .fail(() => tell([]));
+  }
+
+  /** Where the page finds the picture of a template that a query finds. */
+  submitQuery({ Query }: { Query: string }, callback?: Callback<string | undefined>): Outcome<string | undefined> {
+    return answer(findImage(Query), callback);
+  }
+
+  getDownloadsPath(callback?: Callback<string | null>): Outcome<string | null> {
+    return answer(findDownloads(), callback);
+  }
+
+  captureDeviceSignature(place: SignaturePlace, callback?: Callback<CapturedSignature>): Outcome<CapturedSignature> {
+    return answer(captureOnDevice(place), callback);
+  }
+
+  captureHtmlSignature(place: SignaturePlace, callback?: Callback<CapturedSignature>): Outcome<CapturedSignature> {
+    return answer(captureInDialog(place), callback);
+  }
+
+  /** The device makes the PDF. Only what is stored is told, by true. */
+  finalizeLocal(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
+    return this.#finish(document, false, () => callback.call(context, true));
+  }
+
+  /** The server makes the PDF after the next sync. */
+  finalizeRemote(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
+    return this.#finish(document, true, () => callback.call(context, true));
+  }
+
+  async #finish(document: Finished, isRemote: boolean, tell: () => void): Promise<void> {
+    const { ProcessId: processId, RecordId: recordId, HTMLContent: htmlContent, SourceRecord: sourceRecord } = document;
+    try {
+      const process = await findDocumentProcess(processId);
+      const finished = { processId, recordId, htmlContent, sourceRecord };
+      const showResult = await finishDocument(finished, process?.id ?? "", isRemote);
+      tell();
+      showResult();
+    } catch (reason) {
+      logger().error(`A document could not be finished: ${reason}`);
+    }
+  }
+
+  /** Changes the record as the process says, without a document. */
+  async executeTargetObjectUpdate(request: { processId: string; sourceRecord: OfflineRecord }): Promise<void> {
+    const { processId, sourceRecord: data } = request;
+    try {
+      const process = await findDocumentProcess(processId);
+      if (process) await Data.executeSourceUpdateMapping({ processId: process.id, data });
+    } catch (reason) {
+      logger().error(`Failed to write sourceObjectUpdate record ${data["Id"]}: ${reason}`);
+    }
+  }
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils").Class("Utils", DocumentUtils);

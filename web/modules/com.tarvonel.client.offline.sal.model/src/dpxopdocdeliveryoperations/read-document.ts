@@ -31,20 +31,24 @@ export class GetDisplayTags extends Operation<"DPXOPDOCDELIVERY.GET_DISPLAY_TAGS
 }
 
 export class GetTemplate extends Operation<"DPXOPDOCDELIVERY.GET_TEMPLATE"> {
-  protected override perform({ processId }: Ask<"DPXOPDOCDELIVERY.GET_TEMPLATE">): Promise<DocumentTemplate | false> {
-    return new DocumentUtils().getTemplate(processId);
+  protected override perform({
+    processId: ProcessId,
+  }: Ask<"DPXOPDOCDELIVERY.GET_TEMPLATE">): PromiseLike<DocumentTemplate | false> {
+    return new DocumentUtils().getTemplate({ ProcessId });
   }
 }
 
 export class GetDocumentMetadata extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA"> {
-  protected override perform({ processId }: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA">): Promise<DocumentMetadata> {
-    return new DocumentUtils().getDocumentMetaData(processId);
+  protected override perform({
+    processId: ProcessId,
+  }: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA">): PromiseLike<DocumentMetadata> {
+    return new DocumentUtils().getDocumentMetaData({ ProcessId });
   }
 }
 
 export class GetDocumentData extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA"> {
-  protected override perform(request: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA">): Promise<DocumentData> {
-    return new DocumentUtils().getDocumentData(request.processId, request.recordId);
+  protected override perform(request: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA">): PromiseLike<DocumentData> {
+    return new DocumentUtils().getDocumentData({ ProcessId: request.processId, RecordId: request.recordId });
   }
 }
 

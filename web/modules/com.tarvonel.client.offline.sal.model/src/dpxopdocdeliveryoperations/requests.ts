@@ -10,6 +10,8 @@ export interface DocumentUser extends UserInfo {
   Yesterday: string;
   Now: string;
   Locale: string;
+  amText: string;
+  pmText: string;
   DateFormat: string;
   TimeFormat: string;
 }

@@ -1,7 +1,15 @@
 import { KLOR } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { ImageQuery } from "../dpxopdocdeliveryutils/document-images.ts";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
+import { sqlName } from "../utils/statements.ts";
+
+/** Names a picture of templates in the list that the device has of them. */
+interface ImageQuery {
+  api: string;
+  /** Columns, with commas between them. */
+  fields: string;
+  condition?: string;
+}
 
 /** Finds the pictures of templates. Whoever fills a document asks it directly; as an operation it does nothing. */
 export class SubmitQuery extends Operation {
@@ -12,7 +20,9 @@ export class SubmitQuery extends Operation {
     callback: (path?: string) => void,
     context?: unknown,
   ): void {
-    void new DocumentUtils().submitQuery(queryConfig).then((path) => callback.call(context, path));
+    const { api, fields, condition } = queryConfig;
+    const Query = `SELECT ${fields} FROM ${sqlName(api)}${condition ? ` WHERE ${condition}` : ""}`;
+    new DocumentUtils().submitQuery({ Query }, (path) => callback.call(context, path));
   }
 }
 

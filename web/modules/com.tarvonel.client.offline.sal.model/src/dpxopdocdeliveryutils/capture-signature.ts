@@ -33,7 +33,7 @@ async function usesDialog(): Promise<boolean> {
 }
 
 /** The device has a pad of its own, and keeps what is signed there. */
-function captureOnDevice(place: SignaturePlace): Promise<CapturedSignature> {
+export function captureOnDevice(place: SignaturePlace): Promise<CapturedSignature> {
   const { recordId, processId, uniqueName, imgWidth: width, imgHeight: height } = place;
   return new Promise((resolve) => {
     Facade.createSignatureCaptureRequest()
@@ -43,7 +43,8 @@ function captureOnDevice(place: SignaturePlace): Promise<CapturedSignature> {
   });
 }
 
-async function captureInDialog(place: SignaturePlace): Promise<CapturedSignature> {
+/** The application shows a pad. */
+export async function captureInDialog(place: SignaturePlace): Promise<CapturedSignature> {
   const watermark = await watermarkFor(place.recordId);
   return new Promise((callback, fail) => {
     const { recordId, processId, uniqueName, imgHeight, imgWidth } = place;

@@ -1,5 +1,6 @@
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
+import { logger } from "./logger.ts";
 
 /** The process that makes a document. */
 export interface DocumentProcess {
@@ -14,6 +15,7 @@ export interface DocumentProcess {
 export async function findDocumentProcess(uniqueId: string): Promise<DocumentProcess | undefined> {
   const [row] = await execQuery<{ process_id: string; process_name: string; doc_template_id: string | null }>({
     query: selectFrom("SFProcess", { process_unique_id: uniqueId }),
+    onError: ({ data }) => logger().error(` __getDocTemplateId Failed. Error : ${data?.data}`),
   });
   return row && { id: row.process_id, name: row.process_name, templateId: row.doc_template_id };
 }

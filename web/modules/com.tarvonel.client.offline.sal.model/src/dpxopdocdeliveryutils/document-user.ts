@@ -17,5 +17,7 @@ export function documentUser(): DocumentUser {
     Yesterday: day("Yesterday"),
     Now: DatetimeUtil.getCurrentDatetime(`${DateFormat} ${TimeFormat}`),
     Locale: String(user["Language"] ?? ""),
+    amText: "AM",
+    pmText: "PM",
   };
 }

@@ -22,15 +22,22 @@ type Finished = Omit<FinishedDocument, "requestClose" | "requestFailed">;
 /**
  * Keeps a document that the technician has finished, in one piece with what its process changes in the record: if anything
  * comes in between, neither is there, and the document can be finished once more. Answers what remains to be done when
- * its page has closed. `salesforceProcessId` is the server's id of the process.
+ * its page has closed. `salesforceProcessId` is the server's id of the process. Where the server makes the PDF, it is `isRemote`.
  */
-export async function finishDocument(document: Finished, salesforceProcessId: string): Promise<() => void> {
-  const client = KLOR.getClient();
-  const isMobile = String(client.getApplicationParameter("klor-mobile")) === "true" && !client.isLaptop();
+export async function finishDocument(
+  document: Finished,
+  salesforceProcessId: string,
+  isRemote = isMadeByServer(),
+): Promise<() => void> {
   const { sourceRecord: data } = document;
   const store = (alongside: () => string[]) =>
     Data.executeSourceUpdateMapping({ processId: salesforceProcessId, data, alongside });
-  return addFile(() => (isMobile ? keepForServer(document, store) : keepPdf(document, store)));
+  return addFile(() => (isRemote ? keepForServer(document, store) : keepPdf(document, store)));
+}
+
+function isMadeByServer(): boolean {
+  const client = KLOR.getClient();
+  return String(client.getApplicationParameter("klor-mobile")) === "true" && !client.isLaptop();
 }
 
 /** Runs statements together with the change of the record. */
