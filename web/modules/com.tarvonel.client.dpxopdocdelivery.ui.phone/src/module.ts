@@ -1,6 +1,7 @@
 /** The document's screen on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { answerDocuments } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import documents from "./documents.css?inline";
@@ -16,4 +17,5 @@ class Module extends ModuleActivator {
 }
 
 KLOR.Package(`${module}.impl`).Class("Module", Module);
+KLOR.Package(`${module}.console`)["ConsoleAppImpl"] = ConcreteConsoleApp;
 answerDocuments(module, (watermark) => KLORSignatureDialog.create({ watermark }));

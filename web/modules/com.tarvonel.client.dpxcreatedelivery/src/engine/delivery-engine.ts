@@ -1,5 +1,10 @@
 import { KLOR, withFallback } from "#lib/utils";
-import { declareEventBus, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import {
+  type Callback,
+  declareEventBus,
+  type EngineOptions,
+  FeatureEngine,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -12,12 +17,22 @@ const DPXCreateDeliveryEngineEventBus = declareEventBus(
   "DPXCreateDeliveryEngineEventBus",
 );
 
+interface InitOptions extends Callback {
+  titleChangedHandler?(title: string): void;
+}
+
 /** Knows what a technician can create. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "DPXCREATEDELIVERY.VIEW";
   protected override readonly busClass = DPXCreateDeliveryEngineEventBus;
 
   readonly #model = new CreateMetaModel(this);
+  #tellTitle?: (title: string) => void;
+
+  override initAsync(options: InitOptions): Promise<void> {
+    this.#tellTitle = options.titleChangedHandler?.bind(options.context);
+    return super.initAsync(options);
+  }
 
   /** Reads it anew. What can't be read is missing, but keeps nobody waiting. */
   override async run(options: EngineOptions = {}): Promise<void> {
@@ -29,6 +44,15 @@ export class DeliveryEngineImpl extends FeatureEngine {
   onGetCreateInfoCompleted(processes: CreateProcess[] | false): void {
     if (!processes) this.#tellFailure();
     this.#model.processData(processes);
+  }
+
+  onAppTitleChanged(title: string): void {
+    this.#tellTitle?.(title);
+  }
+
+  /** For a screen of the engine's own, where a configuration has one. */
+  onResize(size: { width: number; height: number }): void {
+    (this.root as { resize?(size: object): void } | undefined)?.resize?.(size);
   }
 
   getDataModel(): CreateMetaModel {

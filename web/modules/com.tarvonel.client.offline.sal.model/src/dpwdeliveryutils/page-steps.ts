@@ -1,7 +1,8 @@
 /** Steps that go on in a page of their own: transactions and checklists. */
+import { withFallback } from "#lib/utils";
 import { getConsole } from "../utils/colleagues.ts";
+import { logger } from "../utils/query.ts";
 import { execQuery } from "../utils.ts";
-import { orNone } from "./or-none.ts";
 import { processNotFound, tell } from "./step-failure.ts";
 import { processIdOf, type TappedStep } from "./tapped-step.ts";
 
@@ -24,11 +25,13 @@ export async function openChecklists(step: TappedStep): Promise<void> {
 
 /** Steps know a process by the server's id, pages by its unique id. */
 export async function findProcessId(serverId: string): Promise<string | undefined> {
-  const [process] = await orNone(
-    execQuery<{ process_unique_id: string }>({
-      query: "SELECT process_unique_id FROM SFProcess WHERE process_id = ?",
-      queryBinds: [serverId],
-    }),
-  );
+  const reading = execQuery<{ process_unique_id: string }>({
+    query: "SELECT process_unique_id FROM SFProcess WHERE process_id = ?",
+    queryBinds: [serverId],
+  });
+  const [process] = await withFallback(reading, (reason) => {
+    logger().error(`__getRealProcessId Failed ${reason}`);
+    return [];
+  });
   return process?.process_unique_id;
 }

@@ -2,9 +2,11 @@ import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { answer } from "../utils/answer.ts";
+import { Attachments } from "../utils/attachments.ts";
 import { runCustomStep } from "./custom-step.ts";
 import { openDocument } from "./document-step.ts";
 import { showInExplorer } from "./explorer-step.ts";
+import { machinesOf } from "./machines.ts";
 import { findProcessId, openChecklists, openTransaction } from "./page-steps.ts";
 import type { StepFailure } from "./step-failure.ts";
 import type { TappedStep } from "./tapped-step.ts";
@@ -19,6 +21,8 @@ declare module "#lib/core" {
 
 /** Runs the steps of wizards. On its package it is called "PlatformSpecifics". */
 export class StepRunner extends BaseObject {
+  readonly getTargetFileName = Attachments.getTargetFileName;
+  readonly __getProductsServicedSerials = machinesOf;
   readonly #logger = KLOR.getLoggingService().getLogger("DPW:Offline:PlatformSpecifics");
   /** With it, pages that a step opens may read the technician's data. Phones have none. */
   #dataAccessKey = "";
@@ -42,7 +46,7 @@ export class StepRunner extends BaseObject {
    * with the server's answer, or fail with what is to be shown: hand it to `showMessage`.
    */
   performAction(step: TappedStep): Outcome<unknown> {
-    this.#logger.info(`Performing ${step.actionType} action => ${step.getName()}`);
+    this.#logger.info(`Performing ${kindOf(step)} => ${step.getName()}`);
     const running = this.#run(step);
     if (step.actionType === "OTHERS") return answer(running);
     running.catch((reason) => this.#logger.error(reason));
@@ -68,6 +72,13 @@ export class StepRunner extends BaseObject {
         return runCustomStep(step, () => this.#dataAccessKey);
     }
   }
+}
+
+/** As the log calls it. */
+function kindOf({ actionType }: TappedStep): string {
+  if (actionType === "OUTPUT_DOCUMENT") return "OUTPUT_DOCUMENT action";
+  if (actionType !== "EXTERNAL") return "DPX action";
+  return `External DPX action (${KLOR.getClient().getApplicationParameter("InstallBase")})`;
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpwdeliveryutils").Class("PlatformSpecifics", StepRunner);
