@@ -32,7 +32,7 @@ class LoggedSQLRequest extends SQLRequest {
 }
 
 function withoutValues(statement: string): string {
-  return statement.replace(/'(?:[^']|'')*'/g, "'***'");
+  return statement.replace(/'(?:[^']|'')*'/g, "'***'").replace(/\s+/g, " ");
 }
 
 function logger() {

@@ -5,7 +5,7 @@ import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { QueryColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/query";
 import { explorerTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { NAMES, UNSENT } from "./own-tables.ts";
-import { dataObjects } from "./sync-run.ts";
+import { copyOf, dataObjects } from "./sync-run.ts";
 
 interface MetaTable {
   name: string;
@@ -51,6 +51,8 @@ const eSyncType = {
   INCREMENTAL: "incremental",
   INSERT_LOCAL_RECORDS: "insert_local_records",
 } satisfies Record<string, SyncType>;
+
+Object.assign(KLOR, { getTempTableName: copyOf });
 
 const names = KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl");
 names.Class("DBSchema", DBSchema);
