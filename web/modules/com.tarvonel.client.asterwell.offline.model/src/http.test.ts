@@ -39,6 +39,8 @@ it.each<[Mishap["kind"], times: number, questions: string[]]>([
 
 it("ends all requests with one question when the technician gives up, and answers the next ones", async () => {
   device.isConnected = false;
+  const heard: string[] = [];
+  Http.onConnectionCanceled(() => heard.push("canceled"));
   const requests = [1, 2, 3].map(() => new Http().query(QUERY));
   const outcomes = await Promise.allSettled(requests);
   expect(outcomes.map((outcome) => (outcome as PromiseRejectedResult).reason)).toEqual([
@@ -46,7 +48,7 @@ it("ends all requests with one question when the technician gives up, and answer
     expect.any(RequestCanceled),
     expect.any(RequestCanceled),
   ]);
-  expect(device.questions).toEqual(["Connection Error"]);
+  expect([device.questions, heard]).toEqual([["Connection Error"], ["canceled"]]);
   device.isConnected = true;
   expect((await new Http().query(QUERY)).records).toHaveLength(1);
 });

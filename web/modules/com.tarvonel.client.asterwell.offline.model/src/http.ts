@@ -94,10 +94,10 @@ export class Http extends BaseObject {
 
   static cancel(): void {
     Http.#cancellations++;
+    Http.#endPause((pause) => pause.reject(new RequestCanceled()));
     const watchers = Http.#watchers;
     Http.#watchers = [];
     for (const tell of watchers) tell();
-    Http.#endPause((pause) => pause.reject(new RequestCanceled()));
   }
 
   /** Tells of the next cancellation, and of that one only. */
@@ -201,9 +201,14 @@ export class Http extends BaseObject {
     if (Http.#pause) return;
     Http.pause();
     const choice: RequestChoice = { onRetry: Http.resume, onCancel: Http.cancel };
-    if (!isConnected) explorer().showConnectionErrorDialog(choice);
-    else if (kind === "connection") explorer().showConnectionWarningDialog(choice);
-    else explorer().showRequestErrorDialog({ ...choice, errorMessage: explanation });
+    try {
+      if (!isConnected) explorer().showConnectionErrorDialog(choice);
+      else if (kind === "connection") explorer().showConnectionWarningDialog(choice);
+      else explorer().showRequestErrorDialog({ ...choice, errorMessage: explanation });
+    } catch (error) {
+      Http.cancel(); // nobody would ever answer
+      throw error;
+    }
   }
 }
 
