@@ -1,9 +1,9 @@
 import type { ExtensionParameters } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
-import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { AbstractExtension } from "./abstract-extension.ts";
+import { AbstractExtension, extensionLogger } from "./abstract-extension.ts";
 
 /** Where the values of a process go in its record. */
 const COLUMNS = {
@@ -23,10 +23,14 @@ export class TarvonelProcessForChecklistExtension extends AbstractExtension {
     const columns = Object.values(COLUMNS).map((name) =>
       sqlName(name === "Id" ? name : KLOR.getCustomObjectName(name)),
     );
-    const query = `INSERT OR REPLACE INTO ${sqlName(records)} (${columns})
+    const copy = `INSERT OR REPLACE INTO ${sqlName(records)} (${columns})
       SELECT ${Object.keys(COLUMNS)} FROM ${sqlName(processes)} WHERE process_type = 'CHECKLIST'`;
-    await withFallback(execQuery({ query }), (reason) =>
-      logger().error(`Failed to insert into Tarvonel_Process Table: ${reason}`),
+    const logger = extensionLogger("KLORProcess-Checklist-EXT");
+    await withFallback(
+      runAsOne<{ count: number }>([copy, "SELECT changes() AS count"]).then(([{ count } = { count: 0 }]) =>
+        logger.info(count > 0 ? `Total number of checklist processes = ${count}` : "No checklist processes"),
+      ),
+      (reason) => logger.error(`Failed to insert into Tarvonel_Process Table: ${reason}`),
     );
     await refillMetadataCaches(this);
   }

@@ -4,12 +4,12 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
-import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
 import { fieldRows } from "../sqlschema.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { AbstractExtension } from "./abstract-extension.ts";
+import { AbstractExtension, extensionLogger } from "./abstract-extension.ts";
 
 type FieldsWanted = ExtensionParameters & { tables?: string[]; syncEvent?: SyncEvent };
 
@@ -27,7 +27,8 @@ export class SFObjectFieldPopulateExtension extends AbstractExtension {
     try {
       await this.#rewriteFields(tables);
     } catch (error) {
-      logger().error(`SERIOUS ERROR IN SFObjectFieldPopulateExtension: ${error}`);
+      const text = `SERIOUS ERROR IN DPXObjectFieldExtension inserting into SFObjectField: ${error}`;
+      extensionLogger("SYNC-EXT-DPXObjectField").error(text);
       syncEvent?._fail(); // the run would leave out, for good, the records that these fields lead to
     }
     await refillMetadataCaches(this);

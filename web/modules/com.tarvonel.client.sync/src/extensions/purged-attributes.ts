@@ -2,29 +2,35 @@ import type { ExtensionParameters } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
-import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { AbstractExtension } from "./abstract-extension.ts";
+import { AbstractExtension, extensionLogger } from "./abstract-extension.ts";
+
+const SOURCE = "KLORProcess-Checklist-EXT";
 
 /** Deletes what was measured and planned on installed products that are gone. */
 export class PurgeIBRelatedRecords extends AbstractExtension {
   override async perform(_caller: unknown, parameters?: ExtensionParameters): Promise<void> {
     const { ibRecordIds, context } = parameters as unknown as { ibRecordIds: string[]; context: SyncEvent };
+    const logger = extensionLogger(SOURCE);
+    logger.info(
+      "deleting IB related records from SM_IB_Attributes_History Table and SM_IB_Attributes_Template_Instance Table",
+    );
     const product = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));
     const deleteFrom = async (name: string) => {
       const table = KLOR.getCustomObjectName(name);
-      const where = `${product} IN (${sqlLiteral(ibRecordIds)}) AND Id NOT IN (${PENDING_IDS})`;
-      await context._deleteRecord(table, await selectIds(`SELECT Id FROM ${sqlName(table)} WHERE ${where}`));
+      const query = `SELECT Id FROM ${sqlName(table)}
+        WHERE ${product} IN (${sqlLiteral(ibRecordIds)}) AND Id NOT IN (${PENDING_IDS})`;
+      await context._deleteRecord(table, await selectIds(query, "Failed to get IB attribute template ids to purge"));
     };
     await Promise.all(
-      ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map((name) =>
-        deleteFrom(name).catch((reason) =>
-          logger().error(`Failed to get IB attribute template ids to purge: ${reason}`),
-        ),
+      ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map(
+        (name) => deleteFrom(name).catch(() => undefined), // is in the log; the other table goes on
       ),
     );
+    logger.info("finished deleting");
     await refillMetadataCaches(this);
   }
 }
@@ -33,10 +39,13 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
 export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension {
   override async perform(_caller: unknown, parameters?: ExtensionParameters): Promise<void> {
     const { syncEvent } = parameters as unknown as { syncEvent: SyncEvent };
+    const logger = extensionLogger(SOURCE);
+    logger.info("Start Product attribute and Attribute template Purge");
     try {
       await this._purgeProductAttributesAndTemplateRecords(syncEvent);
+      logger.info("Purge Product attributes and Attribute template successfully");
     } catch (reason) {
-      logger().error(`Purge Product attributes and Attribute template failed: ${reason}`);
+      logger.error(`Purge Product attributes and Attribute template failed: ${reason}`);
     }
     await refillMetadataCaches(this);
   }
@@ -55,22 +64,35 @@ export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension 
       `SELECT ${template} FROM ${sqlName(attributes)} WHERE IFNULL(${template}, '') <> '' AND ${condition}`;
     const isForNoGroup = `IFNULL(${line}, '') = '' AND IFNULL(${family}, '') = ''`;
 
-    const attributeIds = await selectIds(`SELECT Id FROM ${sqlName(attributes)} WHERE ${isOrphan}`);
+    const attributeIds = await selectIds(
+      `SELECT Id FROM ${sqlName(attributes)} WHERE ${isOrphan}`,
+      "Failed to get product attribute ids and attribute templates",
+    );
     const templateIds = await selectIds(
       `SELECT DISTINCT ${template} AS Id FROM (${templatesWhere(isOrphan)})
         WHERE ${template} NOT IN (${templatesWhere(`NOT ${isOrphan}`)})
         AND ${template} IN (${templatesWhere(isForNoGroup)})`,
+      "Failed to get attribute template ids to purge",
     );
-    await Promise.all([
-      step._deleteRecord(KLOR.getCustomObjectName("SM_Attributes_Template"), templateIds),
-      step._deleteRecord(attributes, attributeIds),
-    ]);
-    logger().info(`Purged ${attributeIds.length} product attributes and ${templateIds.length} attribute templates`);
+    const logger = extensionLogger(SOURCE);
+    logger.info(`${templateIds.length} records to be deleted from Attribute template table`);
+    logger.info(`${attributeIds.length} records to be deleted from Product attribute table`);
+    const purge = async (name: string, ids: string[]) => {
+      await step._deleteRecord(KLOR.getCustomObjectName(name), ids);
+      logger.info(`${ids.length} Records deleted successfully from ${name} table`);
+    };
+    await Promise.all([purge("SM_Attributes_Template", templateIds), purge("SM_Product_Attributes", attributeIds)]);
+    logger.info("finished deleting");
   }
 }
 
-async function selectIds(query: string): Promise<string[]> {
-  return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id);
+async function selectIds(query: string, failure: string): Promise<string[]> {
+  try {
+    return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id);
+  } catch (reason) {
+    extensionLogger(SOURCE).error(`${failure}: ${reason}`);
+    throw reason;
+  }
 }
 
 const extensions = KLOR.Package("com.tarvonel.client.offline.sal.model.sync.extensions");

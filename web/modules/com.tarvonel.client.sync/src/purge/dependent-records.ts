@@ -38,6 +38,7 @@ export function purgeProductAttributes(step: SyncEvent): void {
 
 /** What was measured and planned on installed products that are gone. */
 export async function purgeInstalledBase(step: SyncEvent): Promise<void> {
+  step.__logger.info("deleting IB related records from SM_IB_Attributes_History Table");
   const tables = ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map(KLOR.getCustomObjectName);
   const products = sqlName(KLOR.getCustomObjectName("Installed_Product"));
   const column = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));

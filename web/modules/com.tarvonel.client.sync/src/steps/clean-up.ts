@@ -13,6 +13,7 @@ export class CleanUnwantedTableData extends SyncEvent {
 
   protected override async perform(): Promise<void> {
     for (const table of UNWANTED) await this._ensureTempTableExists(table);
+    this.__logger.info(`CleanUnwantedTableData deleted data from  ${UNWANTED.length} tables`);
   }
 }
 

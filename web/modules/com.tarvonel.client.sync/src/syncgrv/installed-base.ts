@@ -102,9 +102,11 @@ export class GrvDeletedGearlensData extends SyncGrvInitial {
       const deleted = new Map(gone);
       const products = deleted.get(KLOR.getCustomObjectName("Installed_Product")) ?? [];
       if (products.length > 0) {
+        this.__logger.info("Delete related attributes for the IB");
         await runExtension(this, "PurgeIBRelatedRecords", { ibRecordIds: products, context: this });
       }
       if (deleted.get("Product2")?.length) {
+        this.__logger.info("Delete related attributes for the product");
         await runExtension(this, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: this });
       }
       return undefined;
