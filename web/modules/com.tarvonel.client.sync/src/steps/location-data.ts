@@ -72,7 +72,8 @@ export class SyncLocationData extends SyncEvent {
   /** The oldest report makes way when there are as many as the company wants to keep. */
   async _insertLocationRecord(report: Report): Promise<void> {
     const { [MOST_ROWS]: most = "100" } = await readValues("MobileDeviceSettings", "setting_id", [MOST_ROWS]);
-    const isFull = `(SELECT count(*) FROM UserGPSLog) >= ${Number(most) || 100}`;
+    const limit = Number.parseInt(most, 10); // with 0, too, the last report stays until it is sent
+    const isFull = `(SELECT count(*) FROM UserGPSLog) >= ${Number.isNaN(limit) ? 100 : limit}`;
     await this._initSQLServiceRequest({
       queryArray: [
         `DELETE FROM UserGPSLog WHERE local_id = (SELECT min(local_id) FROM UserGPSLog) AND ${isFull}`,
