@@ -32,7 +32,7 @@ export class GrvUserConfiguration extends SyncGrvInitial {
 /** Makes the tables of the installed base. A new configuration leaves their records where they are. */
 export class GrvObjectDescribeInitial extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
-    if (!this.getGrvSetting()) return;
+    if (!this.getGrvSetting()) return this.__logger.error("GRV setting: false, nothing is described");
     const own = [...PACKAGE_OBJECTS, ...(this.getTechAttrSetting() ? ATTRIBUTE_OBJECTS : [])];
     const wanted = [...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))];
     const described = await Promise.all(

@@ -1,5 +1,5 @@
 import { isTrue, KLOR } from "#lib/utils";
-import type { ServerReply, ValueMapEntry } from "../api.ts";
+import type { ServerReply, SyncManager, ValueMapEntry } from "../api.ts";
 import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
 import { BEGINNING } from "../syncevent/sync-times.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -56,6 +56,11 @@ export class SyncGrvInitial extends SyncEvent {
 
   getGrvLastSyncTime(): string {
     return String(this._getState(LAST_SYNC) ?? "");
+  }
+
+  /** The caller of extensions. */
+  getSyncManagerRef(): SyncManager {
+    return this.getSyncManager();
   }
 
   /** The copy that this run fills, or the live table. */

@@ -22,21 +22,34 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
   }
 
   protected override async perform(): Promise<void> {
-    if (!this.getGrvSetting() || !this.getTechAttrSetting()) return;
+    const [isEnabled, hasAttributes] = [this.getGrvSetting(), this.getTechAttrSetting()];
     const isIncremental = this.actionMode === "update.incremental";
+    if (!isEnabled || !hasAttributes) {
+      if (!isIncremental) this.__logger.error(`GRV setting: ${isEnabled}, technical attributes: ${hasAttributes}`);
+      return;
+    }
     const value = this.getGrvLastSyncTime();
     if (isIncremental && !value) return;
     const since = isIncremental ? [{ key: "GEARLENS_LAST_SYNC", value }] : [];
     await this._askForPages(this.eventName, [...since, ...this.constantEntries()], async (entries) => {
-      const tables = this.lists.map(([key, object]) => ({ key, table: KLOR.getCustomObjectName(object) }));
-      for (const { key, table } of tables) {
-        await this._deleteGoneRecords(table, entries[`${key}_DELETED`]?.values ?? []);
-      }
-      const wanted = tables.map(({ key, table }) => ({ value: table, values: entries[key]?.values ?? [] }));
-      await this._performTXFetch(wanted, this.actionMode);
+      const listedUnder = (suffix = "") =>
+        this.lists.flatMap(([key, object]) =>
+          this.parseAndGetRecordIds(entries[key + suffix], KLOR.getCustomObjectName(object)),
+        );
+      await this.handleDeletedAttributeRecords(listedUnder("_DELETED"));
+      await this._performTXFetch(listedUnder(), this.actionMode);
       const { CALL_BACK: callBack } = entries;
       return callBack && isTrue(callBack.value) ? [callBack, ...this.constantEntries()] : undefined;
     });
+  }
+
+  /** What an entry lists of an object: one request, or none. */
+  parseAndGetRecordIds(entry: ValueMapEntry | undefined, objectName: string): ObjectRequest[] {
+    return entry?.values?.length ? [{ value: objectName, values: entry.values }] : [];
+  }
+
+  async handleDeletedAttributeRecords(requests: readonly ObjectRequest[]): Promise<void> {
+    for (const { value, values } of requests) await this._deleteGoneRecords(value, values);
   }
 }
 

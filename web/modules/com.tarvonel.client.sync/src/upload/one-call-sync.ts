@@ -210,7 +210,7 @@ export class OneCallSync extends SyncDataEvent {
       PUT_UPDATE: mergeUpdates(updates?.request, overrides?.request),
     };
     const steps = { PUT_DELETE: deletes, PUT_INSERT: inserts, PUT_UPDATE: updates ?? overrides };
-    const isBroken = Boolean(bodies.PUT_INSERT) && (await hasWebServiceActions(this, AROUND_INSERTS));
+    const isBroken = Boolean(bodies.PUT_INSERT) && (await this.isSyncBreakRequired());
     if (isBroken) bodies.PUT_INSERT!.valueMap.push({ key: "After_Insert_Web_Service", value: "true" });
     else if (!bodies.PUT_INSERT && updates) await callWebServices(this, ["BeforeUpdate"]);
 
@@ -223,6 +223,11 @@ export class OneCallSync extends SyncDataEvent {
     const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, { key: "SYNC_TIME_STAMP", value: time }, ...parts];
     const request = { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap };
     return { request: await this.#withoutRefused(request), isBroken };
+  }
+
+  /** Whether web services wait to be called between inserts and updates. */
+  isSyncBreakRequired(): Promise<boolean> {
+    return hasWebServiceActions(this, AROUND_INSERTS);
   }
 
   async #handleGroup(group: Record<string, string>, page: Page, uploads: readonly Upload[] = []): Promise<void> {
@@ -238,6 +243,7 @@ export class OneCallSync extends SyncDataEvent {
         await step.responseHandler(this.#contentFor(key, content, step), sent);
       } finally {
         this.#running.delete(step);
+        this.__logger.info(`Event completion: ${step.getName()}`);
         runner.__onEventCompleted(step);
       }
     });

@@ -37,9 +37,11 @@ export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]):
   if (actions.length === 0) return [];
   const excludeIds = await unsentRecords(step, kinds);
   if (step._getState("FAILED")) return []; // nobody knows for certain which records have to wait
+  let haveAllWorked = true;
   const areCalled = await Promise.all(
     actions.map((action) =>
       callWebService(step, action, excludeIds).catch(async (error: unknown) => {
+        haveAllWorked = false;
         step.__logger.error(`Error in executing webservice actions. ${error}`);
         // before that, what was saved shall go up all the same
         if (kinds.includes("AfterUpdate") && !excludeIds.includes(action.Id)) await tellOfLostProcess(step, action);
@@ -47,7 +49,7 @@ export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]):
       }),
     ),
   );
-  step.__logger.info("Finished executing webservice actions.");
+  if (haveAllWorked) step.__logger.info("Finished executing webservice actions.");
   return actions.filter((_, at) => areCalled[at]).map(({ Id }) => Id);
 }
 
