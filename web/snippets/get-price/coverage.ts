@@ -23,7 +23,8 @@ export function applyCoverage(line: Line, kind: keyof typeof kinds, offering = l
 
 export function applyServiceOffering(line: Line, kind: keyof typeof kinds, offering?: ServiceOffering): boolean {
   if (!offering) {
-    if (line.terms.contract) $EXPR.Logger.info(line.definition.text("TAG027"));
+    const { contract, warranty } = line.terms;
+    if (contract || !warranty) $EXPR.Logger.info(line.definition.text("TAG027"));
     return false;
   }
   const [covered, notCovered] = kinds[kind].tags;
