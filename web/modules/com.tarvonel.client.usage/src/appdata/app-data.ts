@@ -1,9 +1,10 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getConsole, type Synchronizer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { RequestState } from "#modules/com.tarvonel.client.sync/src/api";
+import { readAppSetting } from "../usagedataapi/usage-data.ts";
 import { GetUsageInfo, type UsageRun } from "../usagedataapi/usage-info.ts";
 import { failureRecords } from "./failure-records.ts";
 
@@ -67,13 +68,14 @@ export class GetAppData extends BaseObject {
 
   /** "true" or "false". */
   async __getDataClientSetting(): Promise<string> {
-    const settingName = "EnableUsageTracking";
-    const asked = Facade.createGetSettingValueRequest().execute({ settingName });
-    const { Key, Value } = await withFallback(
-      asked.then(({ data }) => data),
-      () => ({ Key: "", Value: "" }),
-    );
-    return (Key === settingName && Value) || "false";
+    return (await readAppSetting("EnableUsageTracking")) || "false";
+  }
+
+  /** The one that the application has: two of them would start every sync twice. */
+  __getSyncImpl(): Synchronizer | undefined {
+    const synchronizer = getConsole()?.getSyncImpl?.();
+    if (!synchronizer) KLOR.getLoggingService().getLogger("Get-Usage-API").error("Unable to load console synchronizer");
+    return synchronizer;
   }
 }
 

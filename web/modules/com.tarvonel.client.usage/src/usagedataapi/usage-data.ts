@@ -35,6 +35,9 @@ export class UsageData extends Operation {
   /** The container's log of the day on which the report was made. */
   protected readonly consoleLog = `ConsoleError${DatetimeUtil.getFormattedDatetime(new Date(), "YYYY-MM-DD")}.log`;
 
+  /** "error" once `__getSyncErrors` has found some. */
+  __logType: UsageRun["logType"] = "success";
+
   constructor(protected readonly __syncData: UsageRun) {
     super();
   }
@@ -88,10 +91,19 @@ export class UsageData extends Operation {
 
   async __getSyncInfo(): Promise<{ key: string; value: string }[]> {
     const keys = SYNC_FACTS.map((key) => `'${key}'`).join(", ");
-    const rows = await this.__executeQuery<{ key: string; value: string | null }>(
-      `SELECT key, value FROM ClientCache WHERE key IN (${keys})`,
-    );
+    return this.#readFacts(`SELECT key, value FROM ClientCache WHERE key IN (${keys})`);
+  }
+
+  async #readFacts(query: string): Promise<{ key: string; value: string }[]> {
+    const rows = await this.__executeQuery<{ key: string; value: string | null }>(query);
     return rows.flatMap(({ key, value }) => (value ? { key, value: tidy(value) } : []));
+  }
+
+  /** What the last failed syncs have left on the device. */
+  async __getSyncErrors(): Promise<{ key: string; value: string }[]> {
+    const errors = await this.#readFacts("SELECT key, value FROM ErrorLog WHERE instr(key, 'SYNC_FAILED_ERROR')");
+    if (errors.length > 0) this.__logType = "error";
+    return errors;
   }
 
   /** The device's own details, by their names in lower case. */
@@ -104,6 +116,11 @@ export class UsageData extends Operation {
 
   __getAppInfo(): Outcome<Partial<LoginInfo>> {
     return answerOf(this.__nativeService.createLoginInfoRequest().execute(), {});
+  }
+
+  /** Empty where the container doesn't know the setting, and "false" where it doesn't answer. */
+  __getAppSetting(settingName: string): Outcome<string> {
+    return readAppSetting(settingName);
   }
 
   async #readConsoleLog(): Promise<{ data: string } | { error: "" }> {
@@ -132,6 +149,14 @@ export class UsageData extends Operation {
       recordtypes: groupBy(recordTypes, "SobjectType", "Name"),
     };
   }
+}
+
+export function readAppSetting(settingName: string): Outcome<string> {
+  const asked = Facade.createGetSettingValueRequest().execute({ settingName });
+  return withFallback(
+    asked.then(({ data: { Key, Value } }) => (Key === settingName && Value) || ""),
+    () => "false",
+  );
 }
 
 /** The data of a request, or something else when it fails. */

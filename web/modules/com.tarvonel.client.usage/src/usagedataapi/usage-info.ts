@@ -86,7 +86,7 @@ export class GetUsageInfo extends UsageData {
       const data = await this.__readFile(file);
       if (!data) continue;
       const { isSuccess } = await this.__postUsageData({ data, url: this.__serverURL, fileName: file });
-      if (isSuccess) await this.__deleteQueuedFile(file);
+      if (isSuccess) await this.__deleteQueuedFiles(file);
     }
   }
 
@@ -102,7 +102,7 @@ export class GetUsageInfo extends UsageData {
     return typeof report === "object" && report ? report : undefined;
   }
 
-  async __deleteQueuedFile(file: string): Promise<void> {
+  async __deleteQueuedFiles(file: string): Promise<void> {
     const { isSuccess, data } = await this.#useFile({ operation: "DELETE", file });
     this.#tell(isSuccess, `File Name: ${file}, Status: ${data}`);
   }
