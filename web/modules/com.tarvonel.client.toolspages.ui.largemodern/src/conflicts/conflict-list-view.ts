@@ -44,8 +44,7 @@ function drawConflict({ label, displayValue, override_flag }: Row): TemplateResu
   </div>`;
 }
 
-define(
-  "com.tarvonel.client.toolspages.ui.largemodern.conflictlistview.SyncConflictView",
-  "tools.sync.conflict.list",
-  SyncConflictView,
-);
+// configurations know it by either name
+const screens = "com.tarvonel.client.toolspages.ui.largemodern";
+define(`${screens}.api.SyncConflictView`, "dpx.tools.sync.conflict", SyncConflictView);
+define(`${screens}.conflictlistview.SyncConflictView`, "tools.sync.conflict.list", SyncConflictView);

@@ -76,7 +76,7 @@ export class SyncConflictDetailView extends View {
   }
 
   #identity(): Item[] {
-    const { label = "", displayValue = "", error_type, error_message = "", operation, detailId } = this.#row;
+    const { label = "", displayValue = "", error_type, error_message = "", operation } = this.#row;
     // not where the record is deleted, here or at the server
     const hasTimes = error_type === "conflict" && operation !== "delete" && /:\s*\d{4}-/.test(error_message);
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
@@ -91,14 +91,13 @@ export class SyncConflictDetailView extends View {
       value
         ? [{ xtype: "klor.field.text", label: translate(tag, text), labelAlign: "top", readOnly: true, value } as Item]
         : [];
-    const opener = recordOpener();
     const details = {
       xtype: "klor.button",
       cls: "transparent-button",
       iconCls: "icon-chevron-right",
       iconAlign: "right",
       text: translate("IPAD006_TAG153", "details"),
-      handler: () => opener?.showRecord({ key: detailId }),
+      handler: () => this.itemDetail(),
     };
     return [
       { xtype: "klor.label", cls: "tools-subheader", text: escapeMarkup(label) },
@@ -108,7 +107,7 @@ export class SyncConflictDetailView extends View {
         valign: "center",
         items: [
           { xtype: "klor.label", flex: 1, text: escapeMarkup(displayValue) },
-          ...(opener ? [details as Item] : []),
+          ...(recordOpener() ? [details as Item] : []),
         ],
       },
       ...field("IPAD006_TAG161", "last modified on mobile device", device),
@@ -119,26 +118,36 @@ export class SyncConflictDetailView extends View {
 
   #choices(): Choice[] {
     const { error_type, operation } = this.#row;
-    const later: Choice = { label: translate("IPAD006_TAG151", "Decide Later"), value: "" };
-    if (error_type === "conflict") {
-      return [
-        { label: translate("IPAD006_TAG160", "Keep My Changes"), value: "CLIENT_OVERRIDE" },
-        { label: translate("IPAD006_TAG220", "Use Server Version<br/>(Lose My Changes)"), value: "SERVER_OVERRIDE" },
-        later,
-      ];
-    }
+    if (error_type === "conflict") return this.getConflictDataButtons();
     if (error_type !== "error") return [];
-    if (operation === "insert") {
-      const removal = isFile(this.#row)
-        ? translate("TODO", "Remove file permanently")
-        : translate("IPAD006_TAG152", "Delete record");
-      return [{ label: removal, value: "CLIENT_DELETE" }, later];
-    }
+    return operation === "insert" ? this.getErrorInsertButtons() : this.getErrorButtons();
+  }
+
+  getConflictDataButtons(): Choice[] {
+    return [
+      { label: translate("IPAD006_TAG160", "Keep My Changes"), value: "CLIENT_OVERRIDE" },
+      { label: translate("IPAD006_TAG220", "Use Server Version<br/>(Lose My Changes)"), value: "SERVER_OVERRIDE" },
+      later(),
+    ];
+  }
+
+  getErrorInsertButtons(): Choice[] {
+    const removal = isFile(this.#row)
+      ? translate("TODO", "Remove file permanently")
+      : translate("IPAD006_TAG152", "Delete record");
+    return [{ label: removal, value: "CLIENT_DELETE" }, later()];
+  }
+
+  getErrorButtons(): Choice[] {
     return [
       { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },
       { label: translate("IPAD006_TAG184", "Restore record from online"), value: "SERVER_OVERRIDE" },
-      later,
+      later(),
     ];
+  }
+
+  itemDetail(): void {
+    recordOpener()?.showRecord({ key: this.#row.detailId });
   }
 
   async resolveItem(): Promise<void> {
@@ -148,4 +157,8 @@ export class SyncConflictDetailView extends View {
     if (isStored === null) await tellChoiceCameLate();
     this.done();
   }
+}
+
+function later(): Choice {
+  return { label: translate("IPAD006_TAG151", "Decide Later"), value: "" };
 }

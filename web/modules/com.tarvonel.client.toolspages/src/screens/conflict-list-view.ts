@@ -3,10 +3,13 @@ import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/s
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { Model, StoreOptions } from "#toolkit/toolkit";
 import type { KLORList, KLORListOptions } from "#toolkit/touch/data";
+import { convertErrorMessageTimezone, formatErrorTime } from "./conflict-times.ts";
 import { Conflicts, type DetailedConflict } from "./conflicts-model.ts";
 
 /** The records whose changes the server has not taken. A tap decides about one of them. */
 export abstract class SyncConflictView extends View {
+  readonly convertErrorMessageTimezone = convertErrorMessageTimezone;
+  readonly formatErrorTime = formatErrorTime;
   protected list?: KLORList;
   /** What a row looks like, and what the rows are grouped by. */
   protected abstract readonly listOptions: KLORListOptions;

@@ -15,12 +15,16 @@ export function convertErrorMessageTimezone(message = ""): string {
     .join("\n");
 }
 
+/** By the device's clock. */
+export function formatErrorTime(time: string | Date): string {
+  return DatetimeUtil.getFormattedDatetime(new Date(time), "YYYY-MM-DD HH:mm:ss");
+}
+
 /** Leaves a part alone that holds no time. */
 function withDeviceTime(part: string, offset: string): string {
   const start = part.indexOf(":") + 1;
   const moment = new Date(`${part.slice(start).trim().replace(" ", "T")}${offset}`);
   if (Number.isNaN(moment.getTime())) return part;
-  // no line breaks within the time
-  const time = DatetimeUtil.getFormattedDatetime(moment, "YYYY\u2011MM\u2011DD\u00a0HH:mm:ss");
+  const time = formatErrorTime(moment).replaceAll("-", "\u2011").replace(" ", "\u00a0"); // no line breaks within it
   return `${part.slice(0, start)} ${time}`;
 }
