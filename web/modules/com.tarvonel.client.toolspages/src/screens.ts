@@ -6,6 +6,7 @@ export * from "./screens/conflict-resolution.ts";
 export * from "./screens/conflict-times.ts";
 export * from "./screens/conflicts-model.ts";
 export * from "./screens/location-consent.ts";
+export * from "./screens/log-rows.ts";
 export * from "./screens/run-times.ts";
 export * from "./screens/run-view.ts";
 export * from "./screens/status-card.ts";

@@ -1,0 +1,14 @@
+import type { Event } from "#lib/api";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { RequestState } from "#modules/com.tarvonel.client.sync/src/api";
+import type { Model } from "#toolkit/toolkit";
+
+/** Who lists a sync's requests puts a row on each as it begins. At its end the row tells what came of it, and how fast. */
+export function completeLogRow({ data: request }: Event<RequestState>): void {
+  const row = request?.["logStoreRecord"] as Model | undefined;
+  if (!request || !row) return;
+  const outcome = request.error ? translate("IPAD022_TAG003", "Error") : translate("IPAD022_TAG004", "Completed");
+  row.set("status", `${outcome} (${Date.now() - request.startDate.getTime()} ms)`);
+  for (const name of ["request", "result"]) if (request[name]) row.set(name, request[name]);
+  row.commit();
+}
