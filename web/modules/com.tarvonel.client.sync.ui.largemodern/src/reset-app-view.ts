@@ -3,7 +3,7 @@ import { define } from "#toolkit/toolkit";
 
 /** Follows the sync without which the console can't open. The console leaves it: it knows when the start has ended. */
 export class ResetAppView extends FirstSyncScreen {
-  protected override onRunEnded(): void {}
+  override syncFinished(): void {}
 
   protected override onInterrupted(): void {}
 }

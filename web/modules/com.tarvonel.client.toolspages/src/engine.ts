@@ -1,3 +1,4 @@
+import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { declareEventBus, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 
@@ -13,6 +14,27 @@ export class DeliveryEngineImpl extends FeatureEngine {
       KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")?.getDictionary("TOOLSPAGES").T(key) ?? ""
     );
   }
+
+  /** The tools' texts are looked up one by one. */
+  getAllTranslation(): Record<string, string> {
+    return {};
+  }
 }
 
-KLOR.Package("com.tarvonel.client.toolspages.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);
+/** For others' screens that need data of their own for the tools. */
+export class ToolspagesMetaModel extends BaseObject {
+  constructor(
+    readonly deliveryEngine: DeliveryEngineImpl,
+    readonly data?: unknown,
+  ) {
+    super();
+  }
+
+  initialize(): void {}
+
+  destroy(): void {}
+}
+
+const engine = KLOR.Package("com.tarvonel.client.toolspages.engine");
+engine.Class("DeliveryEngineImpl", DeliveryEngineImpl);
+engine.Class("ToolspagesMetaModel", ToolspagesMetaModel);

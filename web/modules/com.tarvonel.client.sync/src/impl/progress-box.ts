@@ -46,7 +46,10 @@ export class ProgressBox {
   #currentStep = 0;
   #totalCount = 0;
 
-  constructor(type: BoxedSync, onCancel: () => void) {
+  constructor(
+    readonly type: BoxedSync,
+    onCancel: () => void,
+  ) {
     this.#cancelId = type === "CONFIG" ? "configCancel" : "purgeCancel";
     const isMobile = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
     const text = isMobile ? TEXTS[type] : ON_LAPTOPS;

@@ -12,10 +12,14 @@ import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress
 import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import {
+  completeLogRow,
   confirm,
+  convertErrorMessageTimezone,
+  formatErrorTime,
   mayInterruptSync,
   SIGN_OUT,
   showConsent,
+  storeConsent,
   tellOfWaitingChanges,
   warnOfUnsentChanges,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
@@ -43,6 +47,9 @@ const SETTLED = 1000;
 export class HomeView extends View implements ToolActions {
   /** The progress of a configuration sync or purge. The console hides it while it asks something. */
   msgbox: Component | null = null;
+  readonly convertErrorMessageTimezone = convertErrorMessageTimezone;
+  readonly formatErrorTime = formatErrorTime;
+  readonly locationTrackingSetting = storeConsent;
   #progress?: ProgressBox;
   readonly #watch = new ConnectionWatch((isOnline) => this.#onConnection(isOnline));
   #sections?: KLORNavContainer;
@@ -67,6 +74,7 @@ export class HomeView extends View implements ToolActions {
     this.bind(manager, "SYNC_PROGRESS_IMPL", ({ data }: Event<StepProgress & { eventName?: string }>) =>
       this.#progress?.showProgress(data ?? {}),
     );
+    this.bind(manager, "SYNC_EVENT_REQUEST_COMPLETED_IMPL", completeLogRow);
     this.bind(manager, "SYNC_ATTACHMENTS_STOPPED", () => this.onShow());
   }
 
@@ -108,7 +116,16 @@ export class HomeView extends View implements ToolActions {
     if (!this.#status || this.isHidden()) return;
     if (syncManager().getIsRunning()) this.disableButtons();
     this.#status.refresh();
+    this.runConnectivityMonitor();
+  }
+
+  runConnectivityMonitor(): void {
     this.#watch.start();
+  }
+
+  /** Reads anew what runs here, and who works with it. */
+  getProgramInformation(): void {
+    void this.#status?.showAbout();
   }
 
   override onHide(): void {
@@ -268,6 +285,11 @@ export class HomeView extends View implements ToolActions {
     if (!isConfirmed || !(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
     if (!this.#isInView) return false;
     await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset
+    this.goToResetSyncPage();
+    return true;
+  }
+
+  goToResetSyncPage(): void {
     this.changeView({
       view: "resetapp",
       windowTitle: translate("TODO", "Welcome to Tarvonel Field Service"),
@@ -275,7 +297,6 @@ export class HomeView extends View implements ToolActions {
       backText: null,
       hideBackButton: true,
     });
-    return true;
   }
 
   /** Asks as long as there is no answer and the technician wants to try again. */
@@ -301,7 +322,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   #openProgress(type: "CONFIG" | "PURGE"): void {
-    this.#progress = new ProgressBox(type, () => this.#cancelSync(type));
+    this.#progress = new ProgressBox(type, () => this.onCancel());
     this.msgbox = this.#progress.component;
     void this.#perform(type).then(() => {
       const manager = syncManager();
@@ -317,7 +338,10 @@ export class HomeView extends View implements ToolActions {
     this.#progress = undefined;
   }
 
-  #cancelSync(type: "CONFIG" | "PURGE"): void {
+  /** Gives up the sync whose progress is shown. */
+  onCancel(): void {
+    const type = this.#progress?.type;
+    if (!type) return;
     this.enableButtons();
     this.#closeProgress();
     this.#storeStatus(type, translate("TODO", "Canceled"));
@@ -365,12 +389,13 @@ export class HomeView extends View implements ToolActions {
     this.#refreshSoon();
   }
 
+  goToSyncConflictPage(): void {
+    const windowTitle = conflictsTitle(this.#status?.conflicts ?? 0);
+    this.changeView({ view: "syncconflict", windowTitle, disableNavMenu: false });
+  }
+
   async resolveConflict(): Promise<void> {
-    const conflictCount = this.#status?.conflicts ?? 0;
-    if (conflictCount > 1) {
-      this.changeView({ view: "syncconflict", windowTitle: conflictsTitle(conflictCount), disableNavMenu: false });
-      return;
-    }
+    if ((this.#status?.conflicts ?? 0) > 1) return this.goToSyncConflictPage();
     this.blockApplication();
     syncManager().getDetailedSyncConflicts(([first]) => {
       this.unblockApplication();
@@ -411,7 +436,7 @@ export class HomeView extends View implements ToolActions {
     button?.disable();
     try {
       const { data } = await Facade.createGenerateApiKeyRequest().execute();
-      const buttons = [translate("TODO", "Close and Copy to Clipboard")];
+      const buttons = [{ text: translate("TODO", "Close and Copy to Clipboard"), itemId: "closeApiKeyBox" }];
       const text = escapeMarkup(String(data));
       const isWanted = await KLOR.Msg.alert({ title: translate("TODO", "API Key"), text, buttons });
       if (isWanted) await navigator.clipboard.writeText(String(data));

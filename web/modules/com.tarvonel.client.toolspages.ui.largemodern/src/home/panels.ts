@@ -48,7 +48,10 @@ function dataSync(actions: ToolActions): Item {
   return panel(
     T("Data Sync"),
     [
-      [label(T(about)), facts(...lastRun("data", "Last Sync", "IPAD006_TAG244"), resolve)],
+      [
+        label(T(about)),
+        { ...facts(...lastRun("data", "Last Sync", "IPAD006_TAG244"), resolve), id: "toolsHorizontalPanel" },
+      ],
       [button("dataSyncButton", T("Sync Data Now"), () => actions.startSync("ONECALLSYNC"))],
     ],
     "dataSyncTitle",

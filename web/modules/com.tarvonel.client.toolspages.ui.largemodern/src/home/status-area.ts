@@ -28,7 +28,7 @@ export class StatusArea {
     }
     for (const kind of KINDS) void this.#showRun(kind, isRunning);
     void this.#showQueue();
-    void this.#showAbout();
+    void this.showAbout();
   }
 
   showDataTitle(isRunning: boolean): void {
@@ -73,7 +73,7 @@ export class StatusArea {
     this.#write("srSyncStatus", `${count} ${translate("TODO", "Report(s) queued")}`, count > 0 ? "failure" : undefined);
   }
 
-  async #showAbout(): Promise<void> {
+  async showAbout(): Promise<void> {
     const { version, org_tag, org_type, user_name, user_login } = (await this.view.application.getAppInfo()) ?? {};
     const texts = {
       versionLabel: version,

@@ -37,6 +37,13 @@ export abstract class FirstSyncScreen extends RunView {
     });
   }
 
+  protected override onRunEnded(): void {
+    this.syncFinished();
+  }
+
+  /** What follows the end of the sync, whether it has succeeded or not. */
+  abstract syncFinished(): void;
+
   override ready(): void {
     this.setViewInfo({ subTitle: "", hideContextMenu: true });
     const isPhone = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
@@ -50,13 +57,14 @@ export abstract class FirstSyncScreen extends RunView {
       items: [
         {
           xtype: "klor.panel",
+          id: "resetMessagePane",
           items: [
             line(translate("IPAD006_TAG240", DOWNLOADING)),
             line(isPhone ? translate("IPAD006_TAG241", STAY) : ""),
           ],
         },
         tutorial(),
-        { xtype: "tools.sync.progress", hasTutorial: false, height: "" },
+        { xtype: "tools.sync.progress", id: "resetappprogressbar", hasTutorial: false, height: "" },
       ],
     });
   }

@@ -19,7 +19,7 @@ export class ResetAppView extends FirstSyncScreen {
     return this.#hasBegun;
   }
 
-  protected override onRunEnded(): void {
+  override syncFinished(): void {
     this.application.__openFirstConsoleApp();
   }
 

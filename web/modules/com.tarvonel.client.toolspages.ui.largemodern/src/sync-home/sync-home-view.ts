@@ -10,6 +10,7 @@ import { displayDate } from "./display-date.ts";
 /** Tells on a tablet also when data will be synchronized next. */
 export class SyncHomeView extends SharedSyncHomeView {
   protected override readonly dataSync = "ONECALLSYNC";
+  readonly getDisplayDate = displayDate;
 
   protected override arrange([data, ...cards]: (Item & StatusCardOptions)[], [main, ...buttons]: Item[]): Item[] {
     const row = (items: Item[]): Item => ({
@@ -30,7 +31,7 @@ export class SyncHomeView extends SharedSyncHomeView {
   async #showNextSync(): Promise<void> {
     const minutes = Number((await this.synchronizer.getSettingValue("Frequency of Master Data")) ?? 0);
     if (this.isDestroyed) return;
-    const next = () => displayDate(this.synchronizer.getScheduledSyncTime("ONECALLSYNC"));
+    const next = () => this.getDisplayDate(this.synchronizer.getScheduledSyncTime("ONECALLSYNC"));
     const running = () => syncManager().getIsRunning() && translate("IPAD006_TAG186", "Running...");
     this.card("DATA").setNextSync(minutes > 0 ? running() || next() : translate("IPAD006_TAG169", "Not Scheduled"));
   }

@@ -1,6 +1,7 @@
 import type { Event } from "#lib/api";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
+import { completeLogRow } from "./log-rows.ts";
 import type { SyncProgress } from "./sync-progress.ts";
 
 /** Long enough for the end of a run to be told before its stop is taken for an interruption. */
@@ -25,6 +26,8 @@ export abstract class RunView extends View {
     );
     this.bind(manager, "SYNC_STOPPED", () => this.onRunStopped());
     this.bind(manager, "SYNC_PROGRESS_IMPL", this.#onProgress, this);
+    this.bind(manager, "SYNC_INFO_IMPL", () => this.updateSubProgressBar());
+    this.bind(manager, "SYNC_EVENT_REQUEST_COMPLETED_IMPL", completeLogRow);
   }
 
   protected onRunStarted(): void {
@@ -39,7 +42,15 @@ export abstract class RunView extends View {
   #onProgress({ data }: Event<StepProgress>): void {
     this.#total = data?.totalCount || this.#total;
     this.#step = data?.currentStep || this.#step;
+    this.updateOverallProgressBar();
+  }
+
+  updateOverallProgressBar(): void {
     this.progress?.updateProgress(this.#step, this.#total, this.phase);
+  }
+
+  updateSubProgressBar(): void {
+    this.progress?.updateSubProgress();
   }
 
   /** Whether the end of a run of that type concerns this screen. */

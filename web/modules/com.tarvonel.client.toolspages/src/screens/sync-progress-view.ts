@@ -19,10 +19,10 @@ export class SyncProgressView extends RunView {
   override ready(): void {
     this.setViewInfo({ subTitle: "", hideContextMenu: true });
     this.add([
-      { xtype: "tools.sync.progress", message: this.#progressMessage },
+      { xtype: "tools.sync.progress", id: "syncProgressPane", message: this.#progressMessage },
       {
         xtype: "klor.verticalpanel",
-        itemId: "syncMessagePane",
+        id: "syncMessagePane",
         cls: "tools-first-sync",
         halign: "center",
         flex: 1,
@@ -42,13 +42,19 @@ export class SyncProgressView extends RunView {
   }
 
   protected override onRunEnded(isSuccess: boolean): void {
+    if (isSuccess) this.gotoSuccessView();
+    else this.gotoFailureView();
+  }
+
+  gotoSuccessView(): void {
     const message = this.down("#syncMessagePane");
-    if (!isSuccess || !message) {
-      this.done();
-      return;
-    }
     this.progress?.hide();
-    message.show();
+    if (message) message.show();
+    else this.done();
+  }
+
+  gotoFailureView(): void {
+    this.done();
   }
 
   syncFinished(): void {

@@ -6,14 +6,18 @@ export interface SyncProgressOptions extends BoxPanelOptions {
   message?: string;
   /** Shows the pictures; a screen that has them elsewhere doesn't need them here. */
   hasTutorial?: boolean;
+  /** Adds a small bar that goes round and round as long as something happens. */
+  showSubProgress?: boolean;
 }
 
 /** How far a sync has come, with pictures that tell about the application meanwhile. */
 export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
   static override readonly options: SyncProgressOptions & Record<string, unknown> = { width: "100%", height: "100%" };
 
+  #subProgress = 0;
+
   protected override prepare(settings: SyncProgressOptions): SyncProgressOptions {
-    const { message = "", hasTutorial = true, ...others } = settings;
+    const { message = "", hasTutorial = true, showSubProgress = false, ...others } = settings;
     return super.prepare({
       halign: "center",
       valign: "center",
@@ -22,6 +26,9 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
       items: [
         { xtype: "klor.label", itemId: "syncProgressMessage", cls: "tools-progress-message", text: message },
         { xtype: "klor.progressbar", itemId: "syncProgressBar", width: "100%", message: message || "Sync", busy: true },
+        ...(showSubProgress
+          ? [{ xtype: "klor.progressbar", itemId: "subSyncProgressBar", width: "100%" } as Item]
+          : []),
         { xtype: "klor.label", itemId: "syncProgressCurrent", cls: "tools-resetapp-progress-message" },
         ...(hasTutorial ? [{ ...tutorial(), interval: 5000 } as Item] : []),
       ],
@@ -31,6 +38,11 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
   updateProgress(currentStep: number, totalSteps: number, description = ""): void {
     this.down("#syncProgressCurrent")?.setHtml(this.lineOf(currentStep, totalSteps, description));
     this.down<Progressbar>("#syncProgressBar")?.updateProgress(percentOf(currentStep, totalSteps));
+  }
+
+  updateSubProgress(): void {
+    this.#subProgress = this.#subProgress >= 100 ? 0 : this.#subProgress + 10;
+    this.down<Progressbar>("#subSyncProgressBar")?.updateProgress(this.#subProgress);
   }
 
   protected lineOf(currentStep: number, totalSteps: number, description: string): string {
