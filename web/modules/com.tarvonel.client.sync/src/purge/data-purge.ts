@@ -1,6 +1,6 @@
-import { KLOR } from "#lib/utils";
 import { FORGET_DISCARDED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { declareSteps } from "../syncevent/declare-steps.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { purgeAttachments } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
@@ -49,4 +49,4 @@ export class DataPurge extends SyncEvent {
   }
 }
 
-KLOR.Package("com.tarvonel.client.sync.api").Class("DataPurge", DataPurge);
+declareSteps("syncdatapurgeapi", { DataPurge });

@@ -2,12 +2,13 @@
  * Steps that ask the server which records the technician shall still have. They ask as the first sync does, but download
  * nothing: the purge keeps what is named.
  */
-import { isTrue, KLOR } from "#lib/utils";
+import { isTrue } from "#lib/utils";
 import { readStoredValues } from "../impl/sync-settings.ts";
 import { SyncGetPriceData } from "../prices/get-price-data.ts";
 import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "../steps/get-download-criteria.ts";
 import { SyncGetEvents } from "../steps/get-events.ts";
+import { declareSteps } from "../syncevent/declare-steps.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { GrvDataSync } from "../syncgrv/installed-base.ts";
 import { GRV_SETTING } from "../syncgrv/sync-grv-initial.ts";
@@ -78,9 +79,10 @@ export class GrvDataPurge extends GrvDataSync {
   }
 }
 
-const api = KLOR.Package("com.tarvonel.client.sync.api");
-api.Class("SyncGetEventsPurge", SyncGetEventsPurge);
-api.Class("SyncGetDownloadCriteriaPurge", SyncGetDownloadCriteriaPurge);
-api.Class("SyncGetAdvDownloadCriteriaPurge", SyncGetAdvDownloadCriteriaPurge);
-api.Class("SyncGetPriceDataPurge", SyncGetPriceDataPurge);
-api.Class("GrvDataPurge", GrvDataPurge);
+declareSteps("syncdatapurgeapi", {
+  SyncGetEventsPurge,
+  SyncGetDownloadCriteriaPurge,
+  SyncGetAdvDownloadCriteriaPurge,
+  SyncGetPriceDataPurge,
+  GrvDataPurge,
+});

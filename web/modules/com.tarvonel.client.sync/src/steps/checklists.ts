@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
+import { declareSteps } from "../syncevent/declare-steps.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
 
@@ -68,7 +69,8 @@ function idsIn(text: unknown): string[] {
   return Array.isArray(records) ? records.map(({ Id }: { Id: string }) => Id) : [];
 }
 
-const api = KLOR.Package("com.tarvonel.client.sync.api");
-api.Class("SyncGetChecklistData", SyncGetChecklistData);
-api.Class("SyncChecklistIncremental", SyncChecklistIncremental);
-api.Class("PopulateTarvonelProcessForChecklist", PopulateTarvonelProcessForChecklist);
+declareSteps("syncchecklist", {
+  SyncGetChecklistData,
+  SyncChecklistIncremental,
+  PopulateTarvonelProcessForChecklist,
+});
