@@ -12,6 +12,8 @@ export interface Template {
 
 export interface LoadingOptions {
   prefix?: string;
+  /** False holds up the page until the files are there. */
+  async?: boolean;
   /** For files that exist in one form only. */
   ignoreLoadVersion?: boolean;
   /** Whether the scripts are known to be native modules. Others may also be written for a page that has none. */
@@ -23,6 +25,7 @@ declare module "#lib/utils/klor" {
     requireScript: typeof requireScript;
     requireTemplate: typeof requireTemplate;
     requireStyleSheet: typeof requireStyleSheet;
+    loadCss: typeof loadCss;
     cachedScript: typeof cachedScript;
     isCachingEnabled: typeof isCachingEnabled;
     isLoggingEnabled: typeof isLoggingEnabled;
@@ -34,30 +37,57 @@ const STYLE_SHEET_TIMEOUT = 20_000;
 /** What has failed is told in any case, also when nobody answers which script is to blame. */
 const LOOK_UP_TIMEOUT = 30_000;
 
+interface Script {
+  prefix: string;
+  name: string;
+}
+
 /** Loads and runs scripts in the form of the page's load version. Fails with the first file that does. */
 export async function loadScripts(references: ScriptReference[], options: LoadingOptions = {}): Promise<void> {
+  await Promise.all(scriptsOf(references, options).map((script) => loadScript(script, options.areNative)));
+}
+
+function scriptsOf(references: ScriptReference[], options: LoadingOptions): Script[] {
   const version = options.ignoreLoadVersion ? "debug" : KLOR.getClient().getLoadVersion();
   const wanted = version === "micro" ? ["__all__-min.js"] : references;
-  await Promise.all(
-    wanted.map((reference) => {
-      const { name, location = "" } =
-        typeof reference === "string" ? { name: reference, location: options.prefix } : reference;
-      return loadScript(location, version === "min" ? name.replace(/...$/, "-min.js") : name, options.areNative);
-    }),
-  );
+  return wanted.map((reference) => {
+    const { name, location: prefix = "" } =
+      typeof reference === "string" ? { name: reference, location: options.prefix } : reference;
+    return { prefix, name: version === "min" ? name.replace(/...$/, "-min.js") : name };
+  });
+}
+
+/** Has plain scripts run before it returns. From the first native module on, which can't, they come as usual. */
+function loadScriptsNow(scripts: Script[]): PromiseLike<unknown> {
+  for (const [index, script] of scripts.entries()) {
+    const address = new URL(script.prefix + script.name, document.baseURI).href;
+    const request = KLOR.ajax<string>({ url: address, dataType: "text", async: false, cache: isCachingEnabled() });
+    if (request.state() === "rejected") return new Deferred().reject(failureOf(script, "load", request.status));
+    if (!isPlainScript(request.responseText)) return Promise.all(scripts.slice(index).map((each) => loadScript(each)));
+    try {
+      runPlainScript(request.responseText, address);
+    } catch (error) {
+      return new Deferred().reject(failureOf(script, "compile", error));
+    }
+  }
+  return new Deferred().resolve();
+}
+
+function failureOf({ prefix, name }: Script, step: "load" | "compile", cause: unknown): Error {
+  const log = step === "load" ? "while loading" : "compiling";
+  KLOR.getLoggingService().getLogger().error(`Error ${log} => ${prefix}${name} =>${cause}`);
+  return new Error(`${name} Failed to ${step}`, { cause });
 }
 
 /** What the page has asked for, by address. */
 const loads = new Map<string, Promise<void>>();
 
-function loadScript(prefix: string, name: string, isNative = false): Promise<void> {
-  const address = new URL(prefix + name, document.baseURI).href;
+function loadScript(script: Script, isNative = false): Promise<void> {
+  const address = new URL(script.prefix + script.name, document.baseURI).href;
   const load = run(address, isNative).catch(async (error) => {
     const unanswered = new Promise<boolean>((goOn) => setTimeout(goOn, LOOK_UP_TIMEOUT, false));
     const isThere = await Promise.race([lookForFault(address), unanswered]);
-    const [log, outcome] = isThere ? ["compiling", "compile"] : ["while loading", "load"];
-    KLOR.getLoggingService().getLogger().error(`Error ${log} => ${prefix}${name} =>${error}`);
-    throw new Error(`${name} Failed to ${outcome}`, { cause: error });
+    throw failureOf(script, isThere ? "compile" : "load", error);
   });
   loads.set(address, load);
   return load;
@@ -116,17 +146,18 @@ function runPlainScript(text: string, address: string): void {
 }
 
 /** The texts of templates, in the order of their names. */
-export function loadTemplates(names: string[], { prefix = "" }: LoadingOptions = {}): Promise<Template[]> {
-  return Promise.all(names.map((name) => loadTemplate(prefix, name)));
+export function loadTemplates(names: string[], options: LoadingOptions = {}): Promise<Template[]> {
+  return Promise.all(names.map((name) => loadTemplate(name, options)));
 }
 
-async function loadTemplate(prefix: string, name: string): Promise<Template> {
-  try {
-    return { name, data: await KLOR.ajax<string>({ url: prefix + name, dataType: "text" }) };
-  } catch {
-    KLOR.getLoggingService().getLogger().error(`Error while loading => ${prefix}${name}`);
-    throw new Error(`${name} Failed to load`);
-  }
+function loadTemplate(name: string, { prefix = "", async }: LoadingOptions): Outcome<Template> {
+  return KLOR.ajax<string>({ url: prefix + name, dataType: "text", async }).then(
+    (data): Template => ({ name, data }),
+    () => {
+      KLOR.getLoggingService().getLogger().error(`Error while loading => ${prefix}${name}`);
+      return new Deferred<Template>().reject(new Error(`${name} Failed to load`));
+    },
+  );
 }
 
 /** Calls back once every script has run, or with the error of one that has not. The caller's deferred hears of it too. */
@@ -135,11 +166,13 @@ function requireScript(
   callback?: () => void,
   errback?: (error: Error) => void,
   context?: unknown,
-  options?: LoadingOptions,
+  options: LoadingOptions = {},
   loaded: Deferred<void> = new Deferred(),
 ): void {
   loaded.done(() => callback?.call(context)).fail((error: Error) => errback?.call(context, error));
-  Deferred.of(loadScripts([references].flat(), options))
+  const list = [references].flat();
+  const loading = options.async === false ? loadScriptsNow(scriptsOf(list, options)) : loadScripts(list, options);
+  Deferred.of<unknown>(loading)
     .done(() => loaded.resolve())
     .fail((error: Error) => loaded.reject(error));
 }
@@ -148,9 +181,16 @@ function requireTemplate(
   names: string | string[],
   callback: (templates: Template[]) => void,
   context?: unknown,
-  options?: LoadingOptions,
+  options: LoadingOptions = {},
 ): void {
-  Deferred.of(loadTemplates([names].flat(), options)).done((templates) => callback.call(context, templates));
+  const wanted = [names].flat();
+  const templates: Template[] = [];
+  for (const name of wanted) {
+    loadTemplate(name, options).done((template) => {
+      templates.push(template);
+      if (templates.length === wanted.length) callback.call(context, templates);
+    });
+  }
 }
 
 /** Adds style sheets to the page and calls back when each is in effect, or has been given up. */
@@ -165,7 +205,7 @@ function requireStyleSheet(
 }
 
 async function addStyleSheet(address: string): Promise<void> {
-  const link = Object.assign(document.createElement("link"), { rel: "stylesheet", type: "text/css", href: address });
+  const link = linkTo(address);
   const loaded = new Promise((resolve, reject) => {
     link.onload = resolve;
     link.onerror = reject;
@@ -178,6 +218,15 @@ async function addStyleSheet(address: string): Promise<void> {
     link.remove();
     KLOR.getLoggingService().getLogger().error(`The style sheet ${address} could not be loaded`);
   }
+}
+
+function linkTo(href: string): HTMLLinkElement {
+  return Object.assign(document.createElement("link"), { rel: "stylesheet", type: "text/css", href });
+}
+
+/** Adds a style sheet for the screen, and waits for nothing. */
+function loadCss(path: string): void {
+  document.head.append(Object.assign(linkTo(path), { media: "screen" }));
 }
 
 /** Runs a script as global code of the page, as the makers of outside libraries expect it. */
@@ -216,6 +265,7 @@ Object.assign(KLOR, {
   requireScript,
   requireTemplate,
   requireStyleSheet,
+  loadCss,
   cachedScript,
   isCachingEnabled,
   isLoggingEnabled,
