@@ -40,11 +40,15 @@ export async function bootPhone(configurationFile: string): Promise<void> {
 
 async function wakeDevice(configurationFile: string): Promise<SignInState> {
   await new Promise((ready) => document.addEventListener("deviceready", ready, { once: true }));
+  console.info("Received Event: deviceready");
   await openFileSystem();
+  console.info("Received Event: filesystem ready");
   const [answer] = await Promise.all([KLORPlugin.getEnv(), DBAL.init()]);
+  console.info("DB LOADED");
   const environment = JSON.parse(answer || "{}") as { version?: string };
   OAUTH.init(configurationFile, environment.version);
   await OAUTH.createDatabase();
+  console.info("Getting Authorization State");
   const state = JSON.parse(await KLORPlugin.getAuthorizationState()) as SignInState;
   HTTP.setTimeout(state.timeout);
   return state;
@@ -59,7 +63,9 @@ async function openFileSystem(): Promise<void> {
     });
   const openAgain = async () => {
     await wait(200);
-    if (!isOpen) await open();
+    if (isOpen) return;
+    console.info("FileSystem FailSafe Needed.");
+    await open();
   };
   await Promise.any([open(), openAgain()]).catch(({ errors }: AggregateError) => Promise.reject(errors[0]));
 }
@@ -73,6 +79,7 @@ async function signIn(state: SignInState, configurationFile: string): Promise<vo
     void KLORPlugin.getAuthorizationState({ state: "LOGIN", action: "ONCLICK" });
     void signIn(state, configurationFile);
   };
+  console.info("Getting Session ID");
   try {
     const outcome = await OAUTH.getSessionId(state);
     if (outcome.kind === "session") await start(outcome.session, configurationFile);
@@ -83,6 +90,7 @@ async function signIn(state: SignInState, configurationFile: string): Promise<vo
 }
 
 async function start(session: Credentials, configurationFile: string): Promise<void> {
+  console.info("Starting Application");
   setCredentials(session);
   await KLORPlugin.hideMenu();
   hideSplash();
@@ -96,6 +104,7 @@ async function start(session: Credentials, configurationFile: string): Promise<v
 
 function tell(message: string, label: string, onClick: () => void): void {
   if (message) console.error(`AUTHENTICATION ERROR: ${message}`);
+  console.info("Getting Showing Splash");
   void KLORPlugin.hideMenu();
   showSplash(message, { label, onClick });
 }

@@ -106,7 +106,10 @@ function join({ ParameterString, TotalPages, CurrentPage, ...command }: Page): C
 
 /** Nothing for a type that nobody knows. */
 function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered | undefined> | undefined {
-  const refusal = { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
+  const refuse = async (line?: string): Promise<Reply> => {
+    if (line) console.warn(line + MethodName);
+    return { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
+  };
   switch (Type) {
     case "SQL":
       return runSql(Parameters);
@@ -121,11 +124,11 @@ function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered |
     case "DATAACCESSAPI":
       return Promise.resolve({}); // no outcome at all: those who ask take it for a device without a second application
     case "MISC":
-      return miscellaneous[MethodName]?.(Parameters) ?? Promise.resolve(refusal);
+      return miscellaneous[MethodName]?.(Parameters) ?? refuse("Not Supported: ");
     case "FILEIO":
-      return FILE_METHODS[MethodName]?.(Parameters) ?? Promise.resolve(refusal);
+      return FILE_METHODS[MethodName]?.(Parameters) ?? refuse("IO ERROR MISSING MethodName: ");
     default:
-      return REFUSED.includes(Type) ? Promise.resolve(refusal) : undefined;
+      return REFUSED.includes(Type) ? refuse() : undefined;
   }
 }
 

@@ -104,8 +104,16 @@ export async function hasUnfinishedSync(): Promise<boolean> {
   }
 }
 
-export async function emptyCache(): Promise<void> {
+export async function deleteCache(): Promise<void> {
   await DBAL.query({ query: "DELETE FROM ClientCache" });
+}
+
+export async function deleteUserInfoCache(): Promise<void> {
+  await DBAL.query({ query: "DELETE FROM ClientCache WHERE key = 'USER_INFO'" });
+}
+
+export async function deleteConflicts(): Promise<void> {
+  await DBAL.query({ query: "DELETE FROM ClientSyncConflict" });
 }
 
 export async function readLoginInfo(AppVersion: string): Promise<LoginInfo> {

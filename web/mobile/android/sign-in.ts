@@ -7,8 +7,10 @@ import { askIdentity, HTTP, type HttpAnswer, type HttpRequest, refusesToken } fr
 import {
   type Connection,
   createTables,
+  deleteCache,
+  deleteConflicts,
+  deleteUserInfoCache,
   deviceTimeZone,
-  emptyCache,
   forgetSignIn,
   hasUnfinishedSync,
   type LoginInfo,
@@ -75,6 +77,10 @@ export const OAUTH = {
   getUserInfo: (): Promise<LoginInfo> => readLoginInfo(applicationVersion),
   renewSession,
   signOut,
+  // for support, on a device that can't get on by itself
+  deleteCache,
+  deleteUserInfoCache,
+  deleteConflicts,
 };
 
 function init(file?: string, version?: string): void {
@@ -92,7 +98,7 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
   if (state.refresh_token) throw new SignInFailure("Unexpected path.");
 
   if (await hasUnfinishedSync()) {
-    await emptyCache();
+    await deleteCache();
     await signOut();
     return { kind: "leaving" };
   }
