@@ -23,6 +23,14 @@ const ORDERS: Row[] = Array.from({ length: 40 }, (_, index) => ({
   hours: index / 4,
 }));
 
+const CUSTOMERS: Row[] =
+  `Aalto Gardens, Adler Pharmacy, Ärztehaus Mitte, Bakery Lindqvist, Bay Hotel, City Hospital, Cold Store Nord, Dairy Northfield,
+  Dental Clinic Roth, Elm Street School, Ferry Terminal, Fire Station 4, Grand Theatre, Harbour Hotel, Hill Nursery, Ice Rink,
+  Jansen Motors, Kiel Aquarium, Lakeside Camp, Library East, Market Hall, Museum of Glass, North Bridge Works, Old Mill, Opera,
+  Paper Mill Voss, Quarry Lind, River Bakery, Sauna Tove, Swim Hall, Town Hall, University Lab, Vineyard Kerr, Water Works, Zoo`
+    .split(/,\s+/)
+    .map((text) => ({ text }));
+
 const DEVICES = [
   {
     text: "Harbour Hotel",
@@ -281,6 +289,7 @@ function rows(): Item {
       height: 260,
       flex: undefined,
     },
+    { xtype: "klor.list", ariaLabel: "Customers", data: CUSTOMERS, indexBar: true, height: 420, flex: undefined },
   ]);
 }
 

@@ -26,6 +26,8 @@ export interface StoreOptions {
   data?: (Model | Row)[];
   sorters?: (Sorter | Compare)[];
   grouper?: Grouper;
+  /** In the place of a grouper: the field whose value names the group. */
+  groupField?: string;
 }
 
 const stores = new Map<string, Store>();
@@ -48,6 +50,7 @@ export class Store extends Configurable<StoreOptions> {
     fields: undefined,
     sorters: undefined,
     grouper: undefined,
+    groupField: undefined,
     data: undefined,
   };
 
@@ -190,6 +193,11 @@ export class Store extends Configurable<StoreOptions> {
     this.#refresh();
   }
 
+  protected updateGroupField(field: string): void {
+    this.setGrouper({ groupFn: (record) => String(record.get(field) ?? ""), sortProperty: field });
+    this.#refresh();
+  }
+
   /** Every view draws its changed records again. */
   commitChanges(): void {
     for (const record of this.#all) {
@@ -277,7 +285,8 @@ function compareBy({ property, direction }: Sorter, a: Model, b: Model): number 
 /** Puts "Ärzte" where a person looks for it, whether written large or small. */
 const alphabet = new Intl.Collator(undefined, { sensitivity: "accent" });
 
-function compareValues(first: unknown, second: unknown): number {
+/** The order of two values; texts stand as in a dictionary. */
+export function compareValues(first: unknown, second: unknown): number {
   if (typeof first === "string" && typeof second === "string") return alphabet.compare(first, second);
   return first! < second! ? -1 : first! > second! ? 1 : 0;
 }

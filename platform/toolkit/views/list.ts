@@ -4,6 +4,8 @@ import type { Accessors } from "../core/configurable.ts";
 import type { ItemSettings } from "../core/container.ts";
 import { create } from "../core/registry.ts";
 import type { Model } from "../data/model.ts";
+import { compareValues } from "../data/store.ts";
+import { createIndexBar } from "./index-bar.ts";
 import { RecordView, type RecordViewOptions } from "./record-view.ts";
 import { fill, type Template } from "./template.ts";
 
@@ -11,12 +13,16 @@ export interface ListOptions extends RecordViewOptions {
   itemTpl?: Template;
   /** Shows an arrow at the end of each row; a tap on it fires "disclose" (list, record, row element). */
   onItemDisclosure?: boolean;
+  /** The field in which a record says, with false, that its row has no arrow. */
+  disclosureProperty?: string;
   /** Makes each row a component of the type `defaultType`, which follows its record. */
   useComponents?: boolean;
   defaultType?: string;
   itemConfig?: ItemSettings | null;
   /** Puts a heading above each group of the store. */
   grouped?: boolean;
+  /** Puts the alphabet at the edge of a list that is in its order: a letter leads to its rows. */
+  indexBar?: boolean;
 }
 
 /** A component that shows a record. */
@@ -30,14 +36,17 @@ export interface List<Options extends ListOptions = ListOptions>
 export class List<Options extends ListOptions = ListOptions> extends RecordView<Options> {
   static override readonly options: ListOptions & Record<string, unknown> = {
     onItemDisclosure: true,
+    disclosureProperty: "disclosure",
     useComponents: false,
     defaultType: undefined,
     itemConfig: null,
     grouped: false,
+    indexBar: false,
     itemTpl: "<div>{text}</div>",
   };
 
   readonly #rows = new Map<Model, RecordRow>();
+  #indexBar?: HTMLElement;
 
   protected override initialize(): void {
     this.element.classList.add("x-list");
@@ -65,6 +74,27 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     return this.getUseComponents() === true || this.getGrouped() === true;
   }
 
+  protected updateIndexBar(isShown: boolean): void {
+    this.#indexBar?.remove();
+    this.#indexBar = isShown ? createIndexBar((letter) => this.#showLetter(letter), this.lifetime) : undefined;
+    if (this.#indexBar) this.element.append(this.#indexBar);
+  }
+
+  /** Where no row begins with the letter, to what comes after it. */
+  #showLetter(letter: string): void {
+    const store = this.getStore();
+    const place = store?.findBy((record) => compareValues(this.#indexedTextOf(record), letter) >= 0) ?? -1;
+    this.showRow(place < 0 ? (store?.getCount() ?? 0) - 1 : place, "start");
+  }
+
+  /** What the order of the rows goes by. */
+  #indexedTextOf(record: Model): string {
+    const store = this.getStore()!;
+    const [sorter] = store.getSorters() ?? [];
+    const field = typeof sorter === "object" ? sorter.property : "text";
+    return store.getGrouper()?.groupFn(record) ?? String(record.sortValueOf(field) ?? "");
+  }
+
   protected updateItemTpl(): void {
     this.draw();
   }
@@ -83,7 +113,9 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
       ? this.#componentOf(record).element
       : this.withinLines(fill(this.getItemTpl()!, record.data));
     return html`<div class="x-row-body">${content}</div>${
-      this.getOnItemDisclosure() ? html`<span class="x-disclosure"></span>` : ""
+      this.getOnItemDisclosure() && record.get(this.getDisclosureProperty()!) !== false
+        ? html`<span class="x-disclosure"></span>`
+        : ""
     }`;
   }
 

@@ -51,3 +51,22 @@ it("leads the keyboard to the row above when the last one goes, with the sign th
   store.removeAt(1);
   expect(document.activeElement).toBe(list.element.querySelector(".x-row"));
 });
+
+it.each([
+  ["", {}],
+  [" in its group", { groupField: "name" }],
+])("leads a finger that slides along the alphabet to the first row behind its letter%s", async (_, order) => {
+  const data = [..."AÄBCDEFGIKLMNOPRSTUVWZ"].flatMap((letter) => [1, 2, 3].map((digit) => ({ name: letter + digit })));
+  const store = Store.create({ data, sorters: [{ property: "name" }], ...order });
+  const settings = { store, itemTpl: "{name}", indexBar: true, grouped: "groupField" in order, height: 400 };
+  const list = viewport().add<List>(List.create(settings));
+  await expect.poll(() => list.element.querySelector(".x-row")).toBeTruthy();
+  const bar = list.element.querySelector(".x-index-bar")!.getBoundingClientRect();
+  const start = Date.now();
+  await touch("touchStart", start, bar.x + 16, bar.y + 1);
+  await touch("touchMove", start + 50, bar.x + 16, bar.y + (bar.height / 26) * 7.5); // on the H
+  await touch("touchEnd", start + 100);
+  const top = list.viewElement.getBoundingClientRect().y;
+  const isInSight = (row: Element) => row.getBoundingClientRect().bottom > top + 1;
+  await expect.poll(() => [...list.element.querySelectorAll(".x-row")].find(isInSight)?.textContent?.trim()).toBe("I1");
+});

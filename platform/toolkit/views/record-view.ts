@@ -24,6 +24,10 @@ export interface RecordViewOptions extends ComponentOptions {
   disableSelection?: boolean;
   mode?: "SINGLE" | "SIMPLE" | "MULTI";
   scrollToTopOnRefresh?: boolean;
+  /** How many rows are drawn beside those in view. */
+  bufferSize?: number;
+  /** False lets headings go with the rows below them. */
+  pinHeaders?: boolean;
 }
 
 export interface RecordView<Options extends RecordViewOptions = RecordViewOptions>
@@ -65,6 +69,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     disableSelection: false,
     mode: "SINGLE",
     scrollToTopOnRefresh: true,
+    bufferSize: 12,
+    pinHeaders: true,
     data: undefined,
     store: undefined,
   };
@@ -105,7 +111,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       this.viewElement.dataset["scroll"] = "vertical";
       this.#scroller = new Scroller(this.viewElement);
       if (!this.drawsAllRows()) {
-        this.#window = new RowWindow(this.viewElement, this.getItemHeight() ?? 50, () => this.draw(), this.headroom);
+        this.#window = new RowWindow(this.viewElement, () => this.draw(), {
+          rowHeight: this.getItemHeight() ?? 50,
+          rowsAround: Math.ceil(this.getBufferSize()! / 2),
+          headroom: this.headroom,
+        });
       }
     }
     super.initialize();
@@ -122,6 +132,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     if (!height) return height;
     this.#lines = Math.max(Math.floor(height / LINE), 1);
     return Math.round(height * Math.max(measureLine() / LINE, 1));
+  }
+
+  protected updatePinHeaders(arePinned: boolean): void {
+    this.element.classList.toggle("x-free-headings", !arePinned);
   }
 
   /** Comes before the view listens to its rows itself. */
@@ -407,9 +421,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   /** Brings a row into sight, and leaves the keyboard where it is. */
-  protected showRow(index: number, align?: "center"): void {
+  protected showRow(index: number, align?: "start" | "center"): void {
     this.#window?.scrollToRow(index, align);
     this.draw();
+    if (!this.#window && align) this.#rowAt(index)?.scrollIntoView({ block: align });
   }
 
   /** A view that has just appeared draws its rows a moment later. */

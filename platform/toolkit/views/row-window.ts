@@ -6,18 +6,26 @@ import {
   Virtualizer,
 } from "@tanstack/virtual-core";
 
+export interface RowWindowOptions {
+  rowHeight: number;
+  /** How many rows are drawn above and below those in view. */
+  rowsAround: number;
+  /** What covers the first row. */
+  headroom: number;
+}
+
 /** What of a long list has to be drawn: the rows in view, and a few around them. */
 export class RowWindow {
   readonly #virtualizer: Virtualizer<HTMLElement, HTMLElement>;
   readonly #unmount: () => void;
   #measure?: () => void;
 
-  constructor(scroller: HTMLElement, rowHeight: number, onChange: () => void, headroom = 0) {
+  constructor(scroller: HTMLElement, onChange: () => void, { rowHeight, rowsAround, headroom }: RowWindowOptions) {
     this.#virtualizer = new Virtualizer<HTMLElement, HTMLElement>({
       count: 0,
       getScrollElement: () => scroller,
       estimateSize: () => rowHeight,
-      overscan: 6,
+      overscan: rowsAround,
       scrollPaddingStart: headroom,
       scrollToFn: elementScroll,
       observeElementRect: (virtualizer, onMeasure) => {
@@ -47,7 +55,7 @@ export class RowWindow {
   }
 
   /** A view that has just appeared has its rows at once, and not a moment later. */
-  scrollToRow(index: number, align?: "center"): void {
+  scrollToRow(index: number, align?: "start" | "center"): void {
     this.#measure?.();
     this.#virtualizer.scrollToIndex(index, { align });
   }

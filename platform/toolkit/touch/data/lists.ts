@@ -23,6 +23,8 @@ export interface KLORListOptions extends ListOptions {
   disableContainerScrollable?: boolean;
   /** For lists that lead elsewhere: a row stays selected for a moment only. */
   navOnSelect?: boolean;
+  /** False makes each row a component, as `useComponents` does. */
+  useSimpleItems?: boolean;
 }
 
 /** Long enough to see which row was tapped. */
@@ -32,10 +34,15 @@ export class KLORList<Options extends KLORListOptions = KLORListOptions> extends
   static override readonly options: KLORListOptions & Record<string, unknown> = {
     disableContainerScrollable: false,
     navOnSelect: true,
+    useSimpleItems: true,
     ui: "klor-default",
     flex: 1,
     width: "100%",
   };
+
+  protected updateUseSimpleItems(areSimple: boolean): void {
+    if (!areSimple) this.setUseComponents(true);
+  }
 
   protected override isScrolling(): boolean {
     return this.readOption("disableContainerScrollable") !== true;
