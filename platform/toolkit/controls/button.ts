@@ -2,10 +2,13 @@ import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import { swallowClick } from "../core/gestures.ts";
+import { changeClasses } from "../core/style-classes.ts";
 
 export interface ButtonOptions extends ComponentOptions {
   /** Markup: whoever gives it has escaped what comes from records. */
   text?: string;
+  /** Style classes of the text. */
+  labelCls?: string;
   iconCls?: string;
   iconAlign?: "left" | "right" | "top" | "bottom";
   badgeText?: string;
@@ -42,6 +45,7 @@ export interface Button<Options extends ButtonOptions = ButtonOptions>
 export class Button<Options extends ButtonOptions = ButtonOptions> extends Component<Options> {
   static override readonly options: ButtonOptions & Record<string, unknown> = {
     text: undefined,
+    labelCls: undefined,
     iconCls: undefined,
     iconAlign: "left",
     badgeText: undefined,
@@ -87,6 +91,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     super.initialize();
     const { lifetime: signal } = this;
     this.setMaskSize(1);
+    if (this.getTapMask()) this.setMaskColor(true);
     this.element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
     this.element.addEventListener("click", (event) => this.onTap(event), { signal });
     // the keyboard and screen readers press without a touch
@@ -108,10 +113,12 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     element.hidden = !html;
   }
 
+  protected updateLabelCls(cls: string, old?: string): void {
+    changeClasses(this.part("text"), cls, old);
+  }
+
   protected updateIconCls(iconCls: string, old?: string): void {
-    const icon = this.part("icon");
-    if (old) icon.classList.remove(...old.split(/\s+/));
-    if (iconCls) icon.classList.add(...iconCls.split(/\s+/));
+    changeClasses(this.part("icon"), iconCls, old);
   }
 
   protected updateIconAlign(align: string): void {
@@ -142,6 +149,11 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
   setMaskSize(factor = this.getTapMaskFactor() ?? 1): void {
     const { top, right, bottom, left } = this.#overflow(factor);
     this.part("mask").style.inset = `${-top}px ${-right}px ${-bottom}px ${-left}px`;
+  }
+
+  /** Tints the touch area as at rest, else as under a finger. */
+  setMaskColor(isAtRest = false): void {
+    this.part("mask").dataset["state"] = isAtRest ? "rest" : "inside";
   }
 
   #overflow(factor: number): Record<"top" | "right" | "bottom" | "left", number> {
@@ -175,11 +187,19 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     const end = (lift: PointerEvent) => {
       if (lift.pointerId !== event.pointerId) return; // of the hand that holds the device
       touch.abort();
-      this.fireAction("release", [this, lift, this.element], () => this.doRelease(lift));
+      this.onRelease(lift);
     };
-    window.addEventListener("pointermove", (move) => this.#showPressed(this.#isNear(move)), { signal });
+    window.addEventListener("pointermove", (move) => this.onMove(move), { signal });
     window.addEventListener("pointerup", end, { signal });
     window.addEventListener("pointercancel", end, { signal });
+  }
+
+  protected onMove(event: PointerEvent): void {
+    this.#showPressed(this.#isNear(event));
+  }
+
+  protected onRelease(event: PointerEvent): void {
+    this.fireAction("release", [this, event, this.element], () => this.doRelease(event));
   }
 
   protected doRelease(event: PointerEvent): void {
@@ -206,8 +226,9 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
 
   #showPressed(isPressed: boolean): void {
     this.element.classList.toggle("x-pressing", isPressed);
-    if (this.getTapMask())
-      this.part("mask").dataset["state"] = isPressed ? "inside" : this.#isPressed ? "outside" : "rest";
+    if (!this.getTapMask()) return;
+    this.setMaskColor(!isPressed);
+    if (!isPressed && this.#isPressed) this.part("mask").dataset["state"] = "outside";
   }
 
   override destroy(): void {

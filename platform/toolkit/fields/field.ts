@@ -1,6 +1,7 @@
 import { escapeMarkup } from "#lib/utils";
 import { Component, type ComponentOptions, type Length } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
+import { changeClasses } from "../core/style-classes.ts";
 
 export interface FieldOptions extends ComponentOptions {
   name?: string;
@@ -8,6 +9,9 @@ export interface FieldOptions extends ComponentOptions {
   label?: string;
   labelAlign?: "left" | "right" | "top" | "bottom";
   labelWidth?: Length;
+  /** Style classes of the label and of the input. */
+  labelCls?: string;
+  inputCls?: string;
   required?: boolean;
   readOnly?: boolean;
   /** Shown where a read-only value is empty. */
@@ -38,6 +42,8 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     label: undefined,
     labelAlign: "left",
     labelWidth: undefined,
+    labelCls: undefined,
+    inputCls: undefined,
     required: false,
     value: undefined,
     readOnly: false,
@@ -109,6 +115,14 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
 
   protected updateLabelWidth(width: Length): void {
     this.labelElement.style.flexBasis = typeof width === "number" ? `${width}px` : width;
+  }
+
+  protected updateLabelCls(cls: string, old?: string): void {
+    changeClasses(this.labelElement, cls, old);
+  }
+
+  protected updateInputCls(cls: string, old?: string): void {
+    changeClasses(this.focusElement, cls, old);
   }
 
   protected updateRequired(isRequired: boolean): void {

@@ -10,6 +10,8 @@ declare module "#lib/utils" {
 export interface CarouselOptions extends ContainerOptions {
   /** Milliseconds that each card stays. */
   interval?: number;
+  /** The same, for screens that give it in a block of its own. */
+  config?: { interval?: number };
 }
 
 /** Shows its cards one after the other, again and again. */
@@ -20,6 +22,10 @@ export class Carousel extends CoreCarousel<CarouselOptions> {
   };
 
   #timer?: ReturnType<typeof setInterval>;
+
+  protected override prepare({ config, ...settings }: CarouselOptions): CarouselOptions {
+    return { ...settings, ...config };
+  }
 
   protected override initialize(): void {
     super.initialize();

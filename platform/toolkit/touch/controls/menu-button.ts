@@ -30,14 +30,15 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
 
   /** Entries that a class always has. */
   readonly items: Item[] = [];
-  #menu?: KLORMenu;
+  /** Comes with the first entries. */
+  __menu?: KLORMenu;
 
   protected override initialize(): void {
     super.initialize();
     this.element.ariaHasPopup = "menu";
     this.setMenuItems([...(this.settings.menuItems ?? []), ...this.items]);
     // a tap counts a moment after the finger has left: the entries may have gone meanwhile
-    this.on("tap", () => this.getDisabled() || this.#menu?.showMenu(), undefined, { own: true });
+    this.on("tap", () => this.getDisabled() || this.__menu?.showMenu(), undefined, { own: true });
   }
 
   protected override takeMember(name: string, value: unknown): void {
@@ -45,10 +46,10 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
   }
 
   setMenuItems(entries: Item[] = []): Item[] {
-    if (this.#menu) this.#menu.setItems(entries);
-    else if (entries.length > 0) this.#menu = this.#createMenu(entries);
+    if (this.__menu) this.__menu.setItems(entries);
+    else if (entries.length > 0) this.__menu = this.#createMenu(entries);
     this.setDisabled(entries.length === 0);
-    if (entries.length === 0) this.#menu?.closeMenu(); // another screen has come, which an empty menu would cover
+    if (entries.length === 0) this.__menu?.closeMenu(); // another screen has come, which an empty menu would cover
     return entries;
   }
 
@@ -65,23 +66,23 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
   }
 
   getMenuItems(): Component[] {
-    return this.#menu?.getInnerItems() ?? [];
+    return this.__menu?.getInnerItems() ?? [];
   }
 
   addMenuItem(entry: Item, index?: number): void {
-    if (!this.#menu) this.setMenuItems([entry]);
+    if (!this.__menu) this.setMenuItems([entry]);
     else {
-      this.#menu.insert(index ?? this.getMenuItems().length, entry);
+      this.__menu.insert(index ?? this.getMenuItems().length, entry);
       this.enable();
     }
   }
 
   closeMenu(): void {
-    this.#menu?.closeMenu();
+    this.__menu?.closeMenu();
   }
 
   override destroy(): void {
-    this.#menu?.destroy();
+    this.__menu?.destroy();
     super.destroy();
   }
 }

@@ -89,9 +89,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
     KLOR.timer.job(`${this.getId()}.onchange`, LOOK_AFTER, () => {
       if (this.isDestroyed) return;
       const isDirty = this.editors.some((editor) => editor.isDirty());
-      if (isDirty === this.isDirty) return;
-      this.fire("isdirty", this, isDirty);
-      this.isDirty = isDirty;
+      if (isDirty !== this.isDirty) this.setIsDirty(isDirty);
     });
   }
 
@@ -101,6 +99,12 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
 
   getIsDirty(): boolean {
     return this.isDirty;
+  }
+
+  /** Who hears of it still finds the flag as it was. */
+  setIsDirty(isDirty: boolean): void {
+    this.fire("isdirty", this, isDirty);
+    this.isDirty = isDirty;
   }
 
   forEachEditor(callback: (editor: Field, index: number) => unknown, context?: unknown): void {

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Edge, moveByKeys, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
-import { reportTransientState } from "../transient-state.ts";
+import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -38,14 +38,12 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
   readonly stretchY: boolean = true;
   readonly autoWidth: boolean = true;
 
-  protected get takesBackKey(): boolean {
-    return true;
-  }
-
   protected override initialize(): void {
     super.initialize();
     this.writeOption("hidden", true);
-    if (this.takesBackKey) reportTransientState(this, () => this.closeMenu());
+    this.enableBubble("transientState");
+    this.on("show", () => this.onMenuOpen(), undefined, { own: true });
+    this.on("hide", () => this.onMenuClose(), undefined, { own: true });
     const leave = () => {
       this.hideMenu();
       return false;
@@ -58,6 +56,15 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
       (event) => (event.target as HTMLElement).closest(".x-button") && this.hideMenu(),
       { signal: this.lifetime },
     );
+  }
+
+  /** From here on the back key closes the menu. */
+  onMenuOpen(): void {
+    reportOpen(this, () => this.closeMenu());
+  }
+
+  onMenuClose(): void {
+    reportClose(this);
   }
 
   showMenu(): void {
@@ -136,9 +143,9 @@ export class KLORToast extends KLORInfoDropDown {
   readonly duration: number = 5000;
 
   /** Who goes back while a notice is shown means the screen. */
-  protected override get takesBackKey(): boolean {
-    return false;
-  }
+  override onMenuOpen(): void {}
+
+  override onMenuClose(): void {}
 
   protected override initialize(): void {
     super.initialize();
