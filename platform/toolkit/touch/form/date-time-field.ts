@@ -4,7 +4,7 @@ import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { Field, TextFieldOptions } from "#toolkit/toolkit";
 import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
-import type { MomentPicker, MomentPickerOptions } from "./moment-picker.ts";
+import { type MomentPicker, type MomentPickerOptions, PICKER_SETTINGS } from "./moment-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
 
 declare module "#lib/utils" {
@@ -14,7 +14,7 @@ declare module "#lib/utils" {
   }
 }
 
-type PickerSettings = Pick<MomentPickerOptions, "minuteInterval" | "yearFrom" | "yearTo">;
+type PickerSettings = Pick<MomentPickerOptions, (typeof PICKER_SETTINGS)[number]>;
 
 export interface DateTimeFieldOptions extends TextFieldOptions, PickerSettings {
   /** What `getValue` answers: "string" for the text that is stored, "date" for a date. */
@@ -184,14 +184,11 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   #createPicker(): MomentPicker {
-    const { minuteInterval, yearFrom, yearTo } = this.settings;
     const picker = KLOR.create<MomentPicker>("klor.datetimepicker", {
+      ...Object.fromEntries(PICKER_SETTINGS.map((name) => [name, this.settings[name]])),
       value: this.#date,
       dateOnly: this.dateOnly,
       format: this.getFormat(),
-      minuteInterval,
-      yearFrom,
-      yearTo,
     });
     picker.on("show", () => this.onPickerOpen());
     picker.on("hide", () => this.onPickerClose());

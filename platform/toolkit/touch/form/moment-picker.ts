@@ -9,6 +9,21 @@ declare module "#lib/utils" {
   }
 }
 
+/** What a field hands on to the picker that it opens. Each face takes what it has a use for. */
+export const PICKER_SETTINGS = [
+  "minuteInterval",
+  "yearFrom",
+  "yearTo",
+  "useTitles",
+  "dateText",
+  "dayText",
+  "monthText",
+  "yearText",
+  "hourText",
+  "minuteText",
+  "ampmText",
+] as const;
+
 export interface MomentPickerOptions extends PickerOptions {
   /** A moment, or with `dateOnly` a day on the device's clock. */
   value?: Date | string | number;
@@ -19,12 +34,27 @@ export interface MomentPickerOptions extends PickerOptions {
   /** The years that can be chosen. */
   yearFrom?: number;
   yearTo?: number;
+  /** Where the parts roll by themselves: whether they have headings, and which. */
+  useTitles?: boolean;
+  dateText?: string;
+  dayText?: string;
+  monthText?: string;
+  yearText?: string;
+  hourText?: string;
+  minuteText?: string;
+  ampmText?: string;
+  /** How many days before and after today can be rolled to. */
+  rangeBefore?: number;
+  rangeAfter?: number;
+  /** Says it in the place of the format. */
+  useAmPm?: boolean;
 }
 
 /** Chooses a moment, or a day, on the user's clock. Each face shows it in its own way, as "klor.datetimepicker". */
 export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   readonly dateOnly: boolean = false;
   readonly format: string = DatetimeUtil.getDefaultDatetimeFormat();
+  readonly useAmPm?: boolean;
   /** What the picker was given. */
   #moment: unknown;
   /** The time that the user's clock shows, as the device's clock would show it. */
@@ -65,7 +95,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   }
 
   protected get is24Hours(): boolean {
-    return DatetimeUtil.isFormat24HourTime(this.format) === 24;
+    return this.useAmPm === undefined ? DatetimeUtil.isFormat24HourTime(this.format) === 24 : !this.useAmPm;
   }
 
   /** Brings all parts to the time. */

@@ -29,6 +29,16 @@ export class KLORDateTimePicker extends MomentPicker {
   readonly minuteInterval: number = 5;
   readonly yearFrom: number = THIS_YEAR - 5;
   readonly yearTo: number = THIS_YEAR + 5;
+  readonly rangeBefore: number = 60;
+  readonly rangeAfter: number = 365;
+  readonly useTitles: boolean = true;
+  readonly dateText: string = translate("IPAD006_TAG231", "Date");
+  readonly dayText: string = translate("IPAD006_TAG232", "Day");
+  readonly monthText: string = translate("IPAD006_TAG235", "Month");
+  readonly yearText: string = translate("IPAD006_TAG236", "Year");
+  readonly hourText: string = translate("IPAD006_TAG233", "Hour");
+  readonly minuteText: string = translate("IPAD006_TAG234", "Minute");
+  readonly ampmText: string = "AM/PM";
   #slots: [Part, PickerSlot][] = [];
   #isEmpty = false;
   #given!: Date;
@@ -56,7 +66,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   #createSlot({ title, flex, textOf = String, write, goFar }: Part): PickerSlot {
-    const slot = PickerSlot.create({ title, flex, textOf, goFar });
+    const slot = PickerSlot.create({ title, hasTitle: this.useTitles, flex, textOf, goFar });
     slot.on("slotpick", (_slot, value: number) => {
       write(this.local, value);
       this.showTime(slot); // some months have fewer days, and one day has no hour from two to three
@@ -89,9 +99,14 @@ export class KLORDateTimePicker extends MomentPicker {
 
   #partsOfMoment(): Part[] {
     const date: Part = {
-      title: translate("IPAD006_TAG231", "Date"),
+      title: this.dateText,
       flex: 3,
-      values: () => withOwn(daysAround(new Date(), 60, 365), startOfDay(this.#near), daysAround(this.#near, 30, 30)),
+      values: () =>
+        withOwn(
+          daysAround(new Date(), this.rangeBefore, this.rangeAfter),
+          startOfDay(this.#near),
+          daysAround(this.#near, 30, 30),
+        ),
       textOf: (day) => DatetimeUtil.getFormattedDatetime(new Date(day), "LL"),
       read: startOfDay,
       write: (time, value) => {
@@ -103,14 +118,14 @@ export class KLORDateTimePicker extends MomentPicker {
       goFar: () => MonthChoice.open(this.element, this.local, (month) => this.#goTo(month)),
     };
     const hour: Part = {
-      title: translate("IPAD006_TAG233", "Hour"),
+      title: this.hourText,
       flex: 1,
       values: () => (this.is24Hours ? range(0, 23) : range(1, 12)),
       read: (time) => (this.is24Hours ? time.getHours() : time.getHours() % 12 || 12),
       write: (time, value) => this.#setHour(time, this.is24Hours ? value : (value % 12) + 12 * halfOfDay(time)),
     };
     const minute: Part = {
-      title: translate("IPAD006_TAG234", "Minute"),
+      title: this.minuteText,
       flex: 1,
       values: () => withOwn(range(0, 59, this.minuteInterval), this.#given.getMinutes()),
       textOf: (value) => String(value).padStart(2, "0"),
@@ -118,7 +133,7 @@ export class KLORDateTimePicker extends MomentPicker {
       write: (time, value) => this.#setHour(time, time.getHours(), value),
     };
     const half: Part = {
-      title: "AM/PM",
+      title: this.ampmText,
       flex: 1,
       values: () => [0, 1],
       textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, 0, 1, 12 * value), "A"),
@@ -143,7 +158,7 @@ export class KLORDateTimePicker extends MomentPicker {
   /** In the order in which the user writes them. */
   #partsOfDay(): Part[] {
     const day: Part = {
-      title: translate("IPAD006_TAG232", "Day"),
+      title: this.dayText,
       flex: 1,
       values: () => range(1, daysOfMonth(this.local.getFullYear(), this.local.getMonth())),
       read: (time) => time.getDate(),
@@ -153,7 +168,7 @@ export class KLORDateTimePicker extends MomentPicker {
       },
     };
     const month: Part = {
-      title: translate("IPAD006_TAG235", "Month"),
+      title: this.monthText,
       flex: 2,
       values: () => range(0, 11),
       textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, value, 1), "MMMM"),
@@ -161,7 +176,7 @@ export class KLORDateTimePicker extends MomentPicker {
       write: (time, value) => this.#moveToMonth(time, time.getFullYear(), value),
     };
     const year: Part = {
-      title: translate("IPAD006_TAG236", "Year"),
+      title: this.yearText,
       flex: 1,
       values: () => withOwn(range(this.yearFrom, this.yearTo), this.#given.getFullYear()),
       read: (time) => time.getFullYear(),

@@ -7,6 +7,8 @@ wear(rolling);
 
 export interface PickerSlotOptions extends ComponentOptions {
   title: string;
+  /** Without, only a screen reader says it. */
+  hasTitle?: boolean;
   /** How a value reads. */
   textOf: (value: number) => string;
   /** Where the values are too many to roll past: what a tap on the title does. */
@@ -31,9 +33,9 @@ export class PickerSlot extends Component<PickerSlotOptions> {
   #position = -1;
 
   protected override construct(): void {
-    const { title } = this.settings;
+    const { title, hasTitle = true } = this.settings;
     this.element.classList.add("x-picker-slot");
-    this.element.append(this.#createTitle());
+    if (hasTitle) this.element.append(this.#createTitle());
     this.element.append(this.#window);
     this.#window.role = "listbox";
     this.#window.ariaLabel = title;
