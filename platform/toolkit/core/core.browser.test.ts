@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "#lib/framework";
+import { KLOR } from "#lib/utils";
 import { pause, touch } from "../testing/pointers.ts";
 import { Component, type ComponentOptions } from "./component.ts";
 import { Configurable } from "./configurable.ts";
@@ -102,6 +103,18 @@ describe("components", () => {
   it("are known by their type names, with and without the prefix of widgets", () => {
     const names = ["com.tarvonel.client.test.Badge", "test.badge", "widget.test.badge", "widget.test.none"];
     expect(names.map(isKnown)).toEqual([true, true, true, false]);
+  });
+
+  it("can be derived by modules that know no classes of the language, and then be items of screens", () => {
+    KLOR.Package("com.example").Class("Alarm", Badge, {
+      updateCount(this: { __base(...counts: number[]): void; element: Element }, count: number) {
+        this.__base(count);
+        this.element.textContent += "!";
+      },
+    });
+    const screen = make(Container.create({ items: [{ xtype: "com.example.Alarm", count: 3 }] }));
+    expect(screen.getAt(0)?.getClassName()).toBe("com.example.Alarm");
+    expect(screen.element.textContent).toBe("3!");
   });
 
   it("follow the screen when it turns, but not when a keyboard takes a part of it", async () => {

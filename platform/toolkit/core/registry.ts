@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { Configurable } from "./configurable.ts";
+import { Configurable } from "./configurable.ts";
 
 type Creatable = typeof Configurable & { create(settings?: object): Configurable };
 
@@ -22,7 +22,15 @@ export function define(className: string, typeName: string | undefined, declared
 
 /** A class by its full name or its type name, which may have "widget." in front. */
 export function findClass(name: string): Creatable | undefined {
-  return classes.get(name) ?? types.get(name.replace(/^widget\./, ""));
+  return classes.get(name) ?? types.get(name.replace(/^widget\./, "")) ?? findDerivedClass(name);
+}
+
+/** Modules of others derive widgets from ours, and only put them on a package. */
+function findDerivedClass(className: string): Creatable | undefined {
+  const found = KLOR.getClass(className, true) as Creatable | undefined;
+  if (!(found?.prototype instanceof Configurable)) return undefined;
+  if (!names.has(found)) names.set(found, { className });
+  return found;
 }
 
 /** Whether a name is one that `KLOR.create` leaves to the toolkit. */
