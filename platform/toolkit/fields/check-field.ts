@@ -119,6 +119,10 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
     return checked ? checked.getValue() : null;
   }
 
+  setGroupValue(value: unknown): void {
+    for (const each of [this as RadioField, ...this.#others()]) each.setChecked(each.getValue() === value);
+  }
+
   /** These are matters of the whole group. */
   protected override tell(): void {}
 

@@ -30,6 +30,16 @@ export class KLORCheckboxField<Options extends CheckFieldOptions = CheckFieldOpt
   protected applyLabelAlign(align: LabelAlign): LabelAlign {
     return align === "top" || align === "bottom" ? "left" : align;
   }
+
+  /** How a screen hands over a value, and takes it back. */
+  setValueHandler(value: unknown): void {
+    this.emptyReadonlyTag = this.__emptyReadonlyTag;
+    this.showStored(value);
+  }
+
+  getValueHandler(): boolean {
+    return this.isChecked();
+  }
 }
 
 export class KLORRadioField extends RadioField {}

@@ -2,6 +2,7 @@ import { type Panel, SelectField, type SelectFieldOptions } from "#toolkit/toolk
 import { KLORModel } from "../data/lists.ts";
 import { reportTransientState } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
+import type { Reference } from "./lookup-field.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -49,6 +50,12 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
   setValueHandler(value: unknown): void {
     this.emptyReadonlyTag = this.__emptyReadonlyTag;
     this.setValue(value !== null && typeof value === "object" ? (value as { value: unknown }).value : value);
+  }
+
+  /** The code that was chosen, and how it reads. */
+  getValueHandler(): Reference {
+    const [code, label] = ["value", "label"].map((name) => this.getRecord()?.get(name) ?? "");
+    return { key: code === NO_VALUE ? "" : code, value: label };
   }
 
   /** The choice of nothing is no answer, and doesn't look like one. */

@@ -44,17 +44,11 @@ export class CheckboxField extends KLORCheckboxField {
     this.setValueHandler(value);
   }
 
-  getValueHandler(): boolean {
-    return this.isChecked();
-  }
-
-  setValueHandler(value: unknown): void {
-    this.emptyReadonlyTag = this.__emptyReadonlyTag;
-    const isChecked = value === true || value === "true";
-    const isNew = isChecked !== this.isChecked();
-    this.setChecked(isChecked);
+  override setValueHandler(value: unknown): void {
+    const wasChecked = this.isChecked();
+    super.setValueHandler(value);
     // an empty box is a value, too, and picklists may be waiting for it
-    if (!isNew) this.triggerValueChangedEvent();
+    if (this.isChecked() === wasChecked) this.triggerValueChangedEvent();
   }
 
   override getReadOnlyValue(value: unknown): string {

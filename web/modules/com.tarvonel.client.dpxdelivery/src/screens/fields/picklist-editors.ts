@@ -37,7 +37,7 @@ export class PicklistField extends KLORPicklistField {
     this.updateReadOnlyValue(); // from now on it says so when nothing is chosen
   }
 
-  getValueHandler(): Pair {
+  override getValueHandler(): Pair {
     return pairOf(this.getValue());
   }
 
