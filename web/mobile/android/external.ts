@@ -106,8 +106,8 @@ function join({ ParameterString, TotalPages, CurrentPage, ...command }: Page): C
 
 /** Nothing for a type that nobody knows. */
 function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered | undefined> | undefined {
-  const refuse = async (line?: string): Promise<Reply> => {
-    if (line) console.warn(line + MethodName);
+  const refuse = async (remark?: string): Promise<Reply> => {
+    if (remark) console.warn(remark + MethodName);
     return { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
   };
   switch (Type) {
