@@ -1,5 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { beforeAll, beforeEach, expect, it } from "vitest";
+import { EventDispatcher } from "#lib/api";
+import { Service } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import {
@@ -356,6 +358,29 @@ it("fetches a changed file again, and any other at a tap, where the device doesn
   device.manager.downloadAttachmentOnDemand(other.Id);
   await expect.poll(() => device.manager.downloadAttachmentOnDemandStatus(other.Id)).toBe("");
   expect([state(other), device.files.has(other.path)]).toEqual([{ downloaded: "true" }, true]);
+});
+
+it("gives up a file that is cancelled as it starts, and fetches it when it is wanted again", async () => {
+  const [file] = device.read<{ Id: string }>(`SELECT Id FROM SFAttachments WHERE parent_id = '${ORDER}'`);
+  const { Id } = file!;
+  const notifications = new EventDispatcher();
+  class Notifications extends Service {
+    override getInstance = () => notifications;
+  }
+  const name = "com.tarvonel.client.attachmentnotifications";
+  KLOR.getClient().registerService(new Notifications(undefined as never, name, ""));
+  const heard: string[] = [];
+  for (const event of ["STARTING", "DOWNLOADING", "CANCELLED", "FINISHED"]) {
+    notifications.bind(`ATTACHMENT_ON_DEMAND.${event}`, () => {
+      heard.push(event);
+      if (event === "DOWNLOADING" && !heard.includes("CANCELLED")) device.manager.cancelAttachmentDownloadOnDemand(Id);
+    });
+  }
+  device.manager.downloadAttachmentOnDemand(Id);
+  await expect.poll(() => heard).toEqual(["STARTING", "DOWNLOADING", "CANCELLED"]);
+  heard.splice(0, 2);
+  device.manager.downloadAttachmentOnDemand(Id);
+  await expect.poll(() => heard).toEqual(["CANCELLED", "STARTING", "DOWNLOADING", "FINISHED"]);
 });
 
 it.each(["busy", "foreign network"] as const)(

@@ -43,13 +43,13 @@ export class AttachmentsOnDemand {
     this.#last = this.#last.then(turn, turn); // whatever has become of the file before
   }
 
-  /** Only a file that waits for its turn can be given up. */
+  /** One that is on its way already is given up before the next attempt, unless it has come by then. */
   cancel(id?: string): void {
     if (!id || !this.#statuses.has(id)) {
       console.warn("Tried to cancel an attachment download on demand that was not yet queued!");
       return;
     }
-    if (this.#statuses.get(id) === "waiting") this.#cancelled.add(id);
+    if (this.#statuses.get(id) !== "error") this.#cancelled.add(id);
   }
 
   async #takeTurn(id: string): Promise<void> {
@@ -60,14 +60,16 @@ export class AttachmentsOnDemand {
     this.#statuses.set(id, "downloading");
     this.#tell("DOWNLOADING", id);
     const isThere = await this.#fetch(id);
-    if (isThere) this.#statuses.delete(id);
+    const isCancelled = this.#cancelled.delete(id);
+    if (isThere || isCancelled) this.#statuses.delete(id);
     else this.#statuses.set(id, "error");
-    this.#tell(isThere ? "FINISHED" : "ERROR", id);
+    this.#tell(isThere ? "FINISHED" : isCancelled ? "CANCELLED" : "ERROR", id);
   }
 
   /** A missing connection costs no attempt, however long it lasts. */
   async #fetch(id: string): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; ) {
+      if (this.#cancelled.has(id)) return false;
       if (await isConnected()) {
         await this.manager.downloadOnDemand(id); // the server may have a newer record of it
         const step = new Step({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });

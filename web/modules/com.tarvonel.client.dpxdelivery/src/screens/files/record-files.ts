@@ -49,6 +49,7 @@ export class RecordFiles {
     this.#follow("ATTACHMENT_ON_DEMAND.STARTING", (id) => this.store.showStatus(id, "waiting"));
     this.#follow("ATTACHMENT_ON_DEMAND.DOWNLOADING", (id) => this.store.showStatus(id, "downloading"));
     this.#follow("ATTACHMENT_ON_DEMAND.ERROR", (id) => this.store.showStatus(id, "error"));
+    this.#follow("ATTACHMENT_ON_DEMAND.CANCELLED", (id) => this.store.showStatus(id, ""));
     this.#follow("ATTACHMENT_ON_DEMAND.FINISHED", (id) => this.store.has(id) && void this.refresh());
     this.#follow("ATTACHMENTS_CHANGED", (recordId) => {
       // a sync may have given the record another id
