@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -13,70 +13,82 @@ export interface LastSync {
   user?: UserInfo;
 }
 
+/** Most await an answer. Who gives a callback, and what it is called on, hears false where there is nothing. */
+export type Asker<Answer> = [context?: unknown, callback?: (answer: NonNullable<Answer> | false) => void];
+
+type Found<Keys> = Keys extends string ? string | undefined : Record<string, string>;
+
 /** A synchronizer that knows whose data the device holds, since when, and how the office wants it to sync. */
 export abstract class InformedSync extends AbstractSync<SyncService> {
   protected readonly logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
   #settings?: Record<SyncSetting, SettingValue>;
 
-  async getLastSync(): Promise<LastSync> {
-    const [time, user] = await Promise.all([this.getLastSyncTime(), this.getSyncUserInfo()]);
-    return { time, user };
+  getLastSync(...asker: Asker<LastSync>): Promise<LastSync> {
+    const lastSync = Promise.all([this.getLastSyncTime(), this.getSyncUserInfo()]);
+    return tell(
+      lastSync.then(([time, user]) => ({ time, user })),
+      asker,
+    );
   }
 
-  getLastSyncTime(): Promise<string | undefined> {
-    return this.getCacheValue("LAST_SYNC_TIME");
+  getLastSyncTime(...asker: Asker<string>): Promise<string | undefined> {
+    return this.getCacheValue("LAST_SYNC_TIME", false, ...asker);
   }
 
-  async getLastSyncUser(): Promise<UserInfo | undefined> {
-    const user = KLOR.toObject<UserInfo | "" | undefined>(await this.getCacheValue("USER_INFO"));
-    return user || undefined;
+  getLastSyncUser(...asker: Asker<UserInfo>): Promise<UserInfo | undefined> {
+    const user = this.getCacheValue("USER_INFO").then((text) => KLOR.toObject<UserInfo | "" | undefined>(text));
+    return tell(
+      user.then((found) => found || undefined),
+      asker,
+    );
   }
 
   /** The technician whose data the device holds, if that is who has signed in. */
-  async getSyncUserInfo(): Promise<UserInfo | undefined> {
-    const user = await this.getLastSyncUser();
-    if (!user) return undefined;
-    const login = await this.getLoginInfo();
-    if (!login) this.logger.error("Unable to retrieve login info from native client");
-    return login && this.ownedBy(login, user);
+  getSyncUserInfo(...asker: Asker<UserInfo>): Promise<UserInfo | undefined> {
+    return tell(this.#findOwner(), asker);
   }
 
-  async getCacheValue(key: string): Promise<string | undefined> {
-    return (await this.getCacheValues([key]))[key];
+  /** One value, or of a list of keys all that there are. */
+  getCacheValue<Keys extends string | string[]>(
+    keys: Keys,
+    _areMany = Array.isArray(keys),
+    ...asker: Asker<Found<Keys>>
+  ): Promise<Found<Keys>> {
+    return tell(readFound("ClientCache", "key", keys), asker);
   }
 
-  getCacheValues(keys: string[]): Promise<Record<string, string>> {
-    return readValues("ClientCache", "key", keys);
+  /** The same of the office's settings. */
+  getSettingValue<Keys extends string | string[]>(
+    ids: Keys,
+    _areMany = Array.isArray(ids),
+    ...asker: Asker<Found<Keys>>
+  ): Promise<Found<Keys>> {
+    return tell(readFound("MobileDeviceSettings", "setting_id", ids), asker);
   }
 
-  async getSettingValue(id: string): Promise<string | undefined> {
-    return (await this.getSettingValues([id]))[id];
-  }
-
-  getSettingValues(ids: string[]): Promise<Record<string, string>> {
-    return readValues("MobileDeviceSettings", "setting_id", ids);
-  }
-
-  async getLoginInfo(): Promise<LoginInfo | undefined> {
-    try {
-      return (await Facade.createLoginInfoRequest().execute()).data || undefined;
-    } catch {
-      return undefined;
-    }
+  getLoginInfo(...asker: Asker<LoginInfo>): Promise<LoginInfo | undefined> {
+    const login = Facade.createLoginInfoRequest()
+      .execute()
+      .then(({ data }) => data || undefined);
+    return tell(
+      withFallback(login, () => undefined),
+      asker,
+    );
   }
 
   /** Takes over how the device shows dates and numbers, and keeps it with the technician's data. */
-  async refreshUserInfo(user: UserInfo): Promise<void> {
+  async refreshUserInfo(user: UserInfo, callback?: () => void, context?: unknown): Promise<void> {
     try {
       if (await applyDeviceLocale(user)) await Cache.writeObjectToDBCache("USER_INFO", user);
     } catch {
       this.logger.warning("Unable to update user info during sync");
     }
+    callback?.call(context);
   }
 
   async refreshSyncSettingValues(callback?: () => void): Promise<void> {
     this.#settings = await readSyncSettings();
-    callback?.();
+    callback?.call(this);
   }
 
   getSyncSettingValue(name: SyncSetting): SettingValue {
@@ -92,6 +104,29 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     const reSync = ["true", "1"].includes(String(login.IsSyncOnLogin).toLowerCase());
     return { ...owner, Timezone: login.TimeZone, TimezoneOffset: login.TimeZoneOffSet, reSync };
   }
+
+  async #findOwner(): Promise<UserInfo | undefined> {
+    const user = await this.getLastSyncUser();
+    if (!user) return undefined;
+    const login = await this.getLoginInfo();
+    if (!login) this.logger.error("Unable to retrieve login info from native client");
+    return login && this.ownedBy(login, user);
+  }
+}
+
+async function tell<Answer>(answer: PromiseLike<Answer>, [context, callback]: Asker<NoInfer<Answer>>): Promise<Answer> {
+  const found = await answer;
+  callback?.call(context, found ?? false);
+  return found;
+}
+
+async function readFound<Keys extends string | string[]>(
+  table: "MobileDeviceSettings" | "ClientCache",
+  keyColumn: "setting_id" | "key",
+  keys: Keys,
+): Promise<Found<Keys>> {
+  const values = await readValues(table, keyColumn, [keys].flat());
+  return (typeof keys === "string" ? values[keys] : values) as Found<Keys>;
 }
 
 /** The office can give people another user name. A copy of the org knows them by the same ids, but it is another org. */

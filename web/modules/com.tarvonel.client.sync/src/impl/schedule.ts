@@ -1,3 +1,4 @@
+import type { Outcome } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { BEGINNING } from "../syncevent/sync-times.ts";
 import { readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
@@ -35,17 +36,16 @@ export class SyncSchedule {
     });
   }
 
-  /** Without an interval the work is never due. */
-  reset(type: ScheduledType, isDueNow = false): void {
+  /** Without an interval the work is never due. Resolved when the time is stored. */
+  reset(type: ScheduledType, isDueNow = false): Outcome<void> {
     const interval = this.#intervalOf(type);
     if (interval > 0) {
       const time = new Date(Date.now() + (isDueNow ? 0 : interval));
       this.#times[type] = time;
-      Cache.writeToDBCache(keyOf(type), time.toISOString());
-    } else {
-      delete this.#times[type];
-      Cache.deleteFromDBCache(keyOf(type));
+      return Cache.writeToDBCache(keyOf(type), time.toISOString());
     }
+    delete this.#times[type];
+    return Cache.deleteFromDBCache(keyOf(type));
   }
 
   async resetAll(): Promise<void> {

@@ -64,6 +64,20 @@ async function answersWithoutTimes(): Promise<unknown> {
   return (await device.technician.get(`/services/data/v24.0/query?q=${query}`)).body["totalSize"];
 }
 
+it("answers office modules, which give callbacks, with false where there is nothing", async () => {
+  await open();
+  const { synchronizer } = device;
+  const office = { heard: [] as unknown[] };
+  function hear(this: typeof office, ...answer: unknown[]) {
+    this.heard.push(...answer);
+  }
+  await synchronizer.getCacheValue("NO_SUCH_KEY", false, office, hear);
+  await synchronizer.getCacheValue(["LAST_SYNC_TIME", "NO_SUCH_KEY"], true, office, hear);
+  await synchronizer.getInitialUserInfoFromServer(office, hear);
+  const user = expect.objectContaining({ UserLogin: USERNAME });
+  expect(office.heard).toEqual([false, { LAST_SYNC_TIME: expect.any(String) }, user, true]);
+});
+
 describe("an application that starts", () => {
   it("fills an empty device, and needs no connection from then on", async () => {
     const files = device.hears("SYNC_ATTACHMENTS_COMPLETED_IMPL");

@@ -1,6 +1,6 @@
 import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
 import { withoutSecrets } from "../syncevent/secrets.ts";
@@ -168,17 +168,42 @@ export class SyncImpl extends InformedSync {
     return this.isSyncRunning();
   }
 
-  checkConnectivity(delay = AT_ONCE): Promise<boolean> {
-    return new Promise((answer) => {
-      this.getSyncManager()
-        .checkConnectivity({ delay })
-        .done(() => answer(true))
-        .fail(() => answer(false));
-    });
+  async checkConnectivity(
+    context?: unknown,
+    callback?: (isConnected: boolean) => void,
+    delay = AT_ONCE,
+  ): Promise<boolean> {
+    const connection = this.getSyncManager().checkConnectivity({ delay });
+    const isConnected = await withFallback(
+      connection.then(() => true),
+      () => false,
+    );
+    callback?.call(context, isConnected);
+    return isConnected;
+  }
+
+  /** Tells who has signed in, if the device holds their data, and whether there is a connection: without one nobody is looked up. */
+  async getInitialUserInfoFromServer(
+    context: unknown,
+    callback: (user: UserInfo | false | undefined, isConnected: boolean) => void,
+  ): Promise<void> {
+    const isConnected = await this.checkConnectivity();
+    const user = isConnected ? ((await this.getSyncUserInfo()) ?? false) : undefined;
+    callback.call(context, user, isConnected);
   }
 
   getScheduledSyncTime(type: string): Date | undefined {
     return this.#schedule.timeOf(type);
+  }
+
+  async refreshScheduledSyncTimes(callback?: () => void): Promise<void> {
+    await this.#schedule.load();
+    callback?.call(this);
+  }
+
+  async resetScheduledSyncTime({ syncType, callback }: { syncType: ScheduledType; callback?(): void }): Promise<void> {
+    await this.#schedule.reset(syncType);
+    callback?.();
   }
 
   resetScheduledSyncTimes(): void {
@@ -373,7 +398,7 @@ export class SyncImpl extends InformedSync {
   #finishStart(lastSync: LastSync): void {
     this.#fire("SYNC_FINISHED_INITIALIZING", { lastSync, runningInitial: this.#isStarting });
     void this.refreshSyncSettingValues()
-      .then(() => this.#schedule.load())
+      .then(() => this.refreshScheduledSyncTimes())
       .then(() => this.scheduleBackgroundSync());
   }
 
