@@ -5,6 +5,7 @@ import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.m
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager, SyncType } from "../api.ts";
+import { InstallBaseExtension } from "../extensions/install-base.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncSetting } from "../impl/sync-settings.ts";
@@ -234,6 +235,22 @@ export class SyncService extends EventDispatcher implements SyncManager {
   readonly checkConnectivity = watchConnection((isConnected) =>
     this.dispatchEvent("CONNECTIVITY_CHANGED", { isConnected }),
   );
+
+  /** The connection is watched from the beginning, for as long as the page lives: this only looks at once. */
+  checkConnectionService(): void {
+    void this.checkConnectivity();
+  }
+
+  /** For work beside the syncs during which the device must not lock itself. Who has prevented that allows it again. */
+  enableDisableAutoLock(isPrevented: boolean): void {
+    if (isPrevented) this.autoLock.prevent();
+    else this.autoLock.allow();
+  }
+
+  /** Writes down anew which objects make up the installed base. */
+  loadInstallBaseTable(): Outcome<unknown> {
+    return Deferred.of(Promise.resolve(new InstallBaseExtension().perform(this))).promise();
+  }
 
   /** Whether a data sync may start. */
   validateDataSyncSequence(): boolean {
