@@ -35,6 +35,8 @@ export type LocalFile = Row<"SFAttachments">;
 export const FILES_AT_ONCE = 3;
 const ATTEMPTS = 3;
 
+const STAYS = "An error occurred processing attachments that required download. Proceeding with upsert anyways.";
+
 /** Files that come soon after another are noted with it: a note takes the disk longer than a small file. */
 const NOTE_DELAY = 250;
 
@@ -218,7 +220,7 @@ async function inLanes(
       data: attachments,
       inParallelProcessCount: FILES_AT_ONCE,
       process: (attachment) => KLOR.Deferred.of(process(attachment)),
-      onError: (error) => step.__logger.warning(`A file stays on the server for now: ${error}`),
+      onError: (error) => step.__logger.warning(`${STAYS} ${error}`),
     }),
   );
 }

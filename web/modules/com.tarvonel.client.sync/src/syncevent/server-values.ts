@@ -1,5 +1,5 @@
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
-import { NUMBER_TYPES } from "#lib/utils";
+import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 
 /** Fields that the server works out by itself. */
@@ -10,6 +10,8 @@ const EVENT_FIELDS = [
   "RecurrenceDayOfWeekMask",
   "RecurrenceDayOfMonth",
 ];
+const NO_CURRENCY =
+  "Not sending CurrencyIsoCode field because its empty and server is sensitive to empty values for this field";
 const EMPTY_ON_INSERT: unknown[] = [null, undefined, ""];
 
 interface Purpose {
@@ -40,7 +42,10 @@ export function valuesForServer(
     const isTaken = field.updateable || (isInsert && field.createable);
     if (!isTaken && field.type !== "id" && field.type !== "reference") continue;
     if (isInsert && EMPTY_ON_INSERT.includes(value)) continue;
-    if (column === "CurrencyIsoCode" && !value) continue; // the server refuses an empty one
+    if (column === "CurrencyIsoCode" && !value) {
+      KLOR.getLoggingService().getLogger("SYNC-API").info(NO_CURRENCY);
+      continue;
+    }
     // and a type that the office has removed, but without one it chooses its own
     if (column === "RecordTypeId" && value && recordTypes && !recordTypes.includes(String(value))) continue;
     const isUntouched = changed && !isOld && !(column in changed);

@@ -162,7 +162,9 @@ export class StepTables extends StepChangeLog {
     if (!(await this.#rowsOf({ queryArray, doRollBack: true, isVital: true }))) {
       throw new Error("The new tables could not take the places of the old ones");
     }
-    this.__onInfo(`All tables got Renamed in ${(Date.now() - start) / 1000} seconds`);
+    const duration = `${(Date.now() - start) / 1000} seconds`; // both in one go
+    this.__onInfo(`All tables got Renamed in ${duration}`);
+    this.__onInfo(`All tables got Indexed in ${duration}`);
     for (const table of tables) this._registerTableInDatabase(table);
     this._setState(KEPT_ROWS, undefined);
     // also when the technician has just cancelled the run: what the page remembers is what the old tables said
