@@ -11,10 +11,10 @@ declare module "#lib/core" {
 
 /** Opens records for every screen. Whoever asks may accept the next tap when the answer is there, also after a failure. */
 export class PlatformSpecifics extends BaseObject {
-  readonly #logger = KLOR.getLoggingService().getLogger("DPXSearch : PlatformSpecifics");
+  protected readonly source: string = "DPXSearch : PlatformSpecifics";
 
   showRecord(record: RecordToOpen): Outcome<void> {
-    this.#logger.info("Performing DPX action => ");
+    KLOR.getLoggingService().getLogger(this.source).info("Performing DPX action => ");
     return Deferred.of(openRecord(record)).promise();
   }
 

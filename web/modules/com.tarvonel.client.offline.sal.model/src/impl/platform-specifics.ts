@@ -44,6 +44,7 @@ const page = globalThis as {
 
 /** What transactions do differently without a connection: decided from what is on the device. */
 export class PlatformSpecifics extends RecordOpener {
+  protected override readonly source = "DPXDelivery : PlatformSpecifics";
   readonly #clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
 
   /** "true" or "false". */

@@ -112,7 +112,7 @@ export class SetupTableIdPrefixExtension extends AbstractExtension {
         rows.map(({ object_name, key_prefix: prefix, label }) => [object_name, { prefix, label }]),
       );
     };
-    return load("setupTableIdPrefixes", query, use, "FATAL ERROR");
+    return load("__setupTableIdPrefixes", query, use, "FATAL ERROR: setupTableIdPrefixes");
   }
 }
 
@@ -132,7 +132,7 @@ function load<Found extends object>(
   name: string,
   query: string,
   use: (rows: Found[]) => void,
-  severity = "ERROR",
+  failure = `ERROR: ${name}`,
 ): Outcome<void> {
   // what is missing now would be missing until the next start
   const read = readOrRetry<Found>({ query }).then((rows) => {
@@ -144,6 +144,6 @@ function load<Found extends object>(
   });
   return withFallback(read, () => {
     const hint = "this error is expected prior to initial sync and is serious if it occurs after sync";
-    logger().error(`${severity}: ${name} failed; ${hint}`);
+    logger().error(`${failure} failed; ${hint}`);
   });
 }
