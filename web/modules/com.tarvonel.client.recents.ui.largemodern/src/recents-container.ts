@@ -1,4 +1,4 @@
-import { withFallback } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { explainFolding } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/tutorial";
@@ -13,6 +13,7 @@ const TABS: readonly TabName[] = ["all", "created"];
 
 /** What the technician has opened, edited and created lately; what they have created also by itself. */
 export class RecentsContainer extends View {
+  readonly #logger = KLOR.getLoggingService().getLogger("Recents-UI");
   activeTab: TabName = "all";
   #tabs?: Record<TabName, RecentsTab>;
   /** Counts the readings: a slow one must not cover what a later one has found. */
@@ -37,6 +38,7 @@ export class RecentsContainer extends View {
   protected override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_COMPLETED", () => this.#refreshAfterSync());
+    this.#logger.info(`BIND Refresh ::for View Id: ${this.getId()}`);
   }
 
   protected override updateOptions(): void {
@@ -81,13 +83,18 @@ export class RecentsContainer extends View {
 
   /** What was opened from here stands first now. */
   override onShow(): void {
-    if (this.#isOutdated && this.#tabs) void this.#reload();
+    if (this.#isOutdated && this.#tabs) {
+      void this.#reload();
+      this.#logger.info("Refreshed RecentsContainer View ");
+    }
     this.#isOutdated = false;
+    this.#logger.info("RecentsContainer View showing");
   }
 
   override onHide(): void {
     this.#isOutdated = true;
     this.#rememberStates();
+    this.#logger.info("RecentsContainer View hiding");
   }
 
   #rememberStates(): void {
@@ -100,10 +107,14 @@ export class RecentsContainer extends View {
     if (!this.#tabs || this.isHidden() || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
     this.#rememberStates(); // what the technician is reading stays open
     void this.#reload();
+    this.#logger.info(`Refreshing RecentsContainer View ID:${this.getId()}`);
   }
 
   override destroy(): void {
-    if (!this.isDestroyed && !this.isHidden()) this.#rememberStates();
+    if (!this.isDestroyed) {
+      if (!this.isHidden()) this.#rememberStates();
+      this.#logger.info(`UNBIND Refresh ::for View Id: ${this.getId()}`);
+    }
     super.destroy();
   }
 }

@@ -15,6 +15,8 @@ export interface RecentsGridOptions extends CollapsibleGridOptions {
   object: RecentObject;
   /** As it was left. */
   lastState: GridState;
+  /** Under this id its rows are found. */
+  storeId: string;
 }
 
 class RecentRow extends KLORModel {
@@ -32,7 +34,7 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
   object!: RecentObject;
 
   protected override prepare(settings: RecentsGridOptions): RecentsGridOptions {
-    const { object, lastState } = settings;
+    const { object, lastState, storeId } = settings;
     return super.prepare({
       collapsible: true,
       collapsed: lastState.collapsed ?? true,
@@ -47,7 +49,12 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
           renderer: (_time, row) => row.get("shownTime"),
         },
       ],
-      store: KLOR.create("klor.store", { model: RecentRow, sorters: sortersIn(lastState), data: rowsOf(object) }),
+      store: KLOR.create("klor.store", {
+        storeId,
+        model: RecentRow,
+        sorters: sortersIn(lastState),
+        data: rowsOf(object),
+      }),
       ...settings,
     });
   }

@@ -79,13 +79,16 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
     const isOnly = Object.keys(objects).length === 1;
     this.grids = Object.entries(objects).map(([objectName, object]) => {
       const lastState = isOnly ? { collapsed: false } : (states[objectName] ?? {});
-      const itemId = `${this.name}-grid-${objectName}`;
+      const [itemId, storeId] = ["grid", "store"].map((part) => `${this.name}-${part}-${objectName}`) as [
+        string,
+        string,
+      ];
       const listeners = {
         itemtap: (_grid: unknown, _index: number, _row: HTMLElement, item: Model) => {
           this.fire("open", item.get("RecordId"));
         },
       };
-      return RecentsGrid.create({ itemId, objectName, object, lastState, listeners });
+      return RecentsGrid.create({ itemId, storeId, objectName, object, lastState, listeners });
     });
     const isEmpty = this.grids.length === 0;
     const message = { cls: "x-empty-text", html: escapeMarkup(this.settings.emptyText) };
