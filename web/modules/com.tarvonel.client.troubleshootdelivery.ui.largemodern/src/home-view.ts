@@ -7,7 +7,8 @@ import type { Documents } from "./documents/documents.ts";
 import "./feed/feed-list.ts";
 import "./feed/post-dialog.ts";
 import type { ChatterFeedItemDataView } from "./feed/feed-list.ts";
-import { FeedView } from "./feed/feed-view.ts";
+import { FEED_TAB, FeedView } from "./feed/feed-view.ts";
+import { logger } from "./logger.ts";
 import { translate } from "./translate.ts";
 
 interface TroubleshootTabs extends TabPanelOptions {
@@ -43,7 +44,7 @@ export class TroubleshootHomeView extends FeedView {
           product: { id: this.recordId, name: this.recordName },
         },
         { itemId: "separator", title: "|" },
-        { xtype: "troubleshoot.chatter", itemId: "chatterTab", title: translate("Chatter"), items: this.#feed },
+        { xtype: "troubleshoot.chatter", itemId: FEED_TAB, title: translate("Chatter"), items: this.#feed },
       ],
       tabBarItems: [
         { xtype: "klor.spacer" },
@@ -65,12 +66,14 @@ export class TroubleshootHomeView extends FeedView {
   #readProduct(order?: WorkOrder): void {
     if (!order) {
       const message = "Did you come from elsewhere..? No Work Order Record passed to engine ";
+      logger().error(message);
       throw Object.assign(new Error(message), { name: "ProductIdNotFoundException", record: order });
     }
     const product = order[packageName("Product__c")];
     if (!product?.fieldvalue) return;
     this.recordId = product.fieldvalue.key;
     this.recordName = String(unwrapByName(product)); // by which its documents are found
+    logger().info(`Setting Troubleshoot View Info: ${this.recordId}`); // names stay out of the log
     this.setViewInfo({
       windowTitle: `${translate("Troubleshooting")} - ${escapeMarkup(this.recordName)}`,
       backText: escapeMarkup(String(storedPart(order.Name) ?? "")),
@@ -95,29 +98,38 @@ export class TroubleshootHomeView extends FeedView {
   }
 
   protected override get isFeedShown(): boolean {
-    return !this.isDestroyed && !this.isHidden() && this.#tabs?.getActiveItem()?.getItemId() === "chatterTab";
+    return !this.isDestroyed && !this.isHidden() && this.#tabs?.getActiveItem()?.getItemId() === FEED_TAB;
   }
 
   #onTab(tab: string): void {
-    this.newChatterFeedItemButton?.setHidden(!this.isFeedShown);
+    this.showTroubleShootFeatures(tab);
+    this.hideTroubleShootFeatures(tab);
     this.followFeed();
-    if (tab === "chatterTab") this.getFeedRecords();
+    if (tab === FEED_TAB) this.getFeedRecords();
     else this.getTroubleshootDocuments();
   }
 
   override onShow(): void {
     this.followFeed();
+    logger().info("TroubleshootHomeView View showing");
   }
 
   override onHide(): void {
+    this.#leaveFeed();
+    logger().info("TroubleshootHomeView View hiding");
+  }
+
+  override destroy(): void {
+    this.#leaveFeed();
+    super.destroy();
+  }
+
+  #leaveFeed(): void {
     this.stopChatterRefresh();
     this.stopConnectivityCheck();
   }
 
-  override destroy(): void {
-    this.onHide();
-    super.destroy();
-  }
+  refreshView(): void {}
 
   getTroubleshootDocuments(): void {
     this.down<Documents>("#DocumentsTab")!.load();

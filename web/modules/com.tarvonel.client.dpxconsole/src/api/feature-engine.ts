@@ -42,6 +42,11 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     return this.root;
   }
 
+  /** Texts are asked for one by one. */
+  getAllTranslation(): null {
+    return null;
+  }
+
   changeApplicationState(state: StateRequest): void {
     KLOR.getCurrentApplication<Application>()?.changeApplicationState(state);
   }

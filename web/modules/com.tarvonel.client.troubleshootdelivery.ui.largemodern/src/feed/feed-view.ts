@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   Failure,
@@ -8,6 +8,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import type { Button, Model } from "#toolkit/toolkit";
+import { logger } from "../logger.ts";
 import { refusalIn, tellFailure } from "../server-refusal.ts";
 import { translate } from "../translate.ts";
 import type { ChatterFeedItemDataView } from "./feed-list.ts";
@@ -15,6 +16,7 @@ import type { WrittenPost } from "./post-dialog.ts";
 import { PostDraft } from "./post-draft.ts";
 
 const REFRESH = 60_000;
+export const FEED_TAB = "chatterTab";
 
 /** Follows what colleagues write about a product for as long as somebody looks at it, and takes posts and answers. */
 export abstract class FeedView extends View {
@@ -27,7 +29,7 @@ export abstract class FeedView extends View {
   /** As it was last read. */
   #feed?: FeedReply;
   #refresh?: ReturnType<typeof setInterval>;
-  readonly #connection = new ConnectionWatch((isConnected) => this.#onConnection(isConnected));
+  readonly #connection = new ConnectionWatch((isThere) => this.#onConnection(isThere));
   /** A feed that was asked for before a post was answered lacks it. */
   #answeredPosts = 0;
 
@@ -60,7 +62,7 @@ export abstract class FeedView extends View {
   #onFailedRead(failure: Failure): void {
     if (refusalIn(failure)?.errorCode === "FUNCTIONALITY_NOT_ENABLED") {
       this.chatterFunctionalityDisabledInSfdc = true;
-      this.newChatterFeedItemButton?.hide();
+      this.hideTroubleShootFeatures();
     }
     if (this.isFeedShown) tellFailure(failure);
   }
@@ -75,12 +77,16 @@ export abstract class FeedView extends View {
   startChatterRefresh(isImmediate = false): void {
     this.stopChatterRefresh();
     if (!this.isFeedShown) return;
+    logger().info("Chatter Feed Refresh Started");
     this.#refresh = setInterval(() => this.getFeedRecords(this.recordId, true), REFRESH);
     if (isImmediate) this.getFeedRecords(this.recordId, true);
   }
 
   stopChatterRefresh(): void {
+    if (this.#refresh === undefined) return;
     clearInterval(this.#refresh);
+    this.#refresh = undefined;
+    logger().info(" Chatter Feed Refresh Stopped");
   }
 
   scheduleConnectivityCheck(): void {
@@ -89,11 +95,41 @@ export abstract class FeedView extends View {
 
   stopConnectivityCheck(): void {
     this.#connection.stop();
+    logger().info("Stop Connectivity Check ");
   }
 
-  #onConnection(isConnected: boolean): void {
-    this.hasInternetConnection = isConnected;
-    if (!this.isDestroyed) this.newChatterFeedItemButton?.setDisabled(!isConnected);
+  async checkConnectivity(): Promise<void> {
+    this.#onConnection(await isConnected());
+  }
+
+  enableTroubleShootFeatures(): void {
+    this.#onConnection(true);
+  }
+
+  disableTroubleShootFeatures(): void {
+    this.#onConnection(false);
+  }
+
+  #onConnection(isThere: boolean): void {
+    this.hasInternetConnection = isThere;
+    if (this.isDestroyed) return;
+    this.updateFeedRecordStatus(isThere);
+    this.newChatterFeedItemButton?.setDisabled(!isThere);
+  }
+
+  /** Notes in each post whether it can be answered now. */
+  updateFeedRecordStatus(connectivity: boolean): void {
+    for (const post of this.feedList.getStore()!.getRange()) post.set({ connectivity });
+  }
+
+  /** The button for new posts belongs to the conversation: it comes with its tab, … */
+  showTroubleShootFeatures(tabItemId?: string): void {
+    if (tabItemId === FEED_TAB) this.newChatterFeedItemButton?.show();
+  }
+
+  /** … and goes with it. */
+  hideTroubleShootFeatures(tabItemId?: string): void {
+    if (tabItemId !== FEED_TAB) this.newChatterFeedItemButton?.hide();
   }
 
   protected openLink(link: string): void {

@@ -1,0 +1,5 @@
+import { KLOR } from "#lib/utils";
+
+export function logger() {
+  return KLOR.getLoggingService().getLogger("dpxsearch-ui");
+}
