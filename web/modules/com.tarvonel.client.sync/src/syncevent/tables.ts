@@ -82,6 +82,19 @@ export class StepTables extends StepChangeLog {
     return Boolean(await this.#rowsOf({ query, isVital: true }));
   }
 
+  /** Makes the empty copy of a table. Answers its name, or nothing when there is no room for it. */
+  async _createTempTable(name: string): Promise<string | undefined> {
+    const copy = this._getTempTableName(name);
+    return (await this._createTable(name, copy)) ? copy : undefined;
+  }
+
+  /** Likewise of an object that is described. The copy takes its table's place at the end of the run. */
+  async _createSObjectTempTable(objectName: string): Promise<string | undefined> {
+    const copy = await this._createTempTable(objectName);
+    if (copy) this._tempTableCreated(objectName, true);
+    return copy;
+  }
+
   async _ensureTableExists(name: string): Promise<void> {
     if (this._isTableInDatabase(name)) return;
     // several steps may find at the same time that the table is missing
@@ -91,7 +104,11 @@ export class StepTables extends StepChangeLog {
 
   /** Answers the name of the copy, or nothing when there is no room for it. */
   _ensureTempTableExists(name: string): Promise<string | undefined> {
-    return this.#createOnce(name, () => this._createTable(name, this._getTempTableName(name)));
+    return this.#createOnce(name, async () => {
+      const copy = await this._createTempTable(name);
+      if (copy) this._tempTableCreated(name, true);
+      return copy;
+    });
   }
 
   /** For steps that may run again after they have lost the connection on the way. */
@@ -112,7 +129,7 @@ export class StepTables extends StepChangeLog {
   _ensureSObjectTempTableExists(this: SyncEvent, objectName: string): Promise<string | undefined> {
     return this.#createOnce(objectName, async () => {
       const describe = await this._ensureSObjectDescribeExists(objectName);
-      return Boolean(describe) && this._createTable(objectName, this._getTempTableName(objectName));
+      return describe ? this._createSObjectTempTable(objectName) : undefined;
     });
   }
 
@@ -197,13 +214,9 @@ export class StepTables extends StepChangeLog {
   }
 
   /** A copy is made once a run, however many steps ask for it. */
-  #createOnce(name: string, create: () => Promise<boolean>): Promise<string | undefined> {
+  #createOnce(name: string, create: () => Promise<string | undefined>): Promise<string | undefined> {
     const creations = this.#shared<Promise<string | undefined>>(CREATIONS);
-    creations[name] ??= create().then((isCreated) => {
-      if (!isCreated) return undefined;
-      this._tempTableCreated(name, true);
-      return this._getTempTableName(name);
-    });
+    creations[name] ??= this._tempTableCreated(name) ? Promise.resolve(this._getTempTableName(name)) : create();
     return creations[name];
   }
 
