@@ -1,3 +1,4 @@
+import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { Application } from "../impl/application.ts";
@@ -24,6 +25,10 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
 
   getEventBus(): EngineEventBus {
     return this.#eventBus!;
+  }
+
+  triggerEvent(event: Event): void {
+    this.getEventBus().triggerEvent(event);
   }
 
   override run(options: EngineOptions = {}): unknown {
