@@ -159,6 +159,10 @@ export class SyncImpl extends InformedSync {
     return this.getSyncManager().isInitialSync(this.getSyncType());
   }
 
+  isLocationSyncRunning(): boolean {
+    return this.getSyncManager().isLocationSyncRunning();
+  }
+
   setRunningInital(isStarting: boolean): void {
     this.#isStarting = isStarting;
   }
