@@ -79,10 +79,8 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
     const isOnly = Object.keys(objects).length === 1;
     this.grids = Object.entries(objects).map(([objectName, object]) => {
       const lastState = isOnly ? { collapsed: false } : (states[objectName] ?? {});
-      const [itemId, storeId] = ["grid", "store"].map((part) => `${this.name}-${part}-${objectName}`) as [
-        string,
-        string,
-      ];
+      const itemId = `${this.name}-grid-${objectName}`;
+      const storeId = `${this.name}-store-${objectName}`;
       const listeners = {
         itemtap: (_grid: unknown, _index: number, _row: HTMLElement, item: Model) => {
           this.fire("open", item.get("RecordId"));
