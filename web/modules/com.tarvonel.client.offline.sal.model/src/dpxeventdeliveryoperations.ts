@@ -1,4 +1,5 @@
 /** What the calendar asks: package "com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations". */
+import "./dpxeventdeliveryoperations/execute-query.ts";
 import "./dpxeventdeliveryoperations/platform-specifics.ts";
 
 export * from "./dpxeventdeliveryoperations/delete-event-data.ts";

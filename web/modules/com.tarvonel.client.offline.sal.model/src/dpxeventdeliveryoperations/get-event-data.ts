@@ -5,6 +5,7 @@ import { readCalendarSettings } from "./calendar-settings.ts";
 import { packageEvent } from "./event-fields.ts";
 import { readEvents, type StoredEvent } from "./event-rows.ts";
 import { withUserTimes } from "./event-times.ts";
+import { logger } from "./logger.ts";
 import {
   type ById,
   type RelatedRecord,
@@ -20,6 +21,7 @@ import { readFieldTypes } from "./subject-fields.ts";
 export class GetEventData extends Operation<"DPXEVENTDELIVERY.GET_EVENT_DATA"> {
   protected override async perform(): Promise<EventData> {
     const userinfo = getUserInfo();
+    if (!userinfo["TimezoneOffset"]) logger().error("User Info: missing user timezone offset; Location TimeZone");
     const [settings, events, users] = await Promise.all([readCalendarSettings(), readEvents(), readUsers(userinfo)]);
     const relatedIds = idsIn(events, ["WhatId"]);
     const [sfEventFieldAndFieldType, klorEventFieldAndFieldType, related, conflicts] = await Promise.all([

@@ -1,5 +1,6 @@
-import { BaseObject, Event } from "#lib/api";
+import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { RecordViews } from "../dpxsearchutils/platform-specifics.ts";
 import { objectOf, type RecordToOpen, refuse } from "../dpxsearchutils/record-views.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
 import { getQualifiedProcessesForRecord } from "../utils/meta-data/processes.ts";
@@ -20,7 +21,7 @@ export interface RecordToEdit extends RecordToOpen {
 const EVENT_PAGES = ["EVT_004", "KLOREVT_004"];
 
 /** Opens records for whoever doesn't wait for it, and without remembering that they were opened. */
-export class PlatformSpecifics extends BaseObject {
+export class PlatformSpecifics extends RecordViews {
   showRecord({ key, objectName }: RecordToOpen): void {
     const request = { recordId: key, objectName: objectName || objectOf(key), processType: "VIEW RECORD" };
     getQualifiedProcessesForRecord({ ...request, considerDefaultView: true }).done(([process], record) => {
@@ -50,10 +51,6 @@ export class PlatformSpecifics extends BaseObject {
   triggerNoViewProcessEvent(): void {
     const clientType = KLOR.getClient().getApplicationParameter<string>("client-type");
     if (clientType?.toLowerCase() === "laptop") getConsole()!.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED"));
-  }
-
-  __getObjectName(recordId: string): string {
-    return objectOf(recordId);
   }
 }
 

@@ -70,6 +70,10 @@ export async function readConflicts(ids: readonly string[]): Promise<ById<string
 /** What records are called: by their own tables where they are on the device, else as the server has told. */
 export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   const tables = new Set(ids.map((id) => getTableForId(id)).filter((table) => table && isTableInDatabase(table)));
+  logger().info(`COUNT: ${tables.size}`);
+  // not one of them: then it isn't the ids
+  if (ids.length > 0 && !ids.some((id) => getTableForId(id)))
+    logger().error("Failed call to getTableForId from __getDisplayNames");
   const sources = [["SFRecordName", "Name"], ...[...tables].map((table) => [table!, getNameField(table!)])];
   // each by itself: where one object has no such field, the others keep their names
   const answers = sources.map(([table, field]) => {
@@ -90,7 +94,10 @@ export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row
 
 /** Reads those of the columns that the org has given to the object. */
 async function readColumns(objectName: string, columns: Columns, ids: readonly string[]): Promise<RelatedRecord[]> {
-  if (!getIdForTable(objectName)) return []; // its table may outlast the technician's right to see the object
+  if (!getIdForTable(objectName)) {
+    logger().warning(`Unable to get ObjectDescribe of ${objectName.replace(/^.+?__(.+)__c$/, "$1")}`);
+    return []; // its table may outlast the technician's right to see the object
+  }
   const { fields } = await shareDescribe(objectName);
   const known = Object.entries(columns).filter(([, column]) => fields.some(({ name }) => name === column));
   const selected = known.map(([name, column]) => `, ${sqlName(column)} AS ${name}`).join("");

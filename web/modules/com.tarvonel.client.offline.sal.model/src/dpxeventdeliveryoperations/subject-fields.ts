@@ -4,13 +4,18 @@ import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { packageEvent } from "./event-fields.ts";
 import { logger } from "./logger.ts";
 
+/** Most offices do without such events. */
+const PACKAGE_EVENT =
+  "Tarvonel Event, this is standard behavior and can safely be ignored if you have the Global Setting for Tarvonel Events " +
+  "to behave as Salesforce Events (GLB025) or do not have permission to Tarvonel Events.";
+
 /** The types of the fields that a subject names, such as "{Subject}, {WhatId}"; nothing where the device has no such events. */
 export async function readFieldTypes(
   objectName: string,
   subject: string | null,
 ): Promise<Record<string, string> | undefined> {
   if (!getIdForTable(objectName)) {
-    logger().warning(`Unable to get ObjectDescribe of ${objectName}`);
+    logger().warning(`Unable to get ObjectDescribe of ${objectName === "Event" ? objectName : PACKAGE_EVENT}`);
     return undefined;
   }
   const { fields } = await shareDescribe(objectName);

@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { noteDispute, noteOwnForm } from "../utils/data/disputes.ts";
 import { getRecord } from "../utils/data/read-record.ts";
@@ -11,6 +11,8 @@ import type { EventFailure } from "./requests.ts";
 
 type Move = Ask<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE">;
 
+const FAILURE: EventFailure = { error: "The event could not be moved." };
+
 /** Moves an event. One that took whole days has times from now on. */
 export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE"> {
   protected override async perform({ recordId, startDate, endDate, shown }: Move): Promise<EventFailure | undefined> {
@@ -18,7 +20,11 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
       logger().error("Cannot update date on event record. Missing all required request data");
       return undefined;
     }
-    const record = await getRecord({ Id: recordId });
+    const record = await withFallback(getRecord({ Id: recordId }), () => undefined);
+    if (!record) {
+      logger().error(`Cannot update date on event record. Record not found for: ${recordId}`);
+      return FAILURE;
+    }
     const objectName = record.getTableName()!;
     if (await isMovingClosed(objectName, recordId)) return { error: "Only the office can move this event." };
     const values = timesOf(objectName, startDate, endDate);
@@ -38,7 +44,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
 
   protected override recover(reason: unknown, { recordId }: Move): EventFailure {
     logger().error(`Cannot update date on event record ${recordId}: ${reason}`);
-    return { error: "The event could not be moved." };
+    return FAILURE;
   }
 }
 

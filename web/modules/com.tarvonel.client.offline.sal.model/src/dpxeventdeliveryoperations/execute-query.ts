@@ -1,0 +1,17 @@
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { execQuery } from "../utils/query.ts";
+
+/**
+ * For the operations of others: puts the values in the places that the text names, such as "{{ids}}", a list with commas between
+ * its items. Whoever asks writes the quotes. Answers null when the query fails.
+ */
+export function executeQuery<Row extends object>(
+  text: string,
+  binds?: Record<string, unknown>,
+): Outcome<{ data: Row[] } | null> {
+  const query = binds ? KLOR.string.substitute(text, binds) : text;
+  const answer = execQuery<Row>({ query }).then((data) => ({ data }));
+  return Deferred.of(withFallback(answer, () => null)).promise();
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations")["executeQuery"] = executeQuery;
