@@ -45,7 +45,8 @@ const PASSED_ON = [
 
 /**
  * A calendar to swipe through: the period before, the one that is shown, and the one after. Fires "periodchange" (view, first
- * date, last date, direction) and "datechange" (view) when it shows another one.
+ * date, last date, direction) and "datechange" (view) when it shows another one, and "timeslotchange" ({x, y}) when its days have
+ * been scrolled to other hours.
  */
 export interface CalendarCarousel
   extends Accessors<Required<Pick<CalendarCarouselOptions, "viewMode" | "maxWeekDays" | "enableSwipeNavigate">>>,
@@ -124,7 +125,11 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     view.enableBubble(...PASSED_ON);
     const bringToHeight = () => this.#height && view.getScrollable()?.scrollTo(null, this.#height);
     view.on("drawn", bringToHeight, undefined, { own: true, single: true });
-    view.getScrollable()?.on("scrollend", () => view === this.view && this.#bringToHeightOf(view));
+    view.getScrollable()?.on("scrollend", (_scroller: unknown, x: number, y: number) => {
+      if (view !== this.view) return;
+      this.#bringToHeightOf(view);
+      this.fire("timeslotchange", { x, y });
+    });
     return view;
   }
 

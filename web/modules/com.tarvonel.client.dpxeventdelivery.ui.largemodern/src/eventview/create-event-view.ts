@@ -158,6 +158,7 @@ export class CreateEventView extends View {
       this.done({ refreshEvents: true });
       return;
     }
+    this.#logger.info("Unable to add record in Recent items table, due to incomplete information");
     const text = escapeMarkup(translate("TODO", answer.error ?? ""));
     this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
   }
@@ -175,6 +176,7 @@ export class CreateEventView extends View {
   }
 
   #addToRecents({ recordId, objectName }: NewEventAnswer & { recordId: string }): void {
+    this.#logger.info("Adding record in Recent items table");
     const lastAccessed = DatetimeUtil.getCurrentDatetimeGMT();
     const nameField = MetaData.getNameField(objectName);
     const request = { recordId, objectName, lastAccessed, nameField, type: "CREATE" };

@@ -10,6 +10,7 @@ import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks
 /** The calendar over which an event is edited. */
 export interface EditedCalendar extends CalendarView {
   __selectedEvent?: CalendarEventRecord;
+  dialog?: Container;
 }
 
 /** The times to begin with, in server time. */
@@ -74,6 +75,7 @@ export function editEvent(
     ],
   } as Item;
   const dialog = KLOR.showDialog(content, { width: 480, height: "auto", maskTapHandler: cancel });
+  view.dialog = dialog;
   const [shownStart, shownEnd] = readTimes(dialog);
   view.on("destroy", close); // a sync may take the whole app away
 

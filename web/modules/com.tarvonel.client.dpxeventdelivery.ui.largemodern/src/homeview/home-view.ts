@@ -1,14 +1,14 @@
 import type { Event as BusEvent } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { followConnection, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { ConnectionUtil, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PriorityColors } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { isSameDay, userNow } from "#toolkit/calendar/days";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
-import { type ButtonSet, byItemId, define } from "#toolkit/toolkit";
+import { type ButtonSet, byItemId, type Container, define } from "#toolkit/toolkit";
 import { CalendarCard, type CardMode } from "./calendar-card.ts";
 import { editEvent } from "./edit-dialog.ts";
 import { MapCard } from "./map-card.ts";
@@ -37,6 +37,8 @@ export class HomeView extends CalendarView {
   __selectedEvent?: CalendarEventRecord;
   /** The page on which new events are made, if there is one. */
   __createProcessId?: string;
+  /** In which an event gets other times. */
+  dialog?: Container;
   readonly __handleEditDialog = editEvent;
   #rescheduling: Rescheduling[] = [];
   readonly #picker = {
@@ -55,8 +57,8 @@ export class HomeView extends CalendarView {
     this.buildConsoleHeader();
   }
 
-  /** The title bar belongs to this view's place in the history, and comes back with it. */
-  buildConsoleHeader(): void {
+  /** The title bar belongs to this view's place in the history, and comes back with it. Answers the choice of cards in it. */
+  buildConsoleHeader(createProcessId = this.__createProcessId): ButtonSet | undefined {
     this.setViewInfo({
       backText: translate("DPXSEARCH.TAG0012", "Calendar"),
       leftItem: {
@@ -70,10 +72,15 @@ export class HomeView extends CalendarView {
         xtype: "klor.button",
         itemId: "newEventButton",
         text: translate("IPAD006_TAG238", "+ New"),
-        disabled: !this.__createProcessId,
+        disabled: !createProcessId,
         handler: () => this.__handleNewEventTap(),
       },
     });
+    return byItemId("periodButtons")[0] as ButtonSet | undefined;
+  }
+
+  restoreConsoleHeader(): void {
+    this.buildConsoleHeader();
   }
 
   protected override build(): void {
@@ -130,6 +137,11 @@ export class HomeView extends CalendarView {
 
   __getMap(): MapCard | undefined {
     return this.__calendar?.map;
+  }
+
+  /** Fails without a connection. */
+  async checkConnectivity(delay?: number): Promise<void> {
+    if ((await ConnectionUtil.checkConnectivity(delay)) !== "true") throw new Error("There is no connection");
   }
 
   async __loadMap(): Promise<void> {
@@ -228,6 +240,7 @@ export class HomeView extends CalendarView {
   }
 
   override destroy(): void {
+    KLOR.getLoggingService().getLogger("dpxevent-ui").warning("DESTROY DayView");
     for (const part of [...this.#rescheduling, ...MODES.map((mode) => this.__calendar?.[mode])]) part?.destroy();
     super.destroy();
   }

@@ -30,6 +30,8 @@ export class TimeMarker {
     if (this.calendar.isDestroyed) return;
     const { view } = this.calendar;
     if (!view.rendered) {
+      const missing = "Calendar tried to update scroller but we are missing either the view and/or timer.";
+      KLOR.getLoggingService().getLogger("dpxevent-ui").info(missing);
       view.on("painted", () => this.show(isWanted), undefined, { single: true });
       return;
     }

@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
@@ -84,7 +85,11 @@ export class DayDragging {
     this.#carousel = this.view.parent as unknown as CalendarCarousel;
     this.#carousel.eventDragEnabled = true;
     this.#mark(this.#taken);
-    this.#giveUp = setTimeout(() => this.#letGo(), PATIENCE);
+    logger().debug("Event long pressed, enable dragging.");
+    this.#giveUp = setTimeout(() => {
+      logger().debug("Drag and drop timed out, disable dragging.");
+      this.#letGo();
+    }, PATIENCE);
   }
 
   #letGo(): void {
@@ -111,6 +116,8 @@ export class DayDragging {
       this.#letGo();
       return false;
     }
+    logger().debug("Event dragging started--");
+    logger().debug("Stopping draggable timeout timer.");
     clearTimeout(this.#giveUp);
     this.#isMoving = true;
     this.#mark(taken);
@@ -158,12 +165,17 @@ export class DayDragging {
   #drop(isInterrupted: boolean): void {
     const taken = this.#taken;
     if (!taken) return;
+    logger().debug("Event dragged, disable dragging!");
     this.#letGo();
     this.#dropped = taken;
     const minutes = Math.trunc(((taken.top - taken.oldTop) / this.view.slotHeight) * SLOT_MINUTES);
     if (isInterrupted) taken.undoMove();
     this.view.fire("eventdragend", taken.eventRecord, isInterrupted ? 0 : minutes, taken);
   }
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger("CALENDAR");
 }
 
 /** A sync may have brought an event that was made here back under the server's id. */
