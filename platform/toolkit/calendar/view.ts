@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from "lit-html";
 import type { Plugin } from "#toolkit/core/component";
 import {
+  type Accessors,
   Container,
   type ContainerOptions,
   type Listeners,
@@ -49,10 +50,34 @@ export interface GridViewOptions extends ContainerOptions {
   /** Hear the scroller of a day or week. */
   scrollerEvents?: Listeners;
   onTableHeaderTap?(event: Event, header: HTMLElement): void;
+  /** What cells are marked with. Days of the neighbouring months have a mark of their own only where one is chosen from a month. */
+  todayCls?: string;
+  weekendCls?: string;
+  selectedItemCls?: string;
+  unselectableCls?: string;
+  prevMonthCls?: string;
+  nextMonthCls?: string;
+  /** By these a tap on a header leads to a neighbour. */
+  prevPeriodCls?: string;
+  nextPeriodCls?: string;
 }
 
+const CLASSES = {
+  todayCls: "today",
+  weekendCls: "weekend",
+  selectedItemCls: "selected",
+  unselectableCls: "unselectable",
+  prevMonthCls: "prevmonth",
+  nextMonthCls: "nextmonth",
+  prevPeriodCls: "goto-prev",
+  nextPeriodCls: "goto-next",
+};
+
 /** One month, week or day, or the frame of a map. */
+export interface CalendarGridView extends Accessors<typeof CLASSES> {}
 export class CalendarGridView extends Container<GridViewOptions> {
+  static override readonly options: GridViewOptions & Record<string, unknown> = CLASSES;
+
   currentDate!: Date;
   value?: Date;
   viewMode = "MONTH";
@@ -390,30 +415,6 @@ export class CalendarGridView extends Container<GridViewOptions> {
 
   isWeekend(date: Date): boolean {
     return isWeekend(date);
-  }
-
-  getTodayCls(): string {
-    return "today";
-  }
-
-  getWeekendCls(): string {
-    return "weekend";
-  }
-
-  getSelectedItemCls(): string {
-    return "selected";
-  }
-
-  getUnselectableCls(): string {
-    return "unselectable";
-  }
-
-  getPrevPeriodCls(): string {
-    return "goto-prev";
-  }
-
-  getNextPeriodCls(): string {
-    return "goto-next";
   }
 
   getStore(): Store {

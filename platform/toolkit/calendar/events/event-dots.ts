@@ -1,4 +1,5 @@
-import { type Accessors, Configurable } from "#toolkit/toolkit";
+import { html, render, type TemplateResult } from "lit-html";
+import { type Accessors, Configurable, fill, type Row, type Template } from "#toolkit/toolkit";
 import { addDays, startOfDay } from "../days.ts";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
@@ -12,6 +13,8 @@ export interface MonthEventDotsOptions {
   eventDotCls?: string;
   /** Pixels. */
   dotWidth?: number;
+  /** What stands in a day that has events; gets the class of a dot, and those `events` for which there is room. */
+  eventTpl?: Template;
 }
 
 /** Marks the days of a month that have events. */
@@ -24,6 +27,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     wrapperCls: "simple-event-wrapper",
     eventDotCls: "simple-event",
     dotWidth: 10,
+    eventTpl: drawDots,
   };
 
   calendar!: CalendarGridView;
@@ -74,17 +78,14 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
   #mark(cell: HTMLElement, date: Date): void {
     const events = (this.calendar.eventStore?.getRange() ?? []) as CalendarEventRecord[];
     const isOfDay = (event: CalendarEventRecord) => this.filterFn(event, date);
-    const count = this.getMultiEventDots() ? events.filter(isOfDay).length : Number(events.some(isOfDay));
-    if (count === 0) return;
+    const ofDay = this.getMultiEventDots() ? events.filter(isOfDay) : [events.find(isOfDay) ?? []].flat();
+    if (ofDay.length === 0) return;
     const [dotWidth, cellWidth] = [this.getDotWidth(), cell.offsetWidth];
     const holder = document.createElement("span");
     holder.className = this.getWrapperCls();
-    holder.style.width = `${Math.min(count * dotWidth, cellWidth)}px`;
-    for (let dot = 0; dot < Math.min(count, Math.floor(cellWidth / dotWidth)); dot++) {
-      const element = document.createElement("span");
-      element.className = this.getEventDotCls();
-      holder.append(element);
-    }
+    holder.style.width = `${Math.min(ofDay.length * dotWidth, cellWidth)}px`;
+    const shown = ofDay.slice(0, Math.floor(cellWidth / dotWidth));
+    render(fill(this.getEventTpl(), { eventDotCls: this.getEventDotCls(), events: shown }), holder);
     cell.append(holder);
   }
 
@@ -110,4 +111,8 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
   get #holders(): HTMLElement[] {
     return [...this.calendar.element.querySelectorAll<HTMLElement>(`.${this.getWrapperCls()}`)];
   }
+}
+
+function drawDots({ eventDotCls, events }: Row): TemplateResult {
+  return html`${(events as CalendarEventRecord[]).map(() => html`<span class=${eventDotCls}></span>`)}`;
 }

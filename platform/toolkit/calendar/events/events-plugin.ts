@@ -31,6 +31,8 @@ export interface EventsPluginOptions {
   eventBarSpacing?: number;
   eventWrapperEl?: HTMLElement;
   longPressedFlag?: boolean;
+  /** Whether events can be dragged to another time, where a page has days that offer it. */
+  allowEventDragAndDrop?: boolean;
   getMap?: () => SharedMap | undefined;
 }
 
@@ -55,6 +57,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     eventBarSpacing: 1,
     eventWrapperEl: undefined,
     longPressedFlag: false,
+    allowEventDragAndDrop: false,
   };
 
   calendar!: CalendarGridView;
@@ -116,6 +119,24 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     this.removeEvents();
     this.getViewModeProcessor()?.generateEventBars();
     this.createEventWrapper();
+  }
+
+  /** Bars that stand where something was measured stand wrong on a screen of another size. */
+  onComponentResize(): void {
+    this.refreshEvents();
+  }
+
+  /** For those who put a step of their own before one of a view's: runs it, then the other, and answers what that does. */
+  createPreSequence<Arguments extends unknown[], Answer>(
+    step: (...values: Arguments) => Answer,
+    before?: (...values: Arguments) => unknown,
+    owner?: object,
+  ): (...values: Arguments) => Answer {
+    if (!before) return step;
+    return function sequence(this: unknown, ...values) {
+      before.apply(owner ?? this, values);
+      return step.apply(this, values);
+    };
   }
 
   removeEvents(): void {

@@ -1,4 +1,4 @@
-import type { Store } from "#toolkit/toolkit";
+import type { Accessors, Store } from "#toolkit/toolkit";
 import { isSameDay, isWeekend } from "../days.ts";
 import { SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
 import { type Extent, shareWidth } from "./day-columns.ts";
@@ -7,8 +7,6 @@ import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
 
 const MINUTES_PER_DAY = 24 * 60;
-/** As many pixels as a finger needs. */
-const LEAST_HEIGHT = 50;
 /** Pixels between a short bar and the next one, where it would reach into it. */
 const GAP = 2;
 /** On so many bars, the longest, the words stay in sight while these scroll by. More of them take the browser seconds to draw. */
@@ -17,9 +15,15 @@ const MOST_STEADY = 100;
 const HOURS = 50;
 const BESIDE_DAYS = 60;
 
+export interface WeekLayoutOptions extends EventLayoutOptions {
+  /** Pixels: as many as a finger needs. */
+  minEventHeight?: number;
+}
+
 /** Events on days that stand beside each other, each where the user's clock shows its time. */
+export interface WeekEventLayout extends Accessors<Required<WeekLayoutOptions>> {}
 export class WeekEventLayout extends EventLayoutBase {
-  static override readonly options: EventLayoutOptions = { eventSortDirection: "ASC" };
+  static override readonly options: WeekLayoutOptions = { eventSortDirection: "ASC", minEventHeight: 50 };
 
   /** By the ids of the events. */
   readonly #extents = new Map<string, Extent>();
@@ -64,7 +68,7 @@ export class WeekEventLayout extends EventLayoutBase {
     const wanted = this.getPlugin().getEventHeight();
     const height = wanted === "duration" ? this.#heightOf(this.#endOf(event) - start) : wanted;
     const top = this.#heightOf(start);
-    return { top, bottom: top + Math.max(height, LEAST_HEIGHT) };
+    return { top, bottom: top + Math.max(height, this.getMinEventHeight()) };
   }
 
   #endOf(event: CalendarEventRecord): number {

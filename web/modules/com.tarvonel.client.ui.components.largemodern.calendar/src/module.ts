@@ -1,6 +1,7 @@
 /** Days, weeks, months and a map of the technician's appointments. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { CalendarEventsPlugin } from "#toolkit/calendar/events/events-plugin";
 import { LAYOUTS } from "#toolkit/calendar/events/layouts";
 import { wearCalendar } from "#toolkit/calendar/look";
 import { speakAs } from "#toolkit/calendar/vocabulary";
@@ -19,6 +20,7 @@ class Module extends ModuleActivator {
 }
 
 Object.assign(LAYOUTS, { DAY: DayEventLayout, MAP: MapEventLayout });
+Object.assign(CalendarEventsPlugin.options, { allowEventDragAndDrop: true });
 const calendar = "com.tarvonel.client.ui.components.largemodern.calendar";
 speakAs(calendar);
 KLOR.Package(`${calendar}.impl`).Class("Module", Module);

@@ -13,7 +13,11 @@ declare module "#lib/utils" {
 
 /** A month to choose one of its days from, with the ways to its neighbours above it. */
 export class MonthPicker extends CalendarGridView {
-  static override readonly options: GridViewOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
+  static override readonly options: GridViewOptions & Record<string, unknown> = {
+    cls: "klor-datepicker-calendar",
+    prevPeriodCls: "goto-prevmonth",
+    nextPeriodCls: "goto-nextmonth",
+  };
 
   protected override initialize(): void {
     super.initialize();
@@ -24,14 +28,6 @@ export class MonthPicker extends CalendarGridView {
 
   protected override isSelectable(date: Date): boolean {
     return date.getMonth() === this.currentDate.getMonth() && super.isSelectable(date);
-  }
-
-  override getPrevPeriodCls(): string {
-    return "goto-prevmonth";
-  }
-
-  override getNextPeriodCls(): string {
-    return "goto-nextmonth";
   }
 
   protected override drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
@@ -62,7 +58,7 @@ export class MonthPicker extends CalendarGridView {
 
   #neighbourCls({ date }: Cell): string {
     if (date.getMonth() === this.currentDate.getMonth()) return "";
-    return date < this.currentDate ? "prevmonth" : "nextmonth";
+    return date < this.currentDate ? this.getPrevMonthCls() : this.getNextMonthCls();
   }
 
   /** Leads to all other months, but for a carousel, which has only the neighbours. */

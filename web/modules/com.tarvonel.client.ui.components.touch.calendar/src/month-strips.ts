@@ -6,7 +6,7 @@ import type { Store } from "#toolkit/toolkit";
 export class MonthStripLayout extends MonthEventLayout {
   protected override initialize(): void {
     super.initialize();
-    this.getCalendar().on("resize", () => this.getPlugin().refreshEvents(), undefined, { own: true });
+    this.getCalendar().on("resize", () => this.getPlugin().onComponentResize(), undefined, { own: true });
   }
 
   override generateEventBars(): void {

@@ -8,6 +8,7 @@ export class DayEventLayout extends WeekEventLayout {
 
   override renderEventBars(store: Store): void {
     super.renderEventBars(store);
+    if (!this.getPlugin().getAllowEventDragAndDrop()) return;
     this.#dragging ??= new DayDragging(this.getCalendar());
     this.#dragging.listen(this.getPlugin().getEventWrapperEl()!);
   }

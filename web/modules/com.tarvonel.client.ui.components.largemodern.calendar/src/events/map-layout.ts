@@ -2,7 +2,7 @@ import { EventLayoutBase, type EventLayoutOptions } from "#toolkit/calendar/even
 import type { CalendarEventRecord, EventAddress } from "#toolkit/calendar/events/event-record";
 import type { CalendarGridView } from "#toolkit/calendar/view";
 import { DayPlot } from "../map/day-plot.ts";
-import type { CalendarMap } from "./map-object.ts";
+import { type CalendarMap, clearMap } from "./map-object.ts";
 
 /** Shows the day's work orders where the technician drives, in place of bars. All views share one map. */
 export class MapEventLayout extends EventLayoutBase {
@@ -24,6 +24,11 @@ export class MapEventLayout extends EventLayoutBase {
     if (!address || !event.get("woName")) return false;
     const { street, city, state, country, zipcode } = address;
     return Boolean(street || city || state || country || !zipcode);
+  }
+
+  clearEventsFromMap(): void {
+    const map = this.getMap();
+    if (map) clearMap(map);
   }
 
   getMap(): CalendarMap | undefined {

@@ -34,3 +34,13 @@ export interface Stop {
 export function closeInfoBoxes({ markers }: CalendarMap): void {
   for (const { info } of markers) info?.close();
 }
+
+/** Takes everything off the map that was drawn for a day. */
+export function clearMap(map: CalendarMap): void {
+  closeInfoBoxes(map);
+  for (const { marker } of map.markers) marker.remove();
+  map.markers = [];
+  map.here?.remove();
+  map.directions?.remove();
+  map.here = map.directions = undefined;
+}

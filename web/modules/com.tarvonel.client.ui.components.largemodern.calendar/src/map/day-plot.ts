@@ -4,7 +4,7 @@ import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { getSyncManager } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { translate } from "#toolkit/touch/translate";
-import { type CalendarMap, closeInfoBoxes, type Stop } from "../events/map-object.ts";
+import { type CalendarMap, clearMap, closeInfoBoxes, type Stop } from "../events/map-object.ts";
 import { addressText, homeAddress } from "./addresses.ts";
 import { icons } from "./icons.ts";
 import type { Marker, Position } from "./map-service.ts";
@@ -58,7 +58,7 @@ export class DayPlot {
     if (this.#isOver) return;
     if (!isConnected || !this.map.api) this.map.lastDate = null; // the next look at the map tries again
     if (isConnected && !this.map.api) return;
-    this.clear();
+    clearMap(this.map);
     if (!isConnected) return tell("Cannot connect to the internet, maps will have limited functionality.");
     void this.#markPosition();
     if (orders.length === 0) return tell("There are no work orders assigned for the day");
@@ -69,16 +69,6 @@ export class DayPlot {
     const missing = findings.filter((isFound) => !isFound).length;
     if (missing > 0) tell("Location could not be plotted for {count} Work Order(s).", missing);
     void this.#drawWay();
-  }
-
-  clear(): void {
-    const { map } = this;
-    closeInfoBoxes(map);
-    for (const { marker } of map.markers) marker.remove();
-    map.markers = [];
-    map.here?.remove();
-    map.directions?.remove();
-    map.here = map.directions = undefined;
   }
 
   async #addOrder(record: CalendarEventRecord): Promise<boolean> {
