@@ -72,6 +72,8 @@ describe("a calendar", () => {
 
   it("opens other days at the hour of the one before", async () => {
     const calendar = await openOn(new Date(2026, 5, 16), [], { viewMode: "day" });
+    const told: unknown[] = [];
+    calendar.on("timeslotchange", (position) => told.push(position));
     calendar.view.getScrollable()!.scrollTo(null, 775);
     calendar.next();
     calendar.setDate(new Date(2026, 6, 1));
@@ -79,6 +81,7 @@ describe("a calendar", () => {
     await vi.waitFor(() =>
       expect(calendar.views.map((view) => view.getScrollable()!.getPosition().y)).toEqual([775, 775, 775]),
     );
+    await vi.waitFor(() => expect(told).toContainEqual({ x: 0, y: 775 }));
   });
 
   it("stays where it is while an event is dragged, or where fingers don't move it", async () => {

@@ -2,10 +2,10 @@
 import { KLOR, packageField } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchDefinition } from "../dpxsearchutils/definition-format.ts";
-import { logger } from "../dpxsearchutils/logger.ts";
 import { readSearchDefinition } from "../dpxsearchutils/search-definition.ts";
 import { getUserInfo, type UserInfo } from "../utils/colleagues.ts";
 import { execQuery } from "../utils/query.ts";
+import { logger } from "./logger.ts";
 import type { SearchLimits } from "./requests.ts";
 
 /** Screens only get the fields that they show. */

@@ -2,11 +2,11 @@ import { KLOR, packageField } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchedObject } from "../dpxsearchutils/definition-format.ts";
 import { keyOfRow } from "../dpxsearchutils/field-key.ts";
-import { logger } from "../dpxsearchutils/logger.ts";
 import { findSearchedObject } from "../dpxsearchutils/search-definition.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { logger } from "./logger.ts";
 import { sortedFields } from "./order.ts";
 import type { ResultOrder, ResultValue, SearchQuestion, SearchResult, SearchResultSet } from "./requests.ts";
 import { type FoundRow, isShown, searchStatement } from "./search-statement.ts";
@@ -18,7 +18,10 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     if (!object) throw new Error(`There is no search with the object ${question.ObjectId}`);
     const describe = await shareDescribe(object.objectDetails.objectApiName);
     const query = searchStatement(object, describe, question);
+    logger().debug(() => `SEARCH QUERY: ${object.objectLable}, ${withoutValues(query)}`);
     const found = await execQuery<FoundRow>({ query });
+    for (const step of ["Processing Count", "Processing"]) logger().debug(`${step} ${object.objectLable}`);
+    logger().info(`DATA COUNT: ${found.length}`);
     // while a sync gives a new record its id, it can stand there twice
     const rows = [...new Map(found.map((row) => [currentIdOf(row.Id), row])).values()];
     return {
@@ -33,6 +36,11 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     logger().error(`Major Error: ${reason}`);
     return { ...nothingFor(question), error: "The device could not be searched." };
   }
+}
+
+/** What the technician looks for is nobody else's business. */
+function withoutValues(query: string): string {
+  return query.replace(/'(?:[^']|'')*'/g, "?").replace(/\s+/g, " ");
 }
 
 function nothingFor({ ObjectId }: SearchQuestion): SearchResultSet {

@@ -2,7 +2,6 @@
 import { packageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
-import { logger } from "../dpxsearchutils/logger.ts";
 import { inAlphabet } from "../utils/alphabetical-order.ts";
 import { columnOfRecord } from "../utils/data/referred-records.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
@@ -10,6 +9,7 @@ import { sqlName } from "../utils/statements.ts";
 import { joinCriteria } from "./criteria.ts";
 import { type FieldPath, NAMES, pathTo, referenceAt, shownAt } from "./field-path.ts";
 import { holdsKeyword } from "./keyword.ts";
+import { logger } from "./logger.ts";
 import { sortedFields, sortKey } from "./order.ts";
 import type { SearchQuestion } from "./requests.ts";
 

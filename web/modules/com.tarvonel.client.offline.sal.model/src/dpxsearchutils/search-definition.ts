@@ -73,7 +73,15 @@ function idsOf(rows: ConfigurationRow[]): string[] {
 /** Those that the technician may see. */
 async function describe(objectNames: (string | undefined)[]): Promise<Describes> {
   const names = new Set(objectNames.flatMap((name) => name || []));
-  const answers = await Promise.all([...names].map((name) => shareDescribe(name).catch(() => undefined)));
+  let open = names.size;
+  const answers = await Promise.all(
+    [...names].map(async (name) => {
+      logger().info(`Describing => ${name}`);
+      const answer = await shareDescribe(name).catch(() => undefined);
+      logger().info(`Describing complete => ${name}, stack => ${--open}`);
+      return answer;
+    }),
+  );
   return new Map(answers.flatMap((answer) => (answer ? [[answer.name, answer]] : [])));
 }
 
