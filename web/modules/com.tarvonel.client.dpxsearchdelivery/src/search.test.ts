@@ -9,6 +9,8 @@ import type {
   SearchQuestion,
   SearchResultSet,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import type { SearchedObject } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils";
+import { Utils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/search-utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { numberFormat } from "#toolkit/fields/number-format";
@@ -72,6 +74,17 @@ it("knows the searches, what they look through and what they show", () => {
     "CreatedDate",
   ]);
   expect(fields[0]!.fieldLabel).toBeTruthy();
+});
+
+it("tells the operations of others what a search is made of, and keeps what they change of it to them", async () => {
+  const utils = new Utils();
+  const { ObjectId } = questionFor("Customers", "Customers");
+  const ask = () =>
+    new Promise<SearchedObject>((answer) => utils.getSearchDefinitionFor({ ObjectId }, answer as never));
+  const { fields } = await ask();
+  fields.length = 0;
+  expect((await ask()).fields).not.toEqual([]);
+  expect(await new Promise((answer) => utils.executeQuery("SELECT * FROM Nowhere", answer))).toBe(false);
 });
 
 it("finds records on the device, as many as are wanted, and counts all", async () => {

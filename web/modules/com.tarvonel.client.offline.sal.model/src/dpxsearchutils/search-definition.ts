@@ -25,23 +25,34 @@ type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
 /** Reads the searches anew. Fails where the device can't tell: no searches at all would look as if none were configured. */
 export async function readSearchDefinition(): Promise<Readonly<SearchDefinition>> {
   const stored = await readObjectFromDBCache<SearchDefinition>(STORED);
-  if (stored) logger().info("Search information found in cache");
-  const definition = stored ?? (await createSearchDefinition());
+  if (!stored) return buildSearchDefinition();
+  logger().info("Search information found in cache");
+  return keep(stored);
+}
+
+/** Puts the searches together from their tables, whatever the device has stored. */
+export async function buildSearchDefinition(): Promise<Readonly<SearchDefinition>> {
+  return keep(await createSearchDefinition());
+}
+
+function keep(definition: SearchDefinition): Readonly<SearchDefinition> {
   registerJSCache(CACHE, 1);
   writeToJSCache(CACHE, STORED, definition);
   return definition;
 }
 
+/** As it was read last. */
+export async function getSearchDefinition(): Promise<Readonly<SearchDefinition>> {
+  registerJSCache(CACHE, 1);
+  return shareFromJSCache<SearchDefinition>(CACHE, STORED) ?? readSearchDefinition();
+}
+
 /** With all its fields, also those that are only searched. */
 export async function findSearchedObject(objectId: string): Promise<Readonly<SearchedObject> | undefined> {
-  registerJSCache(CACHE, 1);
-  const known = shareFromJSCache<SearchDefinition>(CACHE, STORED);
-  const { lstSearchInfo } = known ?? (await readSearchDefinition());
+  const { lstSearchInfo } = await getSearchDefinition();
   return lstSearchInfo
     .flatMap(({ searchDetails }) => searchDetails)
-    .find(({ objectDetails }) => {
-      return objectDetails.Id === objectId;
-    });
+    .find(({ objectDetails }) => objectDetails.Id === objectId);
 }
 
 async function createSearchDefinition(): Promise<SearchDefinition> {
