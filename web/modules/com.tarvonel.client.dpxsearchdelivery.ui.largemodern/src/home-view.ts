@@ -16,11 +16,15 @@ export class HomeView extends SearchesView {
   /** An open search does this itself. */
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
-    if (!this.isHidden() && (type === "ONECALLSYNC" || type === "AGGRESSIVE")) forgetFolding();
+    if (!this.isHidden() && (type === "ONECALLSYNC" || type === "AGGRESSIVE")) this.refreshView();
+  }
+
+  refreshView(): void {
+    forgetFolding();
   }
 
   override destroy(): void {
-    if (!this.isDestroyed) forgetFolding();
+    if (!this.isDestroyed) this.refreshView();
     super.destroy();
   }
 }

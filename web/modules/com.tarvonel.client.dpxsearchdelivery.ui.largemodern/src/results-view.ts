@@ -8,15 +8,31 @@ import {
   SearchView,
   translate,
 } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import type { SearchQuestion } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { type Container, define, type Item } from "#toolkit/toolkit";
 import { forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
 import { recordLimits } from "./record-limits.ts";
+import { countDownloads, mostDownloads } from "./results/download-record.ts";
 import { SearchResultGrid } from "./results/result-grid.ts";
 import { DpxSearchBar } from "./search-bar.ts";
 import { showTutorial } from "./tutorial.ts";
 
+/** What is to be looked for, under the names of the requests. */
+export interface SearchOrder extends Partial<Pick<SearchQuestion, "KeyWord" | "Operator" | "RecordLimit">> {
+  includeOnline?: boolean;
+}
+
 /** One of the searches, with what it has found on the device and, where the technician asks for it, on the server. */
 export class ResultsView extends SearchView {
+  /** On all pages together. */
+  static get downloadCount(): number {
+    return countDownloads();
+  }
+
+  static get maxParallelDownloadCount(): number {
+    return mostDownloads();
+  }
+
   #search?: DPXSearchProcessMetaModel;
   #bar!: DpxSearchBar;
   #grids: SearchResultGrid[] = [];
@@ -105,6 +121,18 @@ export class ResultsView extends SearchView {
     this.#remember();
   }
 
+  /** Searches as if the technician had asked for that; what isn't told stays as they left it. */
+  fireSearch({ KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder): void {
+    if (!this.finder) return;
+    const { keyWord, operator, recordLimit } = this.#bar.getCriteria();
+    this.#bar.setCriteria({
+      keyWord: KeyWord ?? keyWord,
+      operator: Operator ?? operator,
+      recordLimit: RecordLimit ?? recordLimit,
+    });
+    this.#searchAnew(includeOnline);
+  }
+
   #showMore(recordLimit: number): void {
     this.finder!.criteria = { ...this.finder!.criteria, recordLimit };
     void this.finder!.refresh();
@@ -162,7 +190,12 @@ export class ResultsView extends SearchView {
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
     if (!this.finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE" && type !== "PURGE")) return;
-    if (!this.isHidden()) void this.finder.refresh();
+    KLOR.getLoggingService().getLogger("dpxsearch-ui").info(`Refreshing DPX Result View ID:${this.getId()}`);
+    this.refreshView();
+  }
+
+  refreshView(): void {
+    if (!this.isHidden()) void this.finder?.refresh();
     forgetFolding();
   }
 

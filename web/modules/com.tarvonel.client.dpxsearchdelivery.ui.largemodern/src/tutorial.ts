@@ -2,12 +2,15 @@ import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { CollapsibleGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { viewport } from "#toolkit/toolkit";
+import { TutorialPopover as Popover } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/tutorial-popover";
+import { define, viewport } from "#toolkit/toolkit";
 
 /** Who has just filled a device is new to it. */
 interface Hinting {
   initialDpxSearchTutorialShown?: boolean;
 }
+
+export class TutorialPopover extends Popover {}
 
 export function offerTutorialToNewcomers(): void {
   syncManager().bind("SYNC_COMPLETED", () => {
@@ -27,8 +30,11 @@ export function showTutorial(grids: CollapsibleGrid[]): void {
 /** Points at the title of a table. */
 export function explainFolding(grid: CollapsibleGrid): void {
   const html = translate("TODO", "Tap on the titles to expand and collapse the tables ");
-  const tip = KLOR.create("klor.tutorialpopover", { html });
+  const tip = TutorialPopover.create({ html });
   tip.on("hide", () => tip.destroy());
   viewport().add(tip);
   tip.showBy(grid.getTitleBar()!, "tc-bc?");
 }
+
+const api = "com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api";
+define(`${api}.TutorialPopover`, "dpxsearch.tutorial", TutorialPopover);

@@ -14,6 +14,15 @@ export function findComing(recordId = ""): ResultRow | undefined {
   return running.get(recordId);
 }
 
+export function countDownloads(): number {
+  return running.size;
+}
+
+/** How many of them there may be. */
+export function mostDownloads(): number {
+  return Number(KLOR.getClient().getApplicationParameter("dpx-search-max-parallel-download-count")) || FEW;
+}
+
 /** Brings a record to the device, unless it is given up. */
 export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSearchDetailMetaModel): Promise<void> {
   const { recordId } = row;
@@ -21,7 +30,7 @@ export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSe
     KLOR.getLoggingService().getLogger("dpxsearch-ui").error("Record Id is not found for the Current Record ");
     return;
   }
-  const most = Number(KLOR.getClient().getApplicationParameter("dpx-search-max-parallel-download-count")) || FEW;
+  const most = mostDownloads();
   if (running.size >= most) {
     const text = translate("TODO", "You can download maximum of {{most}} record(s) at a time.");
     KLOR.Msg.toast({ text: KLOR.string.substitute(text, { most }), duration: 2000 });
@@ -59,7 +68,7 @@ function end(row: ResultRow, dodDefer: Deferred, status: "downloaded" | "error" 
   return true;
 }
 
-function tellStatus(status: "downloading" | "downloaded" | "error" | "cancel", record: ResultRow): void {
+export function tellStatus(status: "downloading" | "downloaded" | "error" | "cancel", record: ResultRow): void {
   KLOR.getCurrentApplication()?.triggerEvent(
     new Event("DPXSEARCH.DOWNLOAD_STATUS_CHANGED", undefined, { status, record }),
   );

@@ -46,10 +46,10 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   #includesOnline = false;
 
   protected override prepare(settings: SearchResultGridOptions): SearchResultGridOptions {
-    const { detailObjectId, targetObjectLabel } = settings.currentSearchDetails;
+    const { targetObjectLabel } = settings.currentSearchDetails;
     const storeId = storeIdOf(settings.currentSearchDetails);
     return super.prepare({
-      itemId: `search-result-obj-grid-${detailObjectId}`,
+      itemId: gridIdOf(settings.currentSearchDetails),
       title: escapeMarkup(targetObjectLabel),
       collapsible: true,
       disableSelection: true,
@@ -115,6 +115,10 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     else if (isOn("dpxsearch-dod-cancel-link") && isMeant) cancelDownloadRecord(row);
     else if (isOn("dpxsearch-download-icon")) void downloadRecord(row, this.currentSearchDetails);
   }
+}
+
+export function gridIdOf({ detailObjectId }: Pick<DPXSearchDetailMetaModel, "detailObjectId">): string {
+  return `search-result-obj-grid-${detailObjectId}`;
 }
 
 function rowFor(record: SearchResult, searched: DPXSearchDetailMetaModel): ResultRow | Row {

@@ -1,0 +1,51 @@
+/** What the search screens do, for the code of others that names these classes. */
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { openRecord, storeIdOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { byType, Configurable, define } from "#toolkit/toolkit";
+import { forgetFolding } from "./memory.ts";
+import { cancelDownloadRecord, downloadRecord, tellStatus } from "./results/download-record.ts";
+import { gridIdOf } from "./results/result-grid.ts";
+import type { ResultRow } from "./results/result-row.ts";
+
+class DownloadOnDemandHelper extends Configurable {
+  readonly triggerDownloadStatusEvent = tellStatus;
+  readonly downloadRecord = downloadRecord;
+  readonly cancelDownloadRecord = cancelDownloadRecord;
+
+  /** Over the results that are on screen. */
+  openRecord({ recordId }: ResultRow): void {
+    const [view] = byType("dpx.search.resultview");
+    if (view) void openRecord(recordId, view as unknown as View);
+  }
+}
+
+class DynamicViewIdHelper extends Configurable {
+  getGridId(detailObjectId = ""): string {
+    return gridIdOf({ detailObjectId });
+  }
+
+  getStoreId(detailObjectId = ""): string {
+    return storeIdOf({ detailObjectId });
+  }
+}
+
+class CacheHelper extends BaseObject {
+  static readonly refreshView = forgetFolding;
+}
+
+class DpxSearchContainer extends KLORVertPanel {
+  static override readonly options = { width: "100%", height: "100%" };
+}
+
+const api = "com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api";
+for (const name of ["DownloadOnDemandHelper", "dpxsearch.dodhelper"]) {
+  define(`${api}.DownloadOnDemandHelper`, name, DownloadOnDemandHelper);
+}
+for (const name of ["DynamicViewIdHelper", "dpxsearch.dynamicviewidhelper"]) {
+  define(`${api}.DynamicViewIdHelper`, name, DynamicViewIdHelper);
+}
+define(`${api}.DpxSearchContainer`, "dpxsearch.dpxsearchcontainer", DpxSearchContainer);
+KLOR.Package(api).Class("CacheHelper", CacheHelper);
