@@ -1,6 +1,13 @@
 /** The first sync on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import "./initial-sync-view.ts";
 
-KLOR.Package("com.tarvonel.client.sync.ui.phone.impl").Class("Module", class Module extends ModuleActivator {});
+const phone = "com.tarvonel.client.sync.ui.phone";
+KLOR.Package(`${phone}.impl`).Class("Module", class Module extends ModuleActivator {});
+/** For a configuration that names an app of its own for the first sync. */
+KLOR.Package(`${phone}.console`).Class(
+  "InitialSyncConsoleImpl",
+  class InitialSyncConsoleImpl extends ConcreteConsoleApp {},
+);

@@ -32,8 +32,6 @@ function drawConflict({ label, displayValue }: Row): TemplateResult {
   return html`<div class="x-row-text">${label}</div><div class="x-row-name">${displayValue}</div>`;
 }
 
-define(
-  "com.tarvonel.client.toolspages.ui.phone.conflictlistview.SyncConflictView",
-  "tools.sync.conflict.list",
-  SyncConflictView,
-);
+const phone = "com.tarvonel.client.toolspages.ui.phone";
+define(`${phone}.api.SyncConflictView`, "dpx.tools.sync.conflict", SyncConflictView);
+define(`${phone}.conflictlistview.SyncConflictView`, "tools.sync.conflict.list", SyncConflictView);

@@ -32,7 +32,7 @@ export class HomeView extends View {
       cls: "dpx-page",
       items: [
         leadsOn("", () => this.goToSyncConflictPage(), {
-          itemId: "conflicts",
+          id: "tools-conflicts-button",
           cls: "tools-to-conflicts",
           hidden: true,
         }),
@@ -41,7 +41,7 @@ export class HomeView extends View {
         panel(translate("IPAD006_TAG192", "Settings"), [
           {
             xtype: "klor.field.checkbox",
-            itemId: "location",
+            id: "tools-settings-loc",
             label: translate("IPAD006_TAG155", "Enable Location Tracking"),
             labelAlign: "right",
             readOnly: true,
@@ -50,8 +50,8 @@ export class HomeView extends View {
         ]),
         panel(translate("IPAD006_TAG137", "About"), [
           about(translate("IPAD006_TAG190", "Tarvonel Mobile for Android")),
-          about("", "version"),
-          about("", "user"),
+          about("", "tools-version-label"),
+          about("", "tools-user-label"),
         ]),
         {
           xtype: "klor.button",
@@ -64,7 +64,7 @@ export class HomeView extends View {
   }
 
   override onShow(): void {
-    if (this.down("#location")) void this.getProgramInformation();
+    if (this.down("#tools-settings-loc")) void this.getProgramInformation();
   }
 
   goToSyncPage(): void {
@@ -93,7 +93,7 @@ export class HomeView extends View {
     if (this.isDestroyed) return;
     this.#showAbout({ ...information });
     this.#showConsent(consent);
-    const conflicts = this.down<Button>("#conflicts")!;
+    const conflicts = this.down<Button>("#tools-conflicts-button")!;
     conflicts.setText(KLOR.string.substitute(translate("IPAD006_TAG210", CONFLICTS), { conflictCount }));
     conflicts.setHidden(conflictCount === 0);
   }
@@ -102,13 +102,13 @@ export class HomeView extends View {
     const { org_tag = "", org_type = "" } = information;
     const all = { ...information, environment: org_tag && translate(org_tag, org_type) };
     const escaped = Object.fromEntries(Object.entries(all).map(([name, text]) => [name, escapeMarkup(text ?? "")]));
-    this.down("#version")!.setHtml(KLOR.string.substitute(translate("TODO", VERSIONS), escaped));
-    this.down("#user")!.setHtml(KLOR.string.substitute(translate("IPAD006_TAG195", USER), escaped));
+    this.down("#tools-version-label")!.setHtml(KLOR.string.substitute(translate("TODO", VERSIONS), escaped));
+    this.down("#tools-user-label")!.setHtml(KLOR.string.substitute(translate("IPAD006_TAG195", USER), escaped));
   }
 
   /** Whoever was never asked has agreed: so the first sync on a phone takes it. Only a tap writes it down. */
   #showConsent(consent: unknown): void {
-    const box = this.down<CheckField>("#location")!;
+    const box = this.down<CheckField>("#tools-settings-loc")!;
     showConsent(box, (consent || "ALLOW") === "ALLOW");
     box.setReadOnly(false);
   }
@@ -125,7 +125,7 @@ export class HomeView extends View {
   }
 }
 
-function leadsOn(text: string, handler: () => void, more: { itemId?: string; cls?: string; hidden?: boolean } = {}) {
+function leadsOn(text: string, handler: () => void, more: { id?: string; cls?: string; hidden?: boolean } = {}) {
   const cls = `dpx-leads-on ${more.cls ?? ""}`.trim();
   return {
     xtype: "klor.button",
@@ -143,8 +143,8 @@ function panel(title: string, items: Item[]): Item {
   return { xtype: "klor.verticalpanel", halign: "full", cls: "dpx-panel", items: [heading, ...items] };
 }
 
-function about(text: string, itemId?: string): Item {
-  return { xtype: "klor.label", cls: "tools-about", text, itemId };
+function about(text: string, id?: string): Item {
+  return { xtype: "klor.label", cls: "tools-about", text, id };
 }
 
 define("com.tarvonel.client.toolspages.ui.phone.homeview.HomeView", "dpx.tools.home", HomeView);

@@ -5,15 +5,16 @@ import {
   Conflicts,
   SyncConflictDetailView,
   SyncProgressView,
-  SyncStatusCard,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import { define } from "#toolkit/toolkit";
 import "./conflict-list-view.ts";
+import "./console-app.ts";
 import "./home-view.ts";
 import progress from "./progress.css?inline";
 import "./sync-home-view.ts";
 import { SyncProgress } from "./sync-progress.ts";
+import { SyncStatus } from "./sync-status.ts";
 import tools from "./tools.css?inline";
 
 class Module extends ModuleActivator {
@@ -26,6 +27,6 @@ const phone = "com.tarvonel.client.toolspages.ui.phone";
 KLOR.Package(`${phone}.impl`).Class("Module", Module);
 define(`${phone}.api.model.conflicts`, undefined, Conflicts);
 define(`${phone}.api.SyncProgress`, "tools.sync.progress", SyncProgress);
-define(`${phone}.api.SyncStatus`, "tools.sync.status", SyncStatusCard);
+define(`${phone}.api.SyncStatus`, "tools.sync.status", SyncStatus);
 define(`${phone}.conflictdetailview.SyncConflictDetailView`, "tools.sync.conflict.detail", SyncConflictDetailView);
 define(`${phone}.syncprogressview.SyncProgressView`, "dpx.tools.sync.progress", SyncProgressView);

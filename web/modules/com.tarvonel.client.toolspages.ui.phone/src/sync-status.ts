@@ -1,0 +1,49 @@
+import { type StatusCardOptions, SyncStatusCard } from "#modules/com.tarvonel.client.toolspages/src/screens";
+
+export interface SyncStatusOptions extends StatusCardOptions {
+  /** Whether a tap on the status is answered, and by what. */
+  enabled?: boolean;
+  statusHandler?(): void;
+}
+
+/** A card that others, too, can tell what a tap on its status does. */
+export class SyncStatus extends SyncStatusCard {
+  #handler?: () => void;
+  #statusCls = "";
+
+  protected override prepare({ enabled, statusHandler, ...settings }: SyncStatusOptions): StatusCardOptions {
+    this.setStatusHandler(statusHandler ?? settings.onStatusTap);
+    return super.prepare({ ...settings, onStatusTap: () => this.callStatusHandler() });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    if ((this.settings as SyncStatusOptions).enabled) this.enable();
+  }
+
+  /** Only the status can be tapped; the card itself looks the same. */
+  override enable(): void {
+    this.down("#status")!.enable();
+  }
+
+  override disable(): void {
+    this.down("#status")!.disable();
+  }
+
+  setStatusHandler(handler?: () => void, scope: unknown = this): void {
+    this.#handler = handler?.bind(scope);
+  }
+
+  callStatusHandler(): void {
+    if (!this.down("#status")!.getDisabled()) this.#handler?.();
+  }
+
+  /** A blank takes the last class away, nothing leaves it. */
+  setStatusCls(cls?: string): void {
+    if (!cls) return;
+    const status = this.down("#status")!;
+    status.removeCls(this.#statusCls);
+    status.addCls(cls);
+    this.#statusCls = cls;
+  }
+}
