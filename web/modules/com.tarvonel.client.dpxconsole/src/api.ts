@@ -5,3 +5,4 @@ export * from "./api/abstract-sync.ts";
 export * from "./api/composition-meta-model.ts";
 export * from "./api/engine-event-bus.ts";
 export * from "./api/feature-engine.ts";
+export * from "./api/follow-window.ts";

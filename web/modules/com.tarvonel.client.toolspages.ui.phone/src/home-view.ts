@@ -21,6 +21,9 @@ const CONFLICTS = "Sync Conflicts ({{conflictCount}})";
 
 /** The tools: the ways to syncs and conflicts, the consent to location tracking, who works with what, and the way out. */
 export class HomeView extends View {
+  readonly enableDebugger = enableDebugger;
+  readonly locationTrackingSetting = storeConsent;
+
   override ready(): void {
     const title = translate("IPAD006_TAG217", "Tools");
     this.setViewInfo({ windowTitle: title, backText: title, subTitle: "", hideContextMenu: true });
@@ -37,7 +40,7 @@ export class HomeView extends View {
           hidden: true,
         }),
         leadsOn(translate("IPAD006_TAG212", "Sync Status and Actions"), () => this.goToSyncPage()),
-        ...(hasDebugger() ? [leadsOn("Debugger", () => void enableDebugger())] : []),
+        ...(hasDebugger() ? [leadsOn("Debugger", () => void this.enableDebugger())] : []),
         panel(translate("IPAD006_TAG192", "Settings"), [
           {
             xtype: "klor.field.checkbox",
@@ -45,7 +48,7 @@ export class HomeView extends View {
             label: translate("IPAD006_TAG155", "Enable Location Tracking"),
             labelAlign: "right",
             readOnly: true,
-            listeners: { change: storeConsent },
+            listeners: { change: this.locationTrackingSetting },
           } as Item,
         ]),
         panel(translate("IPAD006_TAG137", "About"), [

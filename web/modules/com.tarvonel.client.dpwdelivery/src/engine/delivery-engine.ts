@@ -6,6 +6,7 @@ import {
   declareEventBus,
   type EngineEventBus,
   type EngineOptions,
+  followWindow,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { openRequestRoad } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -81,11 +82,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine {
   #fillPage(): void {
     this.#root?.render(KLOR.getDisplayRootId());
     this.#options.recordId = KLOR.getUrlParameter("RecordId");
-    if (KLOR.getClient().getApplicationParameter("klor-dpx-no-window-resize")) return;
-    KLOR.onWindowResize(() => {
-      const { clientWidth: width, clientHeight: height } = document.body;
-      this.onResize({ width, height });
-    });
+    followWindow(this);
   }
 
   /** Loads the wizards of the record. "DATA_LOADED" says that they are there; after a failure the earlier ones stay. */

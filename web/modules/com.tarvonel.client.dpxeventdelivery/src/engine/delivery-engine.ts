@@ -5,6 +5,8 @@ import {
   declareEventBus,
   type EngineOptions,
   FeatureEngine,
+  followWindow,
+  type Size,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
@@ -15,6 +17,15 @@ import { DPXEventModel } from "./event-model.ts";
 /** What a save on another page has changed. */
 export interface SavedChange {
   changedData?: { attributes?: { type?: string } }[];
+}
+
+/** A screen that a module of others may bring for the calendar, in place of the console's views. */
+interface CalendarRoot {
+  render(elementId: string): void;
+  /** The events are there, or there anew. */
+  run(): void;
+  resize(size: Size): void;
+  destroy?(): void;
 }
 
 const DPXEventDeliveryEngineEventBus = declareEventBus(
@@ -29,6 +40,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   protected override readonly viewName = "DPXEVENTDELIVERY.VIEW";
   protected override readonly busClass = DPXEventDeliveryEngineEventBus;
+
+  declare protected root?: CalendarRoot;
 
   readonly #logger = KLOR.getLoggingService().getLogger("DPXEVENTDELIVERY-ENGINE-IMPL");
   readonly #model = new DPXEventModel(this);
@@ -51,12 +64,18 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   override run(options: EngineOptions = {}): Promise<void> {
     this.#logger.info("Running event delivery engine");
+    super.run({ ...options, onReady: undefined }); // the views are to have their events
     this.options = options;
+    if (this.root && !options.onReady) {
+      this.root.render(KLOR.getDisplayRootId());
+      followWindow(this);
+    }
     return this.refreshData();
   }
 
   /** Runs again with the same options. */
   regenerate(): Promise<void> {
+    this.root?.destroy?.();
     return this.run(this.options);
   }
 
@@ -73,8 +92,13 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** Without data the calendar keeps what it has. */
   onGetDataCompleted(data?: EventData): void {
     if (data) this.#model.processData(data);
+    this.root?.run();
     const { onReady } = this.options;
     onReady?.handler.call(onReady.context ?? this);
+  }
+
+  onResize(size: Size): void {
+    this.root?.resize(size);
   }
 
   /** Reads everything again when a page has saved an appointment. */

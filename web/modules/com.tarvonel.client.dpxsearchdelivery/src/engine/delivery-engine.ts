@@ -1,7 +1,12 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
-import { declareEventBus, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import {
+  declareEventBus,
+  type EngineOptions,
+  FeatureEngine,
+  type Size,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -10,6 +15,14 @@ import type { SearchDefinition } from "#modules/com.tarvonel.client.offline.sal.
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { DPXSearchMetaModel, type DPXSearchProcessMetaModel } from "./search-models.ts";
+
+/** A screen that a module of others may bring for searches, in place of the console's views. */
+interface SearchRoot {
+  run(search: { keyWord?: string; processId?: string; processObjectId?: string }): void;
+  render(elementId: string, isOutside: boolean): void;
+  resize(size: Size): void;
+  destroy?(): void;
+}
 
 const DPXSearchDeliveryEngineEventBus = declareEventBus(
   "com.tarvonel.client.dpxsearchdelivery.impl",
@@ -20,6 +33,8 @@ const DPXSearchDeliveryEngineEventBus = declareEventBus(
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "DPXSEARCHDELIVERY.VIEW";
   protected override readonly busClass = DPXSearchDeliveryEngineEventBus;
+
+  declare protected root?: SearchRoot;
 
   /** The most results of a searched object: as the org has set it, if it has. */
   searchResultsMaxCount: string | null = null;
@@ -45,6 +60,16 @@ export class DeliveryEngineImpl extends FeatureEngine {
     this.onGetSearchResultLimitSettingsCompleted(limits ?? { maxLimit: null, defaultLimit: 25 });
     Object.assign(KLOR.getCurrentApplication() ?? {}, { defaultSearchInstance: this });
     super.run(options);
+    this.root?.run({
+      keyWord: KLOR.getUrlParameter("KLOR_keyWord"),
+      processId: KLOR.getUrlParameter("KLOR_SearchName"),
+      processObjectId: KLOR.getUrlParameter("KLOR_SearchId"),
+    });
+    this.root?.render(KLOR.getDisplayRootId(), false);
+  }
+
+  onResize(size: Size): void {
+    this.root?.resize(size);
   }
 
   onGetSearchInfoCompleted(definition: SearchDefinition): void {
