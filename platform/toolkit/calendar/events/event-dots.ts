@@ -89,7 +89,8 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     cell.append(holder);
   }
 
-  filterFn(event: CalendarEventRecord, date: Date): boolean {
+  /** Whether an event touches a day. A search in a store gives the record's id before the day. */
+  filterFn(event: CalendarEventRecord, idOrDate: string | Date, date = idOrDate as Date): boolean {
     const [start, end] = [this.getStartEventField(), this.getEndEventField()].map((field) => event.get(field) as Date);
     return start! < startOfDay(addDays(date, 1)) && end! >= date;
   }

@@ -122,7 +122,7 @@ export class ResultsView extends SearchView {
   }
 
   /** Searches as if the technician had asked for that; what isn't told stays as they left it. */
-  fireSearch({ KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder): void {
+  fireSearch({ KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder = {}): void {
     if (!this.finder) return;
     const { keyWord, operator, recordLimit } = this.#bar.getCriteria();
     this.#bar.setCriteria({

@@ -15,8 +15,8 @@ import type { ResultRow } from "./result-row.ts";
 export interface RecordPopoverOptions extends PanelOptions {
   record: ResultRow;
   currentSearchDetails: DPXSearchDetailMetaModel;
-  /** Closes the popover and opens a record in its place. */
-  open(recordId: string): void;
+  /** Closes the popover and opens a record in its place. Without it the popover stays where it is. */
+  open?(recordId: string): void;
 }
 
 /** Says all that a search knows of a record. */
@@ -38,7 +38,9 @@ export function showRecordPopover(record: ResultRow, currentSearchDetails: DPXSe
 export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
   readonly record!: ResultRow;
   readonly currentSearchDetails!: DPXSearchDetailMetaModel;
-  readonly open!: RecordPopoverOptions["open"];
+  readonly open: (recordId: string) => void = (key) => {
+    KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key });
+  };
   #isConnected = true;
   readonly #watch = new ConnectionWatch((isConnected) => {
     this.#isConnected = isConnected;

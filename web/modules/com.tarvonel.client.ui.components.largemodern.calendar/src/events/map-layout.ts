@@ -2,7 +2,7 @@ import { EventLayoutBase, type EventLayoutOptions } from "#toolkit/calendar/even
 import type { CalendarEventRecord, EventAddress } from "#toolkit/calendar/events/event-record";
 import type { CalendarGridView } from "#toolkit/calendar/view";
 import { DayPlot } from "../map/day-plot.ts";
-import { type CalendarMap, clearMap } from "./map-object.ts";
+import { type CalendarMap, clearMap, type Stop } from "./map-object.ts";
 
 /** Shows the day's work orders where the technician drives, in place of bars. All views share one map. */
 export class MapEventLayout extends EventLayoutBase {
@@ -29,6 +29,10 @@ export class MapEventLayout extends EventLayoutBase {
   clearEventsFromMap(): void {
     const map = this.getMap();
     if (map) clearMap(map);
+  }
+
+  fitToMarkers(stops: Stop[]): void {
+    this.getMap()?.api?.fitTo(stops.map(({ marker }) => marker.position));
   }
 
   getMap(): CalendarMap | undefined {
