@@ -1,6 +1,6 @@
-import { Event } from "#lib/api";
+import { BaseObject, Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { RecordViews } from "../dpxsearchutils/platform-specifics.ts";
+import { PlatformSpecifics as RecordOpener } from "../dpxsearchutils/platform-specifics.ts";
 import { objectOf, type RecordToOpen, refuse } from "../dpxsearchutils/record-views.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
 import { getQualifiedProcessesForRecord } from "../utils/meta-data/processes.ts";
@@ -21,7 +21,10 @@ export interface RecordToEdit extends RecordToOpen {
 const EVENT_PAGES = ["EVT_004", "KLOREVT_004"];
 
 /** Opens records for whoever doesn't wait for it, and without remembering that they were opened. */
-export class PlatformSpecifics extends RecordViews {
+export class PlatformSpecifics extends BaseObject {
+  readonly __getProcessId = RecordOpener.prototype.__getProcessId;
+  readonly __getObjectName = RecordOpener.prototype.__getObjectName;
+
   showRecord({ key, objectName }: RecordToOpen): void {
     const request = { recordId: key, objectName: objectName || objectOf(key), processType: "VIEW RECORD" };
     getQualifiedProcessesForRecord({ ...request, considerDefaultView: true }).done(([process], record) => {
