@@ -14,11 +14,6 @@ export class DeliveryEngineImpl extends FeatureEngine {
       KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")?.getDictionary("TOOLSPAGES").T(key) ?? ""
     );
   }
-
-  /** The tools' texts are looked up one by one. */
-  getAllTranslation(): Record<string, string> {
-    return {};
-  }
 }
 
 /** For others' screens that need data of their own for the tools. */
