@@ -1,9 +1,15 @@
 /** What the explorer has of its own. Its captions are plain text, whatever they hold. */
+import { KLOR } from "#lib/utils";
+import type { KLORTree } from "#modules/com.tarvonel.client.asterwell.ui.components/src/searchable";
 import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";
 import {
   alert,
   CheckGrid,
   confirm,
+  KLORCarousel,
+  KLORProgressBar,
+  type KLORWindow,
+  Menu,
   MenuButton,
   openDialog,
   SearchBar,
@@ -11,7 +17,9 @@ import {
 import { prepareToolkit } from "#toolkit/testing/page";
 import { wear } from "#toolkit/theme/wear";
 import { Button, Container, FieldSet, type Item, Label, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
+import progress from "../web/modules/com.tarvonel.client.asterwell/src/ui/progress/progress.css?inline";
 import dialogs from "../web/modules/com.tarvonel.client.asterwell/src/ui/root/dialogs.css?inline";
+import found from "../web/modules/com.tarvonel.client.asterwell.ui.components/src/searchable.css?inline";
 
 const SCRIPT = '<img src=x onerror="document.title=1"> & Sons';
 const CUSTOMERS = ["Northfield Dairy", SCRIPT, "Lakeview Hospital, east wing with the new boiler house"];
@@ -19,7 +27,7 @@ const CUSTOMERS = ["Northfield Dairy", SCRIPT, "Lakeview Hospital, east wing wit
 prepareToolkit();
 takeCaptionsAsText();
 nameWidgets();
-wear(dialogs);
+for (const css of [dialogs, progress, found]) wear(css);
 
 const columns = [
   { text: "Name", dataIndex: "Name", flex: 2 },
@@ -31,6 +39,17 @@ const machines = () =>
 function section(title: string, items: Item[]): Item {
   return FieldSet.create({ title, items });
 }
+
+const bar = KLORProgressBar.create();
+bar.showStep(0.4, "Products");
+const pictures = KLORCarousel.create({ cls: "explorer-pictures", height: 200 });
+pictures.setContent("<i></i><i></i><i></i>");
+
+const tree = KLOR.create<KLORTree>("com.tarvonel.client.asterwell.ui.components.Tree", {
+  height: 160,
+  root: CUSTOMERS.map((text, id) => ({ id, text })),
+});
+tree.search("dairy");
 
 function opener(text: string, handler: () => void): Item {
   return Button.create({ text, handler });
@@ -46,6 +65,14 @@ viewport().add(
         MenuButton.create({ text: "Disabled", disabled: true, menuItems: [{ text: "Never seen" }] }),
       ]),
       section("Texts", [Label.create({ text: SCRIPT })]),
+      section("Values", [
+        { xtype: "klor.displayfield", label: "Customer", value: SCRIPT },
+        { xtype: "klor.datefield", label: "Installed", value: "2024-03-05" },
+        { xtype: "klor.timefield", label: "Opens at", value: "14:05" },
+        { xtype: "klor.datetimefield", label: "Last visit", value: "2024-03-05T14:05:00" },
+      ]),
+      section("How far a sync is", [bar, pictures]),
+      section("A tree that was searched", [tree]),
       section("Rows that are ticked by their boxes", [
         SearchBar.create({ buttons: [{ text: "Create New" }] }),
         CheckGrid.create({ store: machines(), columns, autoHeight: true, ariaLabel: "Machines" }),
@@ -56,6 +83,19 @@ viewport().add(
           "Question",
           () => void confirm({ message: "Are you sure?", choices: { all: "Clone all child Records" } }),
         ),
+        opener("Window", () => {
+          const text = "Close";
+          const sheet = KLOR.create<KLORWindow>("com.tarvonel.client.ui.components.controls.impl.KLORWindow", {
+            title: "Machines",
+            items: [Label.create({ text: SCRIPT })],
+            buttons: [{ text, handler: () => sheet.close() }],
+          });
+          sheet.show();
+        }),
+        Button.create({
+          text: "Menu",
+          handler: (button) => Menu.create({ items: CUSTOMERS.map((text) => ({ text })) }).showBy(button),
+        }),
         opener("Dialog", () => {
           const grid = CheckGrid.create({ store: machines(), columns });
           void openDialog((answer) => ({

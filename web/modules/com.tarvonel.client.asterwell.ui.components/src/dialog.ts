@@ -9,7 +9,7 @@ export interface DialogOptions extends PanelOptions {
 }
 
 /** A window over the screen, as high as the screen allows. Docked items stand between its title and the rest. */
-class Dialog extends Sheet<DialogOptions> {
+export class KLORWindow extends Sheet<DialogOptions> {
   static override readonly options: DialogOptions & Record<string, unknown> = { cls: "explorer-dialog", layout: "fit" };
 
   protected override prepare({ buttons = [], titleButtons = [], ...settings }: DialogOptions): DialogOptions {
@@ -35,6 +35,11 @@ class Dialog extends Sheet<DialogOptions> {
     if (this.#buttons.length > 0) {
       this.add(Toolbar.create({ docked: "bottom", cls: "x-message-buttons", items: this.#buttons }));
     }
+    this.on("escape", () => this.close(), undefined, { own: true });
+  }
+
+  close(): void {
+    this.destroy();
   }
 }
 
@@ -53,10 +58,9 @@ export function openDialog<Answer>(
   return new Promise((resolve) => {
     const answer = (given?: Answer) => {
       resolve(given);
-      dialog.destroy();
+      dialog.close();
     };
-    const dialog = Dialog.create(build(answer));
-    dialog.on("escape", () => answer());
+    const dialog = KLORWindow.create(build(answer));
     dialog.on("destroy", () => resolve(undefined));
     viewport().add(dialog);
     dialog.show();

@@ -1,5 +1,5 @@
 import { Button } from "#toolkit/toolkit";
-import { DropDownButton, type DropDownOptions } from "#toolkit/touch/controls";
+import { createMenu, DropDownButton, type DropDownOptions, type KLORPanel } from "#toolkit/touch/controls";
 
 /** One thing that a menu offers. Whatever else it says becomes a member of its button, for the handler. */
 export interface MenuEntry {
@@ -37,15 +37,7 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
   }
 
   protected applyMenuItems(entries: MenuEntry[]): Button[] {
-    return entries.map((entry) => this.#buttonOf(entry));
-  }
-
-  #buttonOf(entry: MenuEntry): Button {
-    const button = Button.create({ ui: "klor-menu-button", ...entry });
-    button.element.role = "menuitem";
-    // the keyboard is back at the menu's button before a choice opens anything
-    button.on("tap", () => this.getMenu().hide(), undefined, { order: "before" });
-    return button;
+    return entries.map((entry) => buttonOf(entry, () => this.getMenu().hide()));
   }
 
   override onTap(event: Event): boolean {
@@ -59,4 +51,22 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
   override onHideHandler(): void {
     this.element.ariaExpanded = "false";
   }
+}
+
+/** A menu without a button of its own: `Menu.create({ items: [{ text: "Delete", handler: () => … }] }).showBy(field)`. */
+export const Menu = {
+  create({ items = [] }: { items?: MenuEntry[] } = {}): KLORPanel {
+    const menu = createMenu([], "explorer-menu");
+    menu.innerElement.role = "menu";
+    menu.add(items.map((entry) => buttonOf(entry, () => menu.hide())));
+    return menu;
+  },
+};
+
+function buttonOf(entry: MenuEntry, close: () => void): Button {
+  const button = Button.create({ ui: "klor-menu-button", ...entry });
+  button.element.role = "menuitem";
+  // the keyboard is back at the menu's button before a choice opens anything
+  button.on("tap", close, undefined, { order: "before" });
+  return button;
 }

@@ -2,10 +2,12 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { wearLook } from "#toolkit/theme/look";
+import { wear } from "#toolkit/theme/wear";
 import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
 import { TranslationService } from "#toolkit/touch/translate";
 import "./get-lookup-data.ts";
+import found from "./searchable.css?inline";
 import { nameWidgets } from "./vocabulary.ts";
 
 class Module extends ModuleActivator {
@@ -15,6 +17,7 @@ class Module extends ModuleActivator {
     takeCaptionsAsText();
     nameWidgets();
     wearLook();
+    wear(found);
     viewport();
     followLanguage(this);
   }
@@ -23,3 +26,4 @@ class Module extends ModuleActivator {
 const impl = KLOR.Package("com.tarvonel.client.asterwell.ui.components.impl");
 impl.Class("Module", Module);
 impl.Class("TranslationService", TranslationService);
+impl.Class("UIElementsCreationHelper", UIElementsCreationHelper);

@@ -1,3 +1,4 @@
+import { packageName } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
@@ -33,7 +34,7 @@ export class KLORLookup extends KLORLookupField {
     const product = await lookUp({
       title: translate("GRLENS001_TAG066"),
       objectName: "Product2",
-      columns: meta.productDisplayFields,
+      columns: meta.productDisplayFields ?? [{ name: "Name" }, { name: packageName("Replacement_Available__c") }],
       searchColumns: meta.productSearchFields,
       find: (question) => ask("UICOMPONENTS.GET_LOOKUP_DATA", question),
     });

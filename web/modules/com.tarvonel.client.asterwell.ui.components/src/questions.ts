@@ -1,4 +1,5 @@
 /** What the explorer asks and tells in small boxes. All texts are plain; a line break in them is one on the screen. */
+import { KLOR } from "#lib/utils";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { type BoxButton, CheckField, MessageBox, viewport } from "#toolkit/toolkit";
 
@@ -44,6 +45,24 @@ export async function decide({ title, message, yes, no }: Required<Omit<Question
   return answer && answer === "yes";
 }
 
+interface HandledQuestion extends Message {
+  showCancel?: boolean;
+  buttonText?: Partial<Record<"yes" | "no" | "cancel", string>>;
+  handler?(answer: string): void;
+}
+
+/** For code that goes on in a handler, which hears "yes", "no" or "cancel". */
+export class Utils {
+  static async confirm({ title = "", message, showCancel, buttonText = {}, handler }: HandledQuestion): Promise<void> {
+    const buttons = [
+      button(buttonText.yes ?? translateWords("Yes"), "yes"),
+      button(buttonText.no ?? translateWords("No"), "no"),
+      ...(showCancel ? [button(buttonText.cancel ?? translate("GRLENS001_TAG098"), "cancel")] : []),
+    ];
+    handler?.((await ask({ title, message, items: [], buttons })) ?? buttons.at(-1)!.itemId!);
+  }
+}
+
 /** Tells something, and goes on when it has been read. */
 export async function alert({ title = translate("GRLENS001_TAG056"), message }: Message): Promise<void> {
   await ask({ title, message, items: [], buttons: [button(translate("GRLENS001_TAG112"), "ok")] });
@@ -68,3 +87,5 @@ function ask({ buttons: [main, ...others], ...question }: Box): Promise<string |
     box.ask({ ...question, buttons: [{ ...main, cls: "x-main-button" }, ...others], answer: close });
   });
 }
+
+KLOR.Package("com.tarvonel.client.asterwell.ui.components.utils").Class("Utils", Utils);

@@ -5,44 +5,70 @@ import {
   Container,
   define,
   FieldSet,
-  Grid,
+  Image,
   Label,
   Panel,
-  SelectField,
-  Store,
   TabPanel,
   TextField,
+  type TextFieldOptions,
   Toolbar,
-  Tree,
 } from "#toolkit/toolkit";
+import { KLORDateField, KLORSearchField, KLORTimeOfDayField } from "#toolkit/touch/form";
 import { KLORDateTimePicker } from "#toolkit/touch/form/calendar-picker";
 import { KLORMessageBox } from "#toolkit/touch/popups/messages";
-import { MenuButton } from "./menu-button.ts";
+import { KLORCarousel } from "./carousel.ts";
+import { KLORDatetime } from "./dates.ts";
+import { KLORWindow } from "./dialog.ts";
+import { Menu, MenuButton } from "./menu-button.ts";
 import { KLORLookup } from "./product-lookup.ts";
+import { KLORProgressBar } from "./progress-bar.ts";
+import { KLORComboBox, KLORGrid, KLORStore, KLORTree } from "./searchable.ts";
 
-const WIDGETS: [name: string, typeName: string, widget: object][] = [
-  ["KLORContainer", "klor.container", Container],
-  ["KLORPanel", "klor.panel", Panel],
-  ["KLORTabPanel", "klor.tabpanel", TabPanel],
-  ["KLORButton", "klor.button", Button],
-  ["KLORMenuButton", "klor.menubutton", MenuButton],
-  ["KLORGrid", "klor.grid", Grid],
-  ["KLORTextField", "klor.textfield", TextField],
-  ["KLORComboBox", "klor.combobox", SelectField],
-  ["KLORToolbar", "klor.toolbar", Toolbar],
-  ["KLORFieldSets", "klor.fieldset", FieldSet],
-  ["Checkbox", "klor.checkbox", CheckField],
-  ["Label", "klor.label", Label],
-  ["Tree", "klor.tree", Tree],
-  ["DateTimePicker", "klor.datetimepicker", KLORDateTimePicker],
-  ["KLORLookup", "klor.lookup", KLORLookup],
-  ["MessageBox", "klor.messagebox", KLORMessageBox],
+/** A text with a label, which nobody can change. */
+class KLORDisplayField extends TextField {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { readOnly: true };
+}
+
+const OWN = "com.tarvonel.client.asterwell.ui.components";
+const CONTROLS = "com.tarvonel.client.ui.components.controls.impl";
+const COMPOSITES = "com.tarvonel.client.ui.components.composites.impl";
+
+const WIDGETS: [name: string, typeName: string | undefined, widget: object][] = [
+  [`${OWN}.KLORContainer`, "klor.container", Container],
+  [`${OWN}.KLORPanel`, "klor.panel", Panel],
+  [`${OWN}.KLORFormPanel`, "klor.formpanel", Panel],
+  [`${OWN}.KLORTabPanel`, "klor.tabpanel", TabPanel],
+  [`${OWN}.KLORCarousel`, undefined, KLORCarousel],
+  [`${OWN}.KLORButton`, "klor.button", Button],
+  [`${OWN}.KLORMenuButton`, "klor.menubutton", MenuButton],
+  [`${OWN}.Menu`, "klor.menu", Menu],
+  [`${OWN}.KLORGrid`, "klor.grid", KLORGrid],
+  [`${OWN}.KLORTextField`, "klor.textfield", TextField],
+  [`${OWN}.KLORTextSearch`, "klor.searchtext", KLORSearchField],
+  [`${OWN}.KLORDisplayField`, "klor.displayfield", KLORDisplayField],
+  [`${OWN}.KLORComboBox`, "klor.combobox", KLORComboBox],
+  [`${OWN}.KLORToolbar`, "klor.toolbar", Toolbar],
+  [`${OWN}.KLORProgressBar`, "klor.progressbar", KLORProgressBar],
+  [`${OWN}.KLORFieldContainer`, "klor.fieldcontainer", FieldSet],
+  [`${OWN}.KLORCheckboxGroup`, "klor.checkboxgroup", FieldSet],
+  [`${OWN}.KLORFieldSets`, "klor.fieldset", FieldSet],
+  [`${OWN}.Checkbox`, "klor.checkbox", CheckField],
+  [`${OWN}.Label`, "klor.label", Label],
+  [`${OWN}.KLORTree`, "klor.tree", KLORTree],
+  [`${OWN}.Tree`, "klor.tree", KLORTree],
+  [`${OWN}.DateTimePicker`, "klor.datetimepicker", KLORDateTimePicker],
+  [`${OWN}.KLORLookup`, "klor.lookup", KLORLookup],
+  [`${OWN}.MessageBox`, "klor.messagebox", KLORMessageBox],
+  [`${CONTROLS}.KLORImage`, "klor.image", Image],
+  [`${CONTROLS}.KLORDate`, "klor.datefield", KLORDateField],
+  [`${CONTROLS}.KLORTime`, "klor.timefield", KLORTimeOfDayField],
+  [`${CONTROLS}.KLORDatetime`, "klor.datetimefield", KLORDatetime],
+  [`${CONTROLS}.KLORWindow`, "klor.window", KLORWindow],
+  [`${COMPOSITES}.KLORWindow`, "klor.window", KLORWindow],
+  [`${COMPOSITES}.KLORStore`, "klor.store", KLORStore],
 ];
 
 /** Once, at the start. */
 export function nameWidgets(): void {
-  for (const [name, typeName, widget] of WIDGETS) {
-    define(`com.tarvonel.client.asterwell.ui.components.${name}`, typeName, widget);
-  }
-  define("com.tarvonel.client.ui.components.composites.impl.KLORStore", "klor.store", Store);
+  for (const [name, typeName, widget] of WIDGETS) define(name, typeName, widget);
 }

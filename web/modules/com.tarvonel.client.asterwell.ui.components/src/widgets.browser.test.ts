@@ -1,7 +1,10 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { Button, Container, Spacer, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
+import { KLORDatetime } from "./dates.ts";
+import { KLORGrid } from "./searchable.ts";
 import { nameWidgets } from "./vocabulary.ts";
 import { CheckGrid, confirm, leadKeyboard, MenuButton, openDialog, SearchBar, searchField, textOf } from "./widgets.ts";
 
@@ -111,4 +114,21 @@ it("replaces what was searched before, when its screen comes again", async () =>
   screen.show();
   await userEvent.keyboard("Lamp");
   expect(textOf(field)).toBe("Lamp");
+});
+
+it("keeps a day and a time as the technician's clock shows them, whichever zone that is in", () => {
+  DatetimeUtil.setTimezone("America/New_York");
+  const field = KLORDatetime.create({ value: "2024-03-05T14:05:00" });
+  expect(field.getValue()).toBe("2024-03-05T14:05:00");
+  expect(field.getFormattedValue()).toMatch(/14:05|2:05 PM/);
+  field.setValue("2024-03-05");
+  expect(field.getValue()).toBe("");
+});
+
+it("searches records and nodes by any text in them, which is no pattern", () => {
+  const grid = KLORGrid.create({ data: [{ Name: "a.c Pump" }, { Name: "abc Lamp" }, { Name: null }] });
+  grid.search("A.C");
+  expect(grid.getRecords()).toEqual([{ Name: "a.c Pump" }]);
+  grid.search("");
+  expect(grid.getRecords()).toHaveLength(3);
 });

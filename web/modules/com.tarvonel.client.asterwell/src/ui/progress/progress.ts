@@ -1,11 +1,11 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { KLORCarousel, KLORProgressBar } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { type Tag, translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Component, define, Panel } from "#toolkit/toolkit";
+import { define, Panel } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { ScreenOptions } from "../screen.ts";
-import { StepBar } from "./step-bar.ts";
 
 const TITLES: { [Type in SyncType]?: Tag } = {
   initial: "GRLENS001_TAG042",
@@ -20,13 +20,15 @@ export class Progress extends Panel<ScreenOptions> {
   static override readonly options = { cls: "explorer-progress", layout: "vbox" as const, title: "" };
 
   readonly meta!: Metamodel;
-  readonly #bar = StepBar.create();
+  readonly #bar = KLORProgressBar.create();
   readonly #sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
   #stepCount = 0;
 
   protected override initialize(): void {
     super.initialize();
-    this.add([this.#bar, Component.create({ cls: "explorer-pictures", html: "<i></i><i></i><i></i>", flex: 1 })]);
+    const pictures = KLORCarousel.create({ cls: "explorer-pictures", flex: 1 });
+    pictures.setContent("<i></i><i></i><i></i>");
+    this.add([this.#bar, pictures]);
     this.#sync.bind<Event<SyncStatus>, Progress>("SYNC.STATUS", this.#followSync, this);
   }
 

@@ -1,7 +1,7 @@
 import { Progressbar } from "#toolkit/touch/controls";
 
-/** How much is done, and what is being done. */
-export class StepBar extends Progressbar {
+/** How much is done, from 0 to 1, and what is being done. */
+export class KLORProgressBar extends Progressbar {
   readonly #text = Object.assign(document.createElement("div"), { className: "explorer-bar-text" });
 
   protected override construct(): void {

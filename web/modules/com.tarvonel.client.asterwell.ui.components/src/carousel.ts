@@ -1,0 +1,14 @@
+import { Component } from "#toolkit/toolkit";
+import { Carousel, type CarouselOptions } from "#toolkit/touch/controls";
+
+/** Shows pictures one after the other. */
+export class KLORCarousel extends Carousel {
+  static override readonly options: CarouselOptions & Record<string, unknown> = { interval: 6000 };
+
+  /** Each element of the markup is a picture. */
+  setContent(markup: string): void {
+    const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
+    this.removeAll();
+    this.add([...content.children].map(({ outerHTML }) => Component.create({ html: outerHTML })));
+  }
+}

@@ -1,0 +1,17 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLORDateTimeField } from "#toolkit/touch/form";
+
+const FORMAT = "YYYY-MM-DDTHH:mm:ss";
+
+/** A day and a time as the technician's clock shows them, such as "2024-03-05T14:05:00". */
+export class KLORDatetime extends KLORDateTimeField {
+  protected override applyValue(value: unknown): unknown {
+    if (typeof value !== "string") return super.applyValue(value);
+    return super.applyValue(value.includes("T") ? DatetimeUtil.momentOf(value) : undefined);
+  }
+
+  override getValue(): unknown {
+    const moment = super.getValue();
+    return moment ? DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(String(moment)), FORMAT) : "";
+  }
+}

@@ -1,0 +1,68 @@
+/** Records and nodes that are searched on the screen itself, by any text in them. */
+import { Grid, type Model, type NodeRecord, type Row, SelectField, Store, Tree } from "#toolkit/toolkit";
+
+export class KLORStore extends Store {
+  /** Shows the records in which a field holds the text; without one, all. */
+  searchStore(text = ""): void {
+    search(this, text);
+  }
+
+  getStoreRecords(): Row[] {
+    return valuesIn(this)!;
+  }
+}
+
+export class KLORGrid extends Grid {
+  search(text = ""): void {
+    search(this.getStore(), text);
+  }
+
+  addItems(records: Row[] = []): void {
+    this.getStore()?.add(records);
+  }
+
+  getRecords(): Row[] | undefined {
+    return valuesIn(this.getStore());
+  }
+}
+
+export class KLORComboBox extends SelectField {
+  getRecords(): Row[] | undefined {
+    return valuesIn(this.getStore());
+  }
+}
+
+export class KLORTree extends Tree {
+  #wanted = "";
+
+  /** Marks all nodes whose names hold the text. */
+  search(text = ""): void {
+    this.#wanted = text;
+    this.draw();
+  }
+
+  clearSearch(): void {
+    this.search();
+  }
+
+  protected override rowClassesOf(record: Model): string[] {
+    const isFound = this.#wanted !== "" && holds((record as NodeRecord).node.text, this.#wanted);
+    return [...super.rowClassesOf(record), isFound ? "klor-tree-search-node-highlight" : ""];
+  }
+}
+
+function search(store: Store | undefined, text: string): void {
+  if (text) store?.filterBy(({ data }) => Object.values(data).some((value) => holds(value, text)));
+  else store?.clearFilter();
+}
+
+function holds(value: unknown, text: string): boolean {
+  return String(value ?? "")
+    .toLowerCase()
+    .includes(text.toLowerCase());
+}
+
+/** Without the ids that belong to the store alone. */
+function valuesIn(store?: Store): Row[] | undefined {
+  return store?.getRange().map(({ data: { id: _own, ...values } }) => values);
+}
