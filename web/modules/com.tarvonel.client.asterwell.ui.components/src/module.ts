@@ -1,5 +1,4 @@
 /** The widgets of the explorer's screens, and how they look. */
-import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { wearLook } from "#toolkit/theme/look";
 import { wear } from "#toolkit/theme/wear";
@@ -7,10 +6,18 @@ import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
 import { TranslationService } from "#toolkit/touch/translate";
 import "./get-lookup-data.ts";
+import { OnlineRequests } from "./online-requests.ts";
 import found from "./searchable.css?inline";
 import { nameWidgets } from "./vocabulary.ts";
 
-class Module extends ModuleActivator {
+class Module extends OnlineRequests {
+  static instance: Module;
+
+  constructor() {
+    super();
+    Module.instance = this;
+  }
+
   /** From here on there is a screen to put things on. */
   override beforeInitialize(): void {
     KLOR.registerCreateHelper(new UIElementsCreationHelper());
