@@ -1,6 +1,7 @@
 /** The explorer: the tree of a customer's places and machines, and the records in it. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { wear } from "#toolkit/theme/wear";
 import "./app/application.ts";
 import "./commands.ts";
@@ -15,6 +16,13 @@ import record from "./ui/record/record.css?inline";
 import attributes from "./ui/recordDetails/attributes.css?inline";
 import dialogs from "./ui/root/dialogs.css?inline";
 
+declare module "#lib/utils" {
+  interface Klor {
+    /** "embedded" in a window of the application. */
+    appType?: string;
+  }
+}
+
 class Module extends ModuleActivator {
   /** Through which screens find the module's pictures. */
   static instance: Module;
@@ -25,6 +33,7 @@ class Module extends ModuleActivator {
   }
 
   override initialize(): void {
+    KLOR.appType = KLOR.getClient().getApplicationParameter<string>("app-type") || "external";
     for (const css of [home, tree, moving, record, attributes, dialogs, search, progress, upright, phone]) wear(css);
   }
 }

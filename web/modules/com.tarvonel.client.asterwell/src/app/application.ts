@@ -1,10 +1,10 @@
 import { AbstractApplication, Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { EventBus, isWriting } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { ask, EventBus, isWriting } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { Explorer, RequestChoice } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
-import { alert, serveScans } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
-import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { alert, serveScans, Utils } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { type Tag, translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { Controller, Model } from "#modules/com.tarvonel.client.mvc/src/impl";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -20,14 +20,20 @@ import { Blocks } from "./blocks.ts";
 import { closeTopmost } from "./close-topmost.ts";
 import { ConnectionQuestions } from "./connection-questions.ts";
 import { openFirstScreen } from "./first-screen.ts";
-import { hearLaptop } from "./laptop-messages.ts";
+import { followLaptop, hearLaptop } from "./laptop-messages.ts";
 import { followSyncs } from "./sync-completion.ts";
 import { meetTechnician } from "./technician.ts";
 
 /** So long the window waits for what was entered last. */
 const PATIENCE = 5000;
 
-const TITLES = { success: "GRLENS001_TAG126", error: "GRLENS001_TAG057", info: "GRLENS001_TAG056" } as const;
+const TITLES: Partial<Record<string, Tag>> = {
+  success: "GRLENS001_TAG126",
+  error: "GRLENS001_TAG057",
+  info: "GRLENS001_TAG056",
+};
+
+type Answer = (answer: string) => void;
 
 /** The explorer: a customer's places and machines, in the application's window or as a page of its own. */
 export class Application extends AbstractApplication implements Explorer, GuestApplication {
@@ -36,7 +42,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   #root?: Root;
   #technician: UserInfo = {};
   #pendingMessage?: LaunchMessage;
-  #launch?: LaunchMessage;
+  #objectInfo?: { object?: string; objectId?: string };
 
   override run(): void {
     serveScans(this);
@@ -69,8 +75,9 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     const [sheet] = host()?.KLOR.toolkit.byItemId("gearlensSheetAsWindow") ?? [];
     const message = KLOR.toObject<LaunchMessage | undefined>((sheet as { message?: unknown } | undefined)?.message);
     if (!message) return;
-    this.#launch = message;
     this.setPendingMessage(message);
+    this.setObjectInfo(message);
+    this.announce(message);
   }
 
   setup(): void {
@@ -114,14 +121,28 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.#pendingMessage = undefined;
   }
 
+  setObjectInfo({ object, recordID }: LaunchMessage): void {
+    this.#objectInfo = { object, objectId: recordID };
+  }
+
   /** The record from which the explorer was opened. */
   getObjectInfo(): { object?: string; objectId?: string } | undefined {
-    return this.#launch && { object: this.#launch.object, objectId: this.#launch.recordID };
+    return this.#objectInfo;
   }
 
   /** Tells all screens; those that can't follow yet find the message waiting. */
   announce(message: LaunchMessage): void {
     KLOR.getClient().triggerEvent(new Event("EXTERNAL_MESSAGE", this, message));
+  }
+
+  /** Does what the application beside the explorer says. */
+  externalMessage(message: LaunchMessage | string): void {
+    void followLaptop(this, KLOR.toObject<LaunchMessage>(message));
+  }
+
+  /** Brings the explorer's window to the front. */
+  getAppFocus(): void {
+    void ask("ASTERWELL.GET_APP_FOCUS");
   }
 
   goBack(): void {
@@ -160,8 +181,13 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.#root?.home.showLoading(false);
   }
 
-  showQuickMessage(type: keyof typeof TITLES, message: string, values?: Record<string, string>): void {
-    void alert({ title: translate(TITLES[type]), message: translateWords(message, values) });
+  /** The type "confirm" asks, and the callback hears "yes" or "no". */
+  showQuickMessage(type: string, message: string, values?: Record<string, string> | Answer, callback?: Answer): void {
+    const kind = type.toLowerCase();
+    const handler = typeof values === "function" ? values : callback;
+    const text = translateWords(message, typeof values === "object" ? values : undefined);
+    if (kind === "confirm") void Utils.confirm({ title: translate("GRLENS001_TAG058"), message: text, handler });
+    else void alert({ title: translate(TITLES[kind] ?? TITLES["info"]!), message: text });
   }
 
   /** On the main screen the technician goes on while a sync asks the org. Elsewhere he waits for it himself. */

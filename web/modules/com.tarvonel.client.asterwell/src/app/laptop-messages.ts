@@ -20,20 +20,23 @@ type Answer = SentRecords & { error?: { type: string; message?: string } };
 
 /** The container has kept what came earlier. */
 export function hearLaptop(application: Application): void {
-  KLOR.getClient().bind("EXTERNAL_MESSAGE", ({ data }: Event<LaunchMessage>) => void follow(application, data!));
+  KLOR.getClient().bind("EXTERNAL_MESSAGE", ({ data }: Event<LaunchMessage>) => void followLaptop(application, data!));
   const take = (text: string) => application.announce(KLOR.toObject<LaunchMessage>(text));
   Object.assign(globalThis, { [HANDLER]: take });
   withFallback(Facade.createSetExternalHandlerRequest().execute({ handler: HANDLER }), () => undefined);
 }
 
-async function follow(application: Application, { action, operation, type, data }: LaunchMessage): Promise<void> {
+export async function followLaptop(
+  application: Application,
+  { action, operation, type, data }: LaunchMessage,
+): Promise<void> {
   if (action !== "SYNC") return;
   const root = application.getRootContainer();
   if (operation === "INITIAL") return root.handleFindAndGet({ syncType: "initial" });
   if (type === "REQUEST") {
     if (operation !== "INSERT_LOCAL_RECORDS") return;
     const { recordIds } = data as { recordIds: string[] };
-    root.syncs.startSync("insert_local_records", { recordIds });
+    root.handleInsertRecordsSync(recordIds);
     return;
   }
   const { error, insertRecordsMap, unsent } = (data ?? {}) as Answer;
@@ -41,7 +44,7 @@ async function follow(application: Application, { action, operation, type, data 
     if (error) await tell(error);
     await updateExternalLocalRecords({ insertRecordsMap });
     root.syncs.handleAnsweredInsert(Object.keys(insertRecordsMap ?? {}).length > 0, unsent);
-  } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.syncs.handleIncrementalSync();
+  } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.handleIncrementalSync();
 }
 
 function tell({ type, message }: NonNullable<Answer["error"]>): PromiseLike<unknown> {

@@ -16,7 +16,8 @@ export function followSyncs(application: Application): void {
 }
 
 async function follow(application: Application, status: SyncStatus): Promise<void> {
-  const { type, syncType, state } = status;
+  const { type, syncType, state, msg = "" } = status;
+  KLOR.getLoggingService().getLogger().info(`SYNC.STATUS: ${type} ${msg}`);
   if (type !== "complete" && type !== "canceled") return;
   const root = application.getRootContainer();
   if (syncType !== "incremental" && syncType !== "insert_local_records") {
@@ -26,7 +27,7 @@ async function follow(application: Application, status: SyncStatus): Promise<voi
   }
   application.hideDataLoading();
   const conflicts = state ? await withFallback(ask("ASTERWELL.GET_SYNC_CONFLICTS"), () => []) : [];
-  if (syncType === "insert_local_records") root.syncs.invokeFDWithResponse(answerFor(state, conflicts));
+  if (syncType === "insert_local_records") root.invokeFDWithResponse(answerFor(state, conflicts));
   else if (state) {
     const recordIds = Object.values(state.updated).flat();
     withFallback(ask("ASTERWELL.EXECUTE_API", { method: "CLEARLOCKS", recordIds }), () => undefined);

@@ -36,8 +36,8 @@ it("keeps what the technician decides about each record", async () => {
   takeCaptionsAsText();
   wear(dialogs);
   const handleIncrementalSync = vi.fn();
-  const home = { tree: { selectTreeNode: async () => false } };
-  const root = { syncs: { handleIncrementalSync }, home, setActiveItem: vi.fn() };
+  const home = {};
+  const root = { handleIncrementalSync, selectTreeNode: async () => false, home, setActiveItem: vi.fn() };
   const announce = vi.fn();
   AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
     getRootContainer: () => root,

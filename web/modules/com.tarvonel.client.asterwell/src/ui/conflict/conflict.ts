@@ -66,7 +66,7 @@ export class Conflict {
     if (typeof next === "object") return this.#open(conflicts.find(({ Id }) => Id === next.recordId)!);
     const records = store.getRange().map(decisionOf);
     await saving(ask("ASTERWELL.UPDATE_SYNC_CONFLICTS", { records }), () => {
-      if (next === "retry") root.syncs.handleIncrementalSync();
+      if (next === "retry") root.handleIncrementalSync();
     });
   }
 
@@ -74,7 +74,7 @@ export class Conflict {
   async #open({ Id, record }: SyncConflict): Promise<void> {
     const root = application().getRootContainer();
     root.setActiveItem(root.home);
-    const isShown = await root.home.tree.selectTreeNode(Id);
+    const isShown = await root.selectTreeNode(Id);
     if (isShown || !record) return;
     const accountId = String(record[packageName("Company__c")] ?? record[packageName("Account__c")] ?? "");
     application().announce({ action: "VIEW", recordIds: [Id], accountId, focused: true });

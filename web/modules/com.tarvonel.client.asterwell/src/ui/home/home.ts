@@ -40,11 +40,11 @@ export class Home extends Panel<HomeOptions> {
       docked: "top",
       entries: [
         { text: translate("GRLENS001_TAG027"), handler: () => root.handleFindAndGet() },
-        { text: translate("GRLENS001_TAG048"), handler: () => root.syncs.startSync("config") },
-        { text: translate("GRLENS001_TAG049"), itemId: "syncData", handler: () => root.syncs.handleIncrementalSync() },
+        { text: translate("GRLENS001_TAG048"), handler: () => root.handleConfigSync() },
+        { text: translate("GRLENS001_TAG049"), itemId: "syncData", handler: () => root.handleIncrementalSync() },
         { text: translate("GRLENS001_TAG099"), handler: () => root.showSyncConflicts() },
-        { text: translate("GRLENS001_TAG095"), handler: () => void root.syncs.handlePurgeSync() },
-        { text: translate("GRLENS001_TAG051"), handler: () => void root.syncs.handleResetApplication() },
+        { text: translate("GRLENS001_TAG095"), handler: () => root.handlePurgeSync() },
+        { text: translate("GRLENS001_TAG051"), handler: () => root.handleResetApplication() },
       ],
     });
     this.add(this.#title);

@@ -200,7 +200,7 @@ export class IBTree extends Container<ScreenOptions> {
     application().emptyPendingMessage();
     if (isFromBeside && root.currentView === root.search) root.handleNavigateBack();
     if (!accountId) {
-      if (isFromBeside) void ask("ASTERWELL.GET_APP_FOCUS");
+      if (isFromBeside) application().getAppFocus();
       application().showQuickMessage("error", translate("GRLENS001_TAG119"));
       if (!this.#head.accountId) await this.#load();
       return;

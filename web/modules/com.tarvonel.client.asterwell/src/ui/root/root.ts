@@ -90,10 +90,15 @@ export class Root extends Container<ScreenOptions> {
 
   /** The window around an explorer has a way back of its own, for the home screen alone. */
   override setActiveItem(card: Component): void {
+    const old = this.currentView;
+    if (card !== old && !mayChange(card, old)) return;
     super.setActiveItem(card);
     host()
       ?.KLOR.toolkit.byId("grvComBackbtn")
       ?.setHidden(card !== this.home);
+    if (card === old) return;
+    old.fire("deactivate", old, card);
+    card.fire("activate", card, old);
   }
 
   /** A sync that shows its progress replaces what the other screens stand on: nobody may edit there meanwhile. */
@@ -108,6 +113,48 @@ export class Root extends Container<ScreenOptions> {
   showSyncConflicts(): void {
     this.conflict!.show();
   }
+
+  selectTreeNode(recordId: string): Promise<boolean> {
+    return this.home.tree.selectTreeNode(recordId);
+  }
+
+  handleConfigSync(): void {
+    this.syncs.startSync("config");
+  }
+
+  handleIncrementalSync(): void {
+    this.syncs.handleIncrementalSync();
+  }
+
+  handleInsertRecordsSync(recordIds: string[]): void {
+    this.syncs.startSync("insert_local_records", { recordIds });
+  }
+
+  handlePurgeSync(): void {
+    void this.syncs.handlePurgeSync();
+  }
+
+  handleResetApplication(): void {
+    void this.syncs.handleResetApplication();
+  }
+
+  /** Starts the application beside the explorer. Its window comes before this one, so that nobody does so unasked. */
+  invokeFD(): void {
+    this.invokeFDWithResponse({ action: "START" });
+  }
+
+  invokeFDSync(recordIds: string[] = []): void {
+    this.syncs.invokeFDSync(recordIds);
+  }
+
+  invokeFDWithResponse(message: object): void {
+    this.syncs.invokeFDWithResponse(message);
+  }
+}
+
+/** Listeners of either screen may refuse. */
+function mayChange(card: Component, old: Component): boolean {
+  return card.fire("beforeactivate", card, old) && old.fire("beforedeactivate", old, card);
 }
 
 define("com.tarvonel.client.asterwell.root.Root", "asterwell.root", Root);
