@@ -19,10 +19,12 @@ export function fieldsLookedAt(objectName: string): DescribedField[] {
   });
 }
 
-/** By these fields the tree is read: they say where a record belongs, and what a machine looks like. */
+/** By these fields the tree is read: they say where a record belongs, what a machine looks like, and what marks it. */
 export function treeFields(objectName: string): string[] {
-  const picture = packageName("GearlensTemplate__c");
-  return fieldsLookedAt(objectName).flatMap(({ name, type }) => (type === "reference" || name === picture ? name : []));
+  const others = ["GearlensTemplate__c", "IsSwapped__c", "Serial_Lot_Number__c"].map(packageName);
+  return fieldsLookedAt(objectName).flatMap(({ name, type }) =>
+    type === "reference" || others.includes(name) ? name : [],
+  );
 }
 
 export function inNamespace(name: string): string {

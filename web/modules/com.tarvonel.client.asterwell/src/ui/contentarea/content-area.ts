@@ -8,7 +8,7 @@ import { RecordDetails } from "../recordDetails/record-details.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 
-/** The tree, and beside it the record of what is chosen there. */
+/** The tree, and beside it the record of what is chosen there. Fires "node_selected" (node) as the tree does. */
 export class ContentArea extends Container<ScreenOptions> {
   static override readonly options = { cls: "explorer-content", layout: "hbox" as const };
 
@@ -23,9 +23,32 @@ export class ContentArea extends Container<ScreenOptions> {
     this.#information.tabPanel.add(this.#record);
     this.#information.tabPanel.setActiveItem(this.#record);
     this.add([this.tree, this.#information]);
-    this.tree.on("node_selected", (node: IBNode) => this.#showDetails(node));
+    this.tree.on("node_selected", (node: IBNode) => {
+      this.#showDetails(node);
+      this.fire("node_selected", node);
+    });
     this.tree.on("reset", () => this.#showDetails());
     this.meta.bind("MODEL.UPDATE", () => this.#showDetails(this.tree.getSelectedNode()));
+  }
+
+  addToTree(...records: Parameters<IBTree["addToTree"]>): Promise<void> {
+    return this.tree.addToTree(...records);
+  }
+
+  addClonedToTree(...copy: Parameters<IBTree["addClonedToTree"]>): Promise<void> {
+    return this.tree.addClonedToTree(...copy);
+  }
+
+  deleteFromTree(node: IBNode): Promise<void> {
+    return this.tree.deleteFromTree(node);
+  }
+
+  selectTreeNode(recordId: string): Promise<boolean> {
+    return this.tree.selectTreeNode(recordId);
+  }
+
+  refreshRecord(): Promise<void> {
+    return this.#record.refreshData();
   }
 
   /** Only machines have technical attributes, only where the office wants them, and only the application's sync brings them. */

@@ -31,7 +31,11 @@ export class Home extends Panel<HomeOptions> {
     this.add([ToolBarItems.create({ meta: this.meta, tree: this.tree }), this.#contentArea]);
     if (!application().isAppEmbedded()) this.#addTitle();
     this.on("show", () => hasKeyboard() && this.tree.takeKeyboard());
-    KLOR.getClient().bind<Event<{ accountId?: string }>, Home>("ACCOUNT_ID_MESSAGE", this.#followAccount, this);
+    KLOR.getClient().bind<Event<{ accountId?: string } | string>, Home>(
+      "ACCOUNT_ID_MESSAGE",
+      this.#followAccount,
+      this,
+    );
   }
 
   #addTitle(): void {
@@ -60,8 +64,9 @@ export class Home extends Panel<HomeOptions> {
     }
   }
 
-  #followAccount({ data }: Event<{ accountId?: string }>): void {
-    if (data?.accountId) this.meta.accountId = data.accountId;
+  #followAccount({ data }: Event<{ accountId?: string } | string>): void {
+    const { accountId } = KLOR.toObject<{ accountId?: string } | undefined>(data) ?? {};
+    if (accountId) this.meta.accountId = accountId;
   }
 
   showLoading(isLoading: boolean): void {

@@ -1,5 +1,9 @@
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import {
+  type NodeType,
+  objectOf,
+  type StoredRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { saving } from "../saving.ts";
@@ -38,20 +42,23 @@ export class TreeChanges {
   /** Puts a copy beside a machine, with all of its parts if asked. */
   clone(machine: IBNode, cascade: boolean): Promise<void> {
     const question = { objectName: objectOf("IB"), targetId: machine.id, cascade };
-    return saving(ask("ASTERWELL.CLONE_RECORD", question), async (copy) => {
-      if (!copy) return tellOfOffice();
-      const original = this.#find(machine.id);
-      if (!original) return;
-      const { children, hasUnreadParts, parentId } = original;
-      const node = {
-        ...this.tree.nodeFor(copy, "IB"),
-        hasUnreadParts: cascade && (hasUnreadParts || children.length > 0),
-      };
-      const siblings = this.#find(parentId)?.children ?? this.tree.installedBase.top;
-      this.#show([node], parentId, siblings.indexOf(original) + 1);
-      await this.tree.selectCopy(node, original);
-      await this.tree.markIncomplete();
+    return saving(ask("ASTERWELL.CLONE_RECORD", question), (copy) => {
+      return copy ? this.showCopy(copy, machine, cascade) : tellOfOffice();
     });
+  }
+
+  async showCopy(copy: StoredRecord, machine: IBNode, cascade: boolean): Promise<void> {
+    const original = this.#find(machine.id);
+    if (!original) return;
+    const { children, hasUnreadParts, parentId } = original;
+    const node = {
+      ...this.tree.nodeFor(copy, "IB"),
+      hasUnreadParts: cascade && (hasUnreadParts || children.length > 0),
+    };
+    const siblings = this.#find(parentId)?.children ?? this.tree.installedBase.top;
+    this.#show([node], parentId, siblings.indexOf(original) + 1);
+    await this.tree.selectCopy(node, original);
+    await this.tree.markIncomplete();
   }
 
   /** A node goes with all below it, as long as the org has seen nothing of it. */

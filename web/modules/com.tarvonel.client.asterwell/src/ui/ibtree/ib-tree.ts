@@ -1,11 +1,13 @@
-import type { Event } from "#lib/api";
+import { Event } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
+import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import {
   type NodeType,
   objectOf,
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
@@ -20,8 +22,8 @@ import { TreeChanges } from "./changes.ts";
 import { afterHostSyncs } from "./host-syncs.ts";
 import { InstalledBase } from "./installed-base.ts";
 import { type IBNode, nodeOf } from "./node.ts";
-import { NodeView } from "./node-view.ts";
-import { TreeFilters } from "./tree-filters.ts";
+import { type NodeFilter, NodeView } from "./node-view.ts";
+import { type TransientFilter, TreeFilters } from "./tree-filters.ts";
 import { TreeHead } from "./tree-head.ts";
 import { TreeReader } from "./tree-reader.ts";
 
@@ -37,7 +39,8 @@ interface LoadOptions {
 
 /**
  * A customer's places and machines. Fires "node_selected" (node) when another node is chosen, or the chosen record may have
- * changed, "node_deleted" (id) when the technician has deleted one, and "reset" when none is chosen any more.
+ * changed, "node_loaded" (rows) when the parts of a machine have been read, "node_deleted" (id) when the technician has
+ * deleted one, and "reset" when none is chosen any more.
  */
 export class IBTree extends Container<ScreenOptions> {
   static override readonly options = { cls: "explorer-tree", layout: "vbox" as const };
@@ -69,6 +72,10 @@ export class IBTree extends Container<ScreenOptions> {
     super.initialize();
     this.add([this.#head, this.#filters, this.#view]);
     this.installedBase.on("change", () => this.#view.showNodes());
+    this.installedBase.on("loaded", (parts: IBNode[]) => {
+      const rows = parts.map(({ id: Id, text: Name }) => ({ Id, Name }));
+      this.fire("node_loaded", rows);
+    });
     this.#view.on("select", (_: NodeView, { node }: NodeRecord) => this.#tellChoice(node as IBNode));
     // closed again, it can be tried once more
     this.#view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.#view.collapseNode(node)));
@@ -78,7 +85,7 @@ export class IBTree extends Container<ScreenOptions> {
     });
     this.#head.on("account", () => void this.#load({ wanted: [] }));
     this.#head.on("customer", () => this.#chooseCustomer());
-    this.#head.on("options", () => this.#toggleFilters());
+    this.#head.on("options", () => this.toggleOptions());
     this.#filters.on("change", () => this.#followFilters());
     this.meta.bind("MODEL.UPDATE", () => this.#filters.offer(this.meta.filters, this.meta.state.filters));
     this.#followOthers();
@@ -181,9 +188,64 @@ export class IBTree extends Container<ScreenOptions> {
     this.#view.narrowTo(shownAlone);
   }
 
-  #toggleFilters(): void {
+  toggleOptions(): void {
     this.#filters.setHidden(!this.#filters.isHidden());
     this.#head.showFilters(this.#filters);
+  }
+
+  getOptionsPanel(): Container {
+    return this.#filters;
+  }
+
+  /** What the ticked filters of the office ask of a machine. */
+  getFilterExpressions(): FilterExpression[] {
+    return this.#filters.expressions;
+  }
+
+  getTransientFilters(): TransientFilter[] {
+    return this.#filters.launches;
+  }
+
+  /** Leaves out places, or machines that were swapped. */
+  hideNodes(filter: NodeFilter): void {
+    this.#view.hideKind(filter, true);
+    this.#lockAccount();
+  }
+
+  showNodes(filter: NodeFilter): void {
+    this.#view.hideKind(filter, false);
+    this.#lockAccount();
+  }
+
+  /** The machines of a work order have one customer. */
+  #lockAccount(): void {
+    this.#head.lockAccount(this.#filters.launch !== undefined || this.#view.hidesKinds);
+  }
+
+  // What actions change
+
+  /** A machine for each product, or one place. */
+  async addToTree(products: readonly Values[], parent: IBNode, nodeType: NodeType): Promise<void> {
+    if (nodeType === "IB") await this.changes.addMachines(products, parent);
+    else if (nodeType !== "ACCOUNT") await this.changes.addPlace(nodeType, parent);
+  }
+
+  /** Shows a copy that is stored already, next to its original. */
+  addClonedToTree(copy: StoredRecord, original: IBNode, _nodeType: "IB", cascade: boolean): Promise<void> {
+    return this.changes.showCopy(copy, original, cascade);
+  }
+
+  deleteFromTree(node: IBNode): Promise<void> {
+    return this.changes.delete(node);
+  }
+
+  updateRecordName(recordId: string, name: string): void {
+    this.installedBase.rename(recordId, name);
+  }
+
+  /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
+  setTreeNodeTransient(recordId: string, isTransient = true): void {
+    this.installedBase.mark(recordId, isTransient);
   }
 
   // What others want to see
@@ -265,9 +327,10 @@ export class IBTree extends Container<ScreenOptions> {
       // a tree comes with its customer: new records are made for that one
       this.installedBase.replace(top, records.transients);
       this.#view.narrowTo(shownAlone);
-      this.meta.accountId = accountId;
-      this.#view.setAriaLabel(this.#head.showAccount(records.accounts, this.#filters));
+      this.#tellAccount(accountId);
+      this.#view.setAriaLabel(this.#head.showAccount(records.accounts));
       this.#head.showFilters(this.#filters);
+      this.#lockAccount();
       for (const id of shownAlone ?? []) await this.#reader.find(id);
       await this.#reader.findIncomplete();
       if (load !== this.#latestLoad) return;
@@ -292,6 +355,13 @@ export class IBTree extends Container<ScreenOptions> {
       no: translate("GRLENS001_TAG098"),
     });
     if (isWanted) await this.#load();
+  }
+
+  /** The search looks among the machines of this customer. */
+  #tellAccount(accountId?: string): void {
+    if (accountId === this.meta.accountId) return;
+    this.meta.accountId = accountId;
+    KLOR.getClient().triggerEvent(new Event("ACCOUNT_ID_MESSAGE", this, { accountId }));
   }
 
   async #chooseWanted(wanted: readonly string[], load: number): Promise<void> {

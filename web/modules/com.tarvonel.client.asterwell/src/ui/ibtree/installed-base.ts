@@ -6,7 +6,7 @@ import { parentOf } from "./plant-tree.ts";
 
 /**
  * The tree that the screens share: the only place where it is kept. Whoever changes a node does it here, and everybody sees
- * it. Fires "change".
+ * it. Fires "change", and "loaded" (nodes) when the parts of a machine have been read.
  */
 export class InstalledBase extends Observable {
   /** What belongs to the customer itself. */

@@ -16,6 +16,14 @@ interface Waiting extends TreeNode {
   nodeType: "LOADING";
 }
 
+/** What can be hidden by its name. */
+const NODE_FILTERS = {
+  loc: ({ nodeType }: IBNode) => nodeType === "LOCATION" || nodeType === "SUBLOCATION",
+  swap: ({ isSwapped }: IBNode) => isSwapped === true,
+};
+
+export type NodeFilter = keyof typeof NODE_FILTERS;
+
 /** Draws the installed base, or what of it belongs to a few records. */
 export class NodeView extends MovableTree<NodeViewOptions> {
   static override readonly options: TreeOptions & Record<string, unknown> = {
@@ -26,6 +34,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   readonly installedBase!: InstalledBase;
   readonly #waiting = new WeakMap<TreeNode, Waiting>();
   readonly #missingPictures = new Set<string>();
+  readonly #nodeFilters = new Set<NodeFilter>();
   #wanted?: ReadonlySet<string>;
   /** What has to be shown so that one sees where the wanted records are. */
   #aboveWanted = new Set<string>();
@@ -46,6 +55,17 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   narrowTo(recordIds?: string[]): void {
     this.#wanted = recordIds && new Set(recordIds.flatMap(changeLog().allIdsOf));
     this.showNodes();
+  }
+
+  /** What is in a hidden place comes in its stead; a machine that was swapped goes with all its parts. */
+  hideKind(filter: NodeFilter, isHidden: boolean): void {
+    if (isHidden) this.#nodeFilters.add(filter);
+    else this.#nodeFilters.delete(filter);
+    this.showNodes();
+  }
+
+  get hidesKinds(): boolean {
+    return this.#nodeFilters.size > 0;
   }
 
   /** Whether the chosen node is among the rows, and none above it closed. */
@@ -73,6 +93,16 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   }
 
   protected override childrenOf(node?: IBNode): TreeNode[] {
+    const isHidden = (child: TreeNode) => [...this.#nodeFilters].some((name) => NODE_FILTERS[name](child as IBNode));
+    const children = this.#allIn(node);
+    if (!this.hidesKinds) return children;
+    return children.flatMap((child) => {
+      if (!isHidden(child)) return child;
+      return (child as IBNode).isSwapped ? [] : this.childrenOf(child as IBNode);
+    });
+  }
+
+  #allIn(node?: IBNode): TreeNode[] {
     const children = node ? (node.children ?? []) : this.installedBase.top;
     if (this.#isNarrowedAt(node))
       return children.filter(({ id }) => this.#wanted!.has(id) || this.#aboveWanted.has(id));

@@ -56,7 +56,9 @@ export function plantTree(
     const places = placesOf(record, node.nodeType).map((place) => place.join(" "));
     // a part whose machine the office has deleted still stands where that one stood
     const place = places.find((name) => nodes.has(name) && !standsIn(nodes.get(name), node)) ?? "nowhere";
-    if (place !== places[0]) warn(`${node.nodeType} ${node.id} can't stand in ${places[0] ?? "nothing"}`);
+    if (place !== places[0]) {
+      warn(`Tree structure invalid: Location ${node.id} parent ${places[0] ?? "nothing"} not found`);
+    }
     const parent = nodes.get(place) ?? customers[0]?.[1];
     if (!parent) continue;
     parents.set(node, parent);

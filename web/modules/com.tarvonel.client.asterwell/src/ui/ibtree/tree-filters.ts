@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import type {
   FilterExpression,
   TreeFilter,
@@ -11,9 +12,23 @@ interface ConfiguredFilter {
 }
 
 /** Shows the machines of a work order alone. Bears the order's number. */
-interface LaunchFilter {
-  message: LaunchMessage;
-  box: CheckField;
+export class TransientFilter {
+  constructor(
+    readonly box: CheckField,
+    public message: LaunchMessage,
+  ) {}
+
+  getAlias(): string {
+    return this.box.getLabel() ?? "";
+  }
+
+  isChecked(): boolean {
+    return this.box.isChecked();
+  }
+
+  setChecked(isChecked = true): void {
+    this.box.setChecked(isChecked);
+  }
 }
 
 /** On a small phone, or one that is held sideways, the tree needs all the room. The filter's button says that one holds. */
@@ -30,7 +45,7 @@ export class TreeFilters extends Container {
   };
 
   #configured: ConfiguredFilter[] = [];
-  #launches: LaunchFilter[] = [];
+  launches: TransientFilter[] = [];
 
   /** What the ticked filters of the office ask of a machine. */
   get expressions(): FilterExpression[] {
@@ -39,7 +54,7 @@ export class TreeFilters extends Container {
 
   /** From which work order the machines shown are. */
   get launch(): LaunchMessage | undefined {
-    return this.#launches.find(({ box }) => box.isChecked())?.message;
+    return this.launches.find((launch) => launch.isChecked())?.message;
   }
 
   get isTicked(): boolean {
@@ -63,12 +78,12 @@ export class TreeFilters extends Container {
   /** Ticks the filter of a work order. The first time it comes to the others. */
   tickLaunch(message: LaunchMessage): void {
     const name = message.sourceRecordName ?? "";
-    let launch = this.#launches.find(({ box }) => box.getLabel() === name);
+    let launch = this.launches.find((each) => each.getAlias() === name);
     if (launch) launch.message = message;
     else {
-      launch = { message, box: this.#createBox(name, false) };
+      launch = new TransientFilter(this.#createBox(name, false), message);
       launch.box.addCls("explorer-launch");
-      this.#launches.push(launch);
+      this.launches.push(launch);
       this.add(launch.box);
       if (!matchMedia(LOW).matches) this.show();
     }
@@ -77,7 +92,7 @@ export class TreeFilters extends Container {
 
   /** Only what the technician ticks is news. */
   #tickOnly(launch?: CheckField): void {
-    for (const { box } of this.#launches) box.quietly(() => box.setChecked(box === launch));
+    for (const { box } of this.launches) box.quietly(() => box.setChecked(box === launch));
   }
 
   /** The technician is to see everything. */
@@ -87,17 +102,19 @@ export class TreeFilters extends Container {
   }
 
   removeLaunches(): void {
-    if (this.#launches.length > 0) this.hide(); // they had opened the strip
-    for (const { box } of this.#launches) this.remove(box);
-    this.#launches = [];
+    if (this.launches.length > 0) this.hide(); // they had opened the strip
+    for (const { box } of this.launches) this.remove(box);
+    this.launches = [];
   }
 
   #createBox(label: string, checked: boolean): CheckField {
     const box = CheckField.create({ label, checked, labelAlign: "right", width: "100%" });
     box.on("change", () => {
-      if (box.isChecked() && this.#launches.some((launch) => launch.box === box)) this.#tickOnly(box);
+      if (box.isChecked() && this.launches.some((launch) => launch.box === box)) this.#tickOnly(box);
       this.fire("change", this);
     });
     return box;
   }
 }
+
+KLOR.Package("com.tarvonel.client.asterwell.ibtree").Class("TransientFilter", TransientFilter);

@@ -4,7 +4,6 @@ import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { prepareToolkit } from "#toolkit/testing/page";
 import { viewport } from "#toolkit/toolkit";
-import type { TreeFilters } from "./tree-filters.ts";
 import { TreeHead } from "./tree-head.ts";
 
 let listed: { Id: string; Name?: string }[];
@@ -31,7 +30,7 @@ it("lists customers when somebody asks for them, since some offices have thousan
   const head = TreeHead.create();
   viewport().add(head);
   await head.findAccount(false);
-  head.showAccount(listed, {} as TreeFilters);
+  head.showAccount(listed);
   const entries = () => Array.from(document.querySelectorAll("[role=menuitem]"), ({ textContent }) => textContent);
   expect(entries()).toEqual([]);
   head.element.querySelector<HTMLElement>(".explorer-accounts")!.click();

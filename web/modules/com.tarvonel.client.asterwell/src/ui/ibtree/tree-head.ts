@@ -60,14 +60,18 @@ export class TreeHead extends Container {
   }
 
   /** The name of the customer, who may have no machines yet. */
-  showAccount(known: StoredRecord[], { launch }: TreeFilters): string {
+  showAccount(known: StoredRecord[]): string {
     const account = known.find(({ Id }) => Id === this.accountId);
     const name = account ? nameOf(account) : "";
     this.#menu.setText(name);
     this.#menu.setHidden(!this.#accounts?.length);
     if (!this.#menu.getMenu().isHidden()) this.#offerAccounts();
-    this.#menu.setDisabled(launch !== undefined); // the machines of a work order have one customer
     return name;
+  }
+
+  /** While only some of a customer's nodes are shown. */
+  lockAccount(isLocked: boolean): void {
+    this.#menu.setDisabled(isLocked);
   }
 
   /** A sync may end while the menu is open: only other customers bring other entries. */

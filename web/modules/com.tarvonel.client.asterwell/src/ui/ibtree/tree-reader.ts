@@ -77,6 +77,7 @@ export class TreeReader {
       if (this.installedBase.find(machine.id) !== machine) return; // another tree has come meanwhile
       const missing = parts.filter(({ id }) => !this.installedBase.find(id)); // new ones may be there already
       this.installedBase.insert(missing, machine.id, 0);
+      this.installedBase.fire("loaded", parts);
     } finally {
       this.#onTheirWay.delete(machine);
     }
