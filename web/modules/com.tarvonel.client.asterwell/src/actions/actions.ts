@@ -1,9 +1,12 @@
+import { KLOR } from "#lib/utils";
 import { MenuButton, type MenuButtonOptions } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { define } from "#toolkit/toolkit";
+import { type Button, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../metamodel/root.ts";
+import type { ContentArea } from "../ui/contentarea/content-area.ts";
 import type { IBTree } from "../ui/ibtree/ib-tree.ts";
-import type { Action } from "./action.ts";
+import type { IBNode } from "../ui/ibtree/node.ts";
+import type { ActionProvider } from "./action-provider.ts";
 import { officeActions } from "./office-actions.ts";
 import { treeActions } from "./tree-actions.ts";
 
@@ -18,7 +21,8 @@ export class Actions extends MenuButton<ActionsOptions> {
 
   readonly meta!: Metamodel;
   readonly tree!: IBTree;
-  #actions: Action[] = [];
+  #actions: ActionProvider[] = [];
+  readonly #added: ActionProvider[] = [];
 
   protected override initialize(): void {
     super.initialize();
@@ -27,18 +31,42 @@ export class Actions extends MenuButton<ActionsOptions> {
     this.#offer();
   }
 
+  /** Offers another module's `ActionProvider`, by the name of its class. */
+  addActionProvider({ className }: { className: string }): void {
+    this.#added.push(KLOR.create<ActionProvider>(className));
+    this.#offer();
+  }
+
+  /** The chosen node, or the customer. */
+  getNodesSelected(): IBNode[] {
+    return [this.tree.getTarget() ?? []].flat();
+  }
+
+  getContentArea(): ContentArea {
+    return this.tree.parent as ContentArea;
+  }
+
   #offer(): void {
-    this.#actions = [...treeActions(this.tree), ...officeActions(this.meta, this.tree)];
+    this.#actions = [...treeActions(this.tree), ...this.#added, ...officeActions(this.meta, this.tree)];
     this.setMenuItems(
-      this.#actions.map(({ name, run }) => ({ text: name, handler: () => void this.tree.runOnTarget(run) })),
+      this.#actions.map((action) => ({ text: action.getName(), handler: (entry: Button) => this.#act(action, entry) })),
     );
     this.#enableFitting(); // the menu may be open
   }
 
+  #act(action: ActionProvider, entry: Button): void {
+    void this.tree.runOnTarget((node) => {
+      action.setContext([node]);
+      return action.act(entry, this);
+    });
+  }
+
   #enableFitting(): void {
-    const node = this.tree.getTarget();
+    const nodes = this.getNodesSelected();
     for (const [position, entry] of this.entries.entries()) {
-      entry.setDisabled(!node || !this.#actions[position]!.fits(node));
+      const action = this.#actions[position]!;
+      action.setContext(nodes);
+      entry.setDisabled(nodes.length === 0 || !action.isValid());
     }
   }
 

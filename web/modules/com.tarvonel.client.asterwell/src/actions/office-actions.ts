@@ -12,11 +12,11 @@ import type { IBTree } from "../ui/ibtree/ib-tree.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import { saving } from "../ui/saving.ts";
 import { application } from "../ui/screen.ts";
-import type { Action } from "./action.ts";
+import { type ActionProvider, CustomActionProvider } from "./action-provider.ts";
 import { openAddress } from "./open-address.ts";
 
 /** What the office has set up: values to put into records, and addresses to open. */
-export function officeActions({ actions = [], mappings, customUrls }: Metamodel, tree: IBTree): Action[] {
+export function officeActions({ actions = [], mappings, customUrls }: Metamodel, tree: IBTree): ActionProvider[] {
   return actions
     .filter(({ isHidden }) => isHidden !== true)
     .map((configured) => {
@@ -26,8 +26,8 @@ export function officeActions({ actions = [], mappings, customUrls }: Metamodel,
     });
 }
 
-function updating({ name, actionType }: ConfiguredAction, tree: IBTree, map?: FieldUpdateMap): Action {
-  return {
+function updating({ name, actionType }: ConfiguredAction, tree: IBTree, map?: FieldUpdateMap): ActionProvider {
+  return new CustomActionProvider({
     name,
     fits: ({ nodeType }) => actionType === "fieldupdate" && map?.targetObjectName === objectOf(nodeType),
     run: async ({ id }) => {
@@ -40,21 +40,21 @@ function updating({ name, actionType }: ConfiguredAction, tree: IBTree, map?: Fi
         return tree.readAnew();
       });
     },
-  };
+  });
 }
 
 /** An address tells of the chosen record, or of the place or customer where a chosen machine is. */
-function opening({ name }: ConfiguredAction, tree: IBTree, address?: CustomUrl): Action {
+function opening({ name }: ConfiguredAction, tree: IBTree, address?: CustomUrl): ActionProvider {
   const sourceFor = (node: IBNode) => {
     const known = node.nodeType === "IB" ? tree.pathOf(node) : [node];
     return known.find(({ nodeType }) => objectOf(nodeType) === address?.sourceObjectName);
   };
-  return {
+  return new CustomActionProvider({
     name,
     fits: (node) => sourceFor(node) !== undefined,
     run: (node) => {
       const source = sourceFor(node);
       return source && openAddress(address!, source.id);
     },
-  };
+  });
 }

@@ -5,17 +5,17 @@ import type { IBTree } from "../ui/ibtree/ib-tree.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import { placeForLocation } from "../ui/ibtree/places.ts";
 import { ObjectSearch } from "../ui/objectsearch/object-search.ts";
-import type { Action } from "./action.ts";
+import { ActionProvider } from "./action-provider.ts";
 
 /** What changes the tree itself. */
-export function treeActions(tree: IBTree): Action[] {
+export function treeActions(tree: IBTree): ActionProvider[] {
   const { changes, meta } = tree;
   const isKind =
     (...kinds: string[]) =>
     ({ nodeType }: IBNode) =>
       kinds.includes(nodeType);
   return [
-    {
+    new ActionProvider({
       name: translate("GRLENS001_TAG032"),
       fits: isKind("IB", "LOCATION", "SUBLOCATION"),
       run: async (node) => {
@@ -28,8 +28,8 @@ export function treeActions(tree: IBTree): Action[] {
         }).find();
         if (products.length > 0) await changes.addMachines(products, node);
       },
-    },
-    {
+    }),
+    new ActionProvider({
       name: translate("GRLENS001_TAG100"),
       fits: isKind("IB"),
       run: async (node) => {
@@ -37,23 +37,23 @@ export function treeActions(tree: IBTree): Action[] {
         const answer = await confirm({ message: translate("GRLENS001_TAG125"), choices });
         if (answer) await changes.clone(node, answer.cascade);
       },
-    },
-    {
+    }),
+    new ActionProvider({
       name: translate("GRLENS001_TAG033"),
       fits: (node) => placeForLocation(tree.pathOf(node)) !== undefined,
       run: (node) => {
         const place = placeForLocation(tree.pathOf(node));
         return place && changes.addPlace("LOCATION", place);
       },
-    },
-    {
+    }),
+    new ActionProvider({
       name: translate("GRLENS001_TAG101"),
       fits: (node) => node.nodeType !== "ACCOUNT" && isUnknownToOrg(node),
       run: async (node) => {
         const message = translate("DELETE_CONFIRM_MESSAGE", translate("GRLENS001_TAG125"));
         if (await confirm({ message })) await changes.delete(node);
       },
-    },
+    }),
   ];
 }
 

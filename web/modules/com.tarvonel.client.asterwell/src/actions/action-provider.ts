@@ -1,0 +1,44 @@
+import { KLOR } from "#lib/utils";
+import type { Button } from "#toolkit/toolkit";
+import type { IBNode } from "../ui/ibtree/node.ts";
+import type { Actions } from "./actions.ts";
+
+interface ActionSettings {
+  name: string;
+  fits?(node: IBNode): boolean;
+  run?(node: IBNode): unknown;
+}
+
+/** Something that can be done with the chosen node. Other modules extend it, and offer theirs by `addActionProvider`. */
+export class ActionProvider {
+  protected _context: IBNode[] = [];
+
+  constructor(protected readonly _meta: ActionSettings) {}
+
+  getName(): string {
+    return this._meta.name;
+  }
+
+  setContext(nodes: IBNode[]): void {
+    this._context = nodes;
+  }
+
+  isValid(): boolean {
+    const { fits } = this._meta;
+    if (!fits) throw new Error("Please override this method <ActionProvider.isValid()>");
+    return this._context.length === 1 && fits(this._context[0]!);
+  }
+
+  act(_source: Button, _parent: Actions): unknown {
+    const { run } = this._meta;
+    if (!run) throw new Error("Please override this method <ActionProvider.act()>");
+    return run(this._context[0]!);
+  }
+}
+
+/** One that the office has set up. */
+export class CustomActionProvider extends ActionProvider {}
+
+const actions = KLOR.Package("com.tarvonel.client.asterwell.actions");
+actions.Class("ActionProvider", ActionProvider);
+actions.Class("CustomActionProvider", CustomActionProvider);
