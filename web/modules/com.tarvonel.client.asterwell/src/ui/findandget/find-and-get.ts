@@ -44,7 +44,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     ariaLabel: translate("GRLENS001_TAG027"),
     checkAllLabel: translateWords("Select all"), // some customers have hundreds
   });
-  readonly #fill = fillByText(this.#grid, (text) => this.#find(text));
+  readonly #fill = fillByText(this.#grid, (text) => this.#askOrg(text));
 
   protected override initialize(): void {
     super.initialize();
@@ -56,7 +56,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
       text: translate("GRLENS001_TAG038"),
       cls: "x-main-button",
       disabled: true,
-      handler: () => void this.#start(),
+      handler: () => void this.getIBs(),
     });
     this.#grid.on("selectionchange", () => get.setDisabled(this.#grid.getSelectionCount() === 0));
     tools.add([this.#text, this.#createFindButton(), this.#count, get]);
@@ -94,20 +94,20 @@ export class FindAndGet extends Panel<ScreenOptions> {
     const isAutomatic = places !== undefined && (await isLaptopApplicationThere());
     if (places?.length) {
       this.#places = places;
-      if (!(await this.#show(""))) return;
+      if (!(await this.find(""))) return;
       this.#grid.select(this.#grid.getStore()!.getRange());
     }
     const isInSight = application().getRootContainer().currentView === this;
-    if (isAutomatic && isInSight) void this.#start();
+    if (isAutomatic && isInSight) void this.getIBs();
   }
 
   async #findText(): Promise<void> {
     this.#places = undefined;
-    await this.#show(textOf(this.#text));
+    await this.find(textOf(this.#text));
   }
 
-  /** Whether the org has answered. */
-  async #show(text: string): Promise<boolean> {
+  /** Shows what the text finds. False when the org hasn't answered. */
+  async find(text: string): Promise<boolean> {
     try {
       await this.#fill(text);
       return true;
@@ -116,7 +116,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     }
   }
 
-  async #find(text: string): Promise<Values[]> {
+  async #askOrg(text: string): Promise<Values[]> {
     const find = ++this.#finds;
     const { fields, searchFields, fieldsDescribe } = await this.#showColumns();
     const { data, hasMoreRecords } = await ask("ASTERWELL.FIND_BY_IB", {
@@ -142,8 +142,8 @@ export class FindAndGet extends Panel<ScreenOptions> {
     return found;
   }
 
-  /** Whatever the screen was opened for, an empty device needs more than machines. */
-  async #start(): Promise<void> {
+  /** Fetches the ticked machines. Whatever the screen was opened for, an empty device needs more than machines. */
+  async getIBs(): Promise<void> {
     const IBs = this.#grid.getSelections().map((machine) => String(machine.get("Id")));
     const syncType = (await isFilled()) ? this.#syncType : "initial";
     application().getRootContainer().syncs.startSync(syncType, { IBs });

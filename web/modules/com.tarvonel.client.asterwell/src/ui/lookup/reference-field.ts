@@ -142,4 +142,6 @@ function nameOf({ Id, Name }: Values): string {
   return String(Name || (isLocalId(String(Id)) ? Id : ""));
 }
 
+define("com.tarvonel.client.asterwell.lookup.TextField", "asterwell.referencefield", KLORLookupField);
+define("com.tarvonel.client.asterwell.lookup.Container", "asterwell.fieldcontainer", ReferenceField);
 define("com.tarvonel.client.asterwell.ui.comps.ReferenceField", "asterwell.fieldcontainer", ReferenceField);

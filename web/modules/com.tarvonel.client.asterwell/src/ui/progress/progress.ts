@@ -15,6 +15,10 @@ const TITLES: { [Type in SyncType]?: Tag } = {
   purge: "GRLENS001_TAG103",
 };
 
+export interface ProgressFocus {
+  syncType: SyncType;
+}
+
 /** How far a sync is. */
 export class Progress extends Panel<ScreenOptions> {
   static override readonly options = { cls: "explorer-progress", layout: "vbox" as const, title: "" };
@@ -32,7 +36,7 @@ export class Progress extends Panel<ScreenOptions> {
     this.#sync.bind<Event<SyncStatus>, Progress>("SYNC.STATUS", this.#followSync, this);
   }
 
-  handleFocus(syncType: SyncType): void {
+  handleFocus({ syncType }: ProgressFocus): void {
     const title = TITLES[syncType];
     this.setTitle(title ? `${translate(title)}...` : "");
   }

@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type {
@@ -69,6 +70,14 @@ export class EditedRecord {
 
   get id(): string {
     return this.values.Id;
+  }
+
+  pull(name: string): Values[string] {
+    return this.values[name];
+  }
+
+  push(name: string, value: Values[string]): void {
+    this.values[name] = value;
   }
 
   /** As it was read, or saved last. */
@@ -183,3 +192,5 @@ export class EditedRecord {
     return outcome;
   }
 }
+
+KLOR.Package("com.tarvonel.client.asterwell.record").Class("DataRecord", EditedRecord);

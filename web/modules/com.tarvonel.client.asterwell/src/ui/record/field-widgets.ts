@@ -6,7 +6,7 @@ import type {
   Choice,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
-import { CheckField, type FieldOptions } from "#toolkit/toolkit";
+import { CheckField, define, type FieldOptions } from "#toolkit/toolkit";
 import {
   KLORDateField,
   KLORDateTimeField,
@@ -133,4 +133,18 @@ function labelOf(value: unknown, choices: readonly Choice[]): unknown {
 
 function optionsOf(choices: readonly Choice[]): Pick<Choice, "label" | "value">[] {
   return choices.map(({ label, value }) => ({ label, value }));
+}
+
+/** By these names other modules make them. */
+const NAMES: [name: string, typeName: string, widget: object][] = [
+  ["StringField", "stringfield", KLORTextField],
+  ["StringFieldBarIcon", "stringfieldBarIcon", KLORTextField],
+  ["BooleanField", "booleanfield", CheckField],
+  ["RecordTypeField", "recordtypefield", ChoiceField],
+  ["PicklistField", "picklistfield", ChoiceField],
+  ["DateField", "datefield", KLORDateField],
+  ["DatetimeField", "datetimefield", KLORDateTimeField],
+];
+for (const [name, typeName, widget] of NAMES) {
+  define(`com.tarvonel.client.asterwell.ui.comps.${name}`, `asterwell.${typeName}`, widget);
 }

@@ -1,6 +1,6 @@
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Button, Container, type ContainerOptions, Label } from "#toolkit/toolkit";
+import { Button, Container, type ContainerOptions, define, Label } from "#toolkit/toolkit";
 
 /** What a save found, above the fields until it is settled. Fires "confirm" and "cancel" below warnings. */
 export class Findings extends Container {
@@ -61,3 +61,5 @@ export function messagesOf({ errors, warnings }: SaveOutcome): string[] {
     return markup.content.textContent ?? "";
   });
 }
+
+define("com.tarvonel.client.asterwell.record.errorConfirmationView", "asterwell.errorConfirmationView", Findings);

@@ -9,7 +9,7 @@ import {
 import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
-import { Container, type ContainerOptions } from "#toolkit/toolkit";
+import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { saveWhileTyping } from "../saving.ts";
 import { clearedBy } from "./dependent-picklists.ts";
@@ -23,7 +23,10 @@ interface RecordViewOptions extends ContainerOptions {
   meta: Metamodel;
 }
 
-/** The fields of one kind of record, made once. Fires "edit" (record, names) when the technician has changed some. */
+/**
+ * The fields of one kind of record, made once. Fires "all_fields_added" then, and "edit" (record, names) when the technician
+ * has changed some.
+ */
 export class RecordView extends Container<RecordViewOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
 
@@ -53,11 +56,20 @@ export class RecordView extends Container<RecordViewOptions> {
     });
   }
 
+  getViewType(): NodeType {
+    return this.nodeType;
+  }
+
+  /** Those that the office has listed; without any, the page shows all. */
+  getPriorityFields(): PriorityField[] {
+    return listedFields(this.meta, objectOf(this.nodeType));
+  }
+
   async #prepare(): Promise<RecordInfo | undefined> {
     const objectName = objectOf(this.nodeType);
     const answer = await ask("ASTERWELL.GET_PAGELAYOUT", { objectName });
     if (!answer.DescribeResult || this.isDestroyed) return undefined;
-    const listed = listedFields(this.meta, objectName);
+    const listed = this.getPriorityFields();
     this.#described = answer.DescribeResult;
     this.#makeFields(answer, listed);
     return {
@@ -81,6 +93,7 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#fields = fields.map((field) => new ShownField(field, context));
     for (const field of this.#fields) field.widget.on("change", () => this.#take([field]), undefined, { own: true });
     this.add(this.#fields.map(({ widget }) => widget));
+    this.fire("all_fields_added");
   }
 
   /** The record has been read anew. */
@@ -141,3 +154,5 @@ export class RecordView extends Container<RecordViewOptions> {
     this.fire("edit", record, Object.keys(changed));
   }
 }
+
+define("com.tarvonel.client.asterwell.record.RecordView", "asterwell.recordview", RecordView);

@@ -1,4 +1,6 @@
+import { KLOR } from "#lib/utils";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
 import { TextField } from "#toolkit/toolkit";
 import { choicesFor } from "./dependent-picklists.ts";
 import { ChoiceField, createWidget, type PageContext, SeveralChoicesField } from "./field-widgets.ts";
@@ -18,7 +20,7 @@ export class ShownField {
     private readonly info: PageField,
     private readonly context: PageContext,
   ) {
-    this.widget = createWidget(info, context);
+    this.widget = Object.assign(createWidget(info, context), { fld: this });
   }
 
   get name(): string {
@@ -27,6 +29,18 @@ export class ShownField {
 
   get label(): string {
     return this.info.describe.label ?? this.name;
+  }
+
+  get type(): TransactionField["type"] {
+    return this.info.describe.type;
+  }
+
+  get readOnly(): boolean {
+    return this.info.readOnly;
+  }
+
+  get required(): boolean {
+    return this.info.required;
   }
 
   lock(isLocked: boolean): void {
@@ -99,3 +113,5 @@ export class ShownField {
     return String(value).trim() && String(value); // blanks alone are no value, least of all where one is required
   }
 }
+
+KLOR.Package("com.tarvonel.client.asterwell.record").Class("PageField", ShownField);

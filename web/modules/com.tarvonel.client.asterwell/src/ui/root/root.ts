@@ -7,7 +7,7 @@ import { Conflict } from "../conflict/conflict.ts";
 import { FindAndGet } from "../findandget/find-and-get.ts";
 import { Home } from "../home/home.ts";
 import { IBSearch } from "../ibSearch/ib-search.ts";
-import { Progress } from "../progress/progress.ts";
+import { Progress, type ProgressFocus } from "../progress/progress.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { Syncs } from "./syncs.ts";
 
@@ -62,9 +62,9 @@ export class Root extends Container<ScreenOptions> {
     this.home.tree.refreshContent(focus);
   }
 
-  handleProgress(syncType: SyncType): void {
+  handleProgress(focus: ProgressFocus): void {
     this.setActiveItem(this.progress!);
-    this.progress!.handleFocus(syncType);
+    this.progress!.handleFocus(focus);
   }
 
   handleFindAndGet(focus: FindAndGetFocus = { syncType: "ib" }): void {

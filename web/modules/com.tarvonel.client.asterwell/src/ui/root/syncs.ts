@@ -21,7 +21,7 @@ export class Syncs {
   startSync(type: SyncType, records: Omit<SyncOrder, "type"> = {}): void {
     const isInBackground = type === "incremental" || type === "insert_local_records";
     if (isInBackground) application().showDataLoading();
-    else this.root.handleProgress(type);
+    else this.root.handleProgress({ syncType: type });
     KLOR.getClient()
       .getServiceInstance("com.tarvonel.client.asterwell.sync")!
       .start({ type, ...records });
