@@ -30,7 +30,6 @@ const PATIENCE = 5000;
 const TITLES: Partial<Record<string, Tag>> = {
   success: "GRLENS001_TAG126",
   error: "GRLENS001_TAG057",
-  info: "GRLENS001_TAG056",
 };
 
 type Answer = (answer: string) => void;
@@ -187,7 +186,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     const handler = typeof values === "function" ? values : callback;
     const text = translateWords(message, typeof values === "object" ? values : undefined);
     if (kind === "confirm") void Utils.confirm({ title: translate("GRLENS001_TAG058"), message: text, handler });
-    else void alert({ title: translate(TITLES[kind] ?? TITLES["info"]!), message: text });
+    else void alert({ title: translate(TITLES[kind] ?? "GRLENS001_TAG056"), message: text });
   }
 
   /** On the main screen the technician goes on while a sync asks the org. Elsewhere he waits for it himself. */
