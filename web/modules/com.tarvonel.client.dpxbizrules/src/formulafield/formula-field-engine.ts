@@ -13,11 +13,15 @@ declare module "#lib/utils" {
 
 type Members = Record<string, unknown>;
 
+/** The root under which formulas find records by their alias. */
+export const DATA = "$D";
+
 export const FORMULA_ERROR = { error: "Warning: Error found in configured formula." };
 
 /** Works out formulas such as `$SUMOF($D.WO_PARTS,"Price__c")` over named records and lists of lines. */
 export class FormulaFieldEngine extends BaseObject {
   #roots: Record<string, Members> = {};
+  readonly #properties = new Map<string, unknown>();
   readonly #failed = new Set<string>();
 
   /** Begins anew, with these names for formulas to start from. */
@@ -27,6 +31,26 @@ export class FormulaFieldEngine extends BaseObject {
 
   addContext(members: Members, root: string): void {
     Object.assign(this.#roots[root]!, members);
+  }
+
+  /** A record by its alias, or a list of lines. */
+  getContext(alias: string): unknown {
+    return this.#roots[DATA]?.[alias];
+  }
+
+  /** Changes a field that the record has. */
+  updateValue(alias: string, field: string, value: unknown): void {
+    const record = this.getContext(alias) as Members | undefined;
+    if (record && Object.hasOwn(record, field)) record[field] = value;
+  }
+
+  /** Kept for whoever uses the engine; formulas don't read it. */
+  setProperty(key: string, value: unknown): void {
+    this.#properties.set(key, value);
+  }
+
+  getProperty(key: string): unknown {
+    return this.#properties.get(key);
   }
 
   /** The value of a formula, or an object that says that there is none. What is divided by 0 is empty. */

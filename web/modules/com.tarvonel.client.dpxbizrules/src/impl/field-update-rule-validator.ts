@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR, packageField, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
+import { DATA, FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
 import {
   type FieldTypes,
@@ -42,6 +42,7 @@ type Formula = [field: string, formula: string];
 /** Computes the fields of a transaction that follow from others. */
 export class FieldUpdateRuleValidator extends BaseObject {
   #updatableFields: UpdatableFields = { details: {} };
+  #types: { fields: FieldTypes; recordTypes: RecordTypeNames } = { fields: {}, recordTypes: {} };
 
   /**
    * Begins with the lines, whose formulas see their own line and none of the header; the header's see all lines. Where a
@@ -51,9 +52,10 @@ export class FieldUpdateRuleValidator extends BaseObject {
   evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
     const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept, isRepeated } = request;
     this.#updatableFields = { details: {} };
-    const response = pageModel ? copyForFormulas(data, fields, recordTypeMaps ?? {}) : data;
+    this.#types = { fields, recordTypes: recordTypeMaps ?? {} };
+    const response = this.getRawData(data, pageModel, true);
     const engine = new FormulaFieldEngine();
-    engine.initialize({ contextRoots: ["$D"] });
+    engine.initialize({ contextRoots: [DATA] });
     let hasFailed = false;
 
     const compute = (record: TransactionRecord, formulas: Formula[]): void => {
@@ -81,7 +83,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
       const formulas = formulasOf(section);
       this.#updatableFields.details[key] = fieldsOf(formulas);
       for (const line of lines) {
-        engine.addContext({ [aliasOf(section)]: line }, "$D");
+        engine.addContext({ [aliasOf(section)]: line }, DATA);
         compute(line, formulas);
       }
       sections[aliasOf(section)] = section?.isHidden ? undefined : lines;
@@ -89,7 +91,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
 
     const formulas = formulasOf(rules["header"]);
     Object.assign(this.#updatableFields, fieldsOf(formulas));
-    engine.addContext({ ...sections, [aliasOf(rules["header"])]: response }, "$D");
+    engine.addContext({ ...sections, [aliasOf(rules["header"])]: response }, DATA);
     compute(response, formulas);
     return { response, errors: [], warnings: hasFailed ? [{ message: FORMULA_ERROR.error }] : [] };
   }
@@ -97,6 +99,19 @@ export class FieldUpdateRuleValidator extends BaseObject {
   /** Of the last evaluation. */
   getUpdatableFields(): UpdatableFields {
     return this.#updatableFields;
+  }
+
+  /** A page's data with plain values, on demand in the form that formulas use. What belongs to no page is no copy. */
+  getRawData(data: TransactionRecord, pageModel?: object | null, convert = false): TransactionRecord {
+    if (!pageModel) return data;
+    const { fields, recordTypes } = this.#types;
+    return copyOf(data, convert ? fields : undefined, recordTypes);
+  }
+
+  /** The same for a record alone; its lines stay as they are. */
+  getRawValues({ details, ...record }: TransactionRecord, fieldTypes: FieldTypes, convert = false): TransactionRecord {
+    const copy = copyOf(record, convert ? fieldTypes : undefined, this.#types.recordTypes);
+    return details ? { ...copy, details } : copy;
   }
 
   /** One record of a result, with its updatable fields as they are stored. */
@@ -110,31 +125,32 @@ export class FieldUpdateRuleValidator extends BaseObject {
   }
 }
 
-/** A record and its lines, with their values in the form that formulas use. */
-function copyForFormulas(
+/** A record and its lines with plain values; where the types of the fields are given, in the form that formulas use. */
+function copyOf(
   record: TransactionRecord,
-  fieldTypes: FieldTypes,
+  fieldTypes: FieldTypes | undefined,
   recordTypes: RecordTypeNames,
 ): TransactionRecord {
   const objectName = record.attributes?.type ?? "";
-  const types = fieldTypes[objectName] ?? {};
+  const types = fieldTypes?.[objectName] ?? {};
   const { details, ...values } = record;
   const copy: TransactionRecord = {};
   for (const [field, value] of Object.entries(values)) {
     const plain = unwrapByName(value);
     const isRecordType = field === "RecordTypeId";
-    copy[field] = isRecordType ? fixedNameOf(plain, recordTypes[objectName]) : forFormulas(plain, types[field]);
+    const converted = isRecordType ? fixedNameOf(plain, recordTypes[objectName]) : forFormulas(plain, types[field]);
+    copy[field] = fieldTypes ? converted : plain;
   }
   if (details) {
     // sections may overlap: their formulas work on the same line
     const copies = new Map<unknown, TransactionRecord>();
-    const copyOf = (line: TransactionRecord) => {
+    const copyOnce = (line: TransactionRecord) => {
       const key = currentIdOf(line.Id) || line;
-      if (!copies.has(key)) copies.set(key, copyForFormulas(line, fieldTypes, recordTypes));
+      if (!copies.has(key)) copies.set(key, copyOf(line, fieldTypes, recordTypes));
       return copies.get(key)!;
     };
     copy.details = Object.fromEntries(
-      Object.entries(details).map(([key, { lines }]) => [key, { lines: lines.map(copyOf) }]),
+      Object.entries(details).map(([key, { lines }]) => [key, { lines: lines.map(copyOnce) }]),
     );
   }
   return copy;
