@@ -5,7 +5,6 @@ import { addFile, timeForId } from "../utils/new-files.ts";
 import { storeAttachment } from "../utils/store-attachment.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
 
-const SIZE_LIMIT = { name: "25MB", bytes: 26_214_400 };
 /** How devices call it when the technician leaves the choice. */
 const NOTHING_CHOSEN = "No file was chosen";
 
@@ -15,15 +14,43 @@ interface PickedFile {
   FilePath: string;
 }
 
+interface FileTooLarge<Info> {
+  fileInfo: Info;
+  fileSizeExceeded: true;
+  fileSizeLimitName: string;
+}
+
 /** Lets the technician pick a file, and keeps a copy of it with the record until the next sync takes it to the server. */
 export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
+  fileSizeLimitName = "25MB";
+  fileSizeLimitBytes = 26_214_400;
+
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.ATTACH_FILE">): Promise<false> {
     if (!recordId) throw new Error("A file needs a record that it belongs to");
     await addFile(async () => {
-      for (const file of await pickFiles()) await attach(file, recordId);
+      for (const file of await pickFiles()) await this.#attach(file, recordId);
     });
     announceChangedFiles(recordId);
     return false;
+  }
+
+  async #attach({ FilePath: file, OriginalFileName: name }: PickedFile, recordId: string): Promise<void> {
+    try {
+      const { data: fileInfo } = await Facade.createFileRequest().execute({ operation: "INFO", file });
+      const failure = this.validateFileInfo(fileInfo);
+      if (failure) throw failure;
+      const size = fileInfo.FileSizeInBytes;
+      await storeAttachment({ Id: `attach_local_${timeForId()}`, recordId, name, file, size });
+    } catch (reason) {
+      await new File(file).deleteFile();
+      throw reason;
+    }
+  }
+
+  /** Answers why a file can't be added; nothing if it can. */
+  validateFileInfo<Info extends { FileSizeInBytes: number }>(fileInfo: Info): FileTooLarge<Info> | undefined {
+    if (fileInfo.FileSizeInBytes <= this.fileSizeLimitBytes) return undefined;
+    return { fileInfo, fileSizeExceeded: true, fileSizeLimitName: this.fileSizeLimitName };
   }
 }
 
@@ -35,21 +62,6 @@ async function pickFiles(): Promise<PickedFile[]> {
     if (String(reason).includes(NOTHING_CHOSEN)) return [];
     throw reason;
   }
-}
-
-async function attach({ FilePath: file, OriginalFileName: name }: PickedFile, recordId: string): Promise<void> {
-  try {
-    await storeAttachment({ Id: `attach_local_${timeForId()}`, recordId, name, file, size: await sizeOf(file) });
-  } catch (reason) {
-    await new File(file).deleteFile();
-    throw reason;
-  }
-}
-
-async function sizeOf(file: string): Promise<number> {
-  const { data: fileInfo } = await Facade.createFileRequest().execute({ operation: "INFO", file });
-  if (fileInfo.FileSizeInBytes <= SIZE_LIMIT.bytes) return fileInfo.FileSizeInBytes;
-  throw { fileInfo, fileSizeExceeded: true, fileSizeLimitName: SIZE_LIMIT.name };
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("AttachFile", AttachFile);

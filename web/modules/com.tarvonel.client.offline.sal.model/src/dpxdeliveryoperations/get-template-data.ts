@@ -13,7 +13,7 @@ import { execQuery } from "../utils/query.ts";
 import { VirtualRecord } from "../utils/records/virtual-record.ts";
 import { sqlName } from "../utils/statements.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
-import { textOf } from "./logger.ts";
+import { logger, textOf } from "./logger.ts";
 import { pageFrame } from "./page-frame.ts";
 
 /** A checklist that can be started for a record, or one that was answered for it. */
@@ -48,6 +48,8 @@ export class GetTemplateData extends Operation<"DPXDELIVERY.GET_TEMPLATEDATA"> {
     const qualified = await validateProcessesQualificationForRecord({ recordId }, candidates.flat());
     const startable = qualified.filter(({ targetId }) => !targetId);
     const answered = qualified.filter(({ targetId }) => targetId);
+    if (startable.length > 0) logger().info(`Qualified checklist processes: ${startable.length}`);
+    if (answered.length > 0) logger().info(`Qualified existing checklist processes: ${answered.length}`);
     const templates = [...startable, ...answered].map((checklist) => templateOf(checklist, recordId));
     return pageWith(templates, request);
   }

@@ -32,6 +32,7 @@ const HIDDEN = "You may no longer see this, so your change can't be stored";
 export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   /** Applies one line of a process's configuration to a record in memory. */
   readonly executeOneSourceObjectUpdate = changeSource;
+  readonly getWebServiceActions = getWebServiceActions;
 
   protected override async perform(save: Save): Promise<SaveState> {
     const { data, metadata } = save;
@@ -40,7 +41,10 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     // whatever concerns the whole save fails here, before anything is written
     const records = await recordsOf(data, metadata);
     const requests = [records.header, ...records.lines.map(({ request }) => request)];
-    const changed = await changedSources(save, requests);
+    const changed = await changedSources(save, requests).catch((reason) => {
+      logger().error(`ERROR IN executeSourceToTargetMappings: ${reason}`);
+      throw reason;
+    });
     const sources = changed.filter(({ request }) => !requests.includes(request));
 
     const actions = getWebServiceActions(metadata.page.header?.pageEvents);
@@ -60,6 +64,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
       },
     });
 
+    logFailures(outcome, sources);
     const { header } = records;
     for (const { request, record } of [{ request: header, record: data.getRawValues() }, ...records.lines]) {
       if (!outcome.failures.has(request)) takeTimes(data, record, request.data, request.type);
@@ -128,6 +133,15 @@ async function changedSources(save: Save, requests: readonly WriteRequest[]): Pr
     whenRead: originsWhenRead(save.data),
     sources: sourcesOf(save.data),
   });
+}
+
+function logFailures({ failures }: BundleOutcome, sources: readonly ChangedSource[]): void {
+  for (const [request, reason] of failures) {
+    if (reason === null) continue; // the one that it waits for has a line
+    if (!("data" in request)) logger().error(`Failed to delete record ${request.Id}: ${reason}`);
+    else if (!sources.some((source) => source.request === request)) logger().error(`writeItem2 FAILED: ${reason}`);
+    else logger().error(`Failed to write sourceObjectUpdate record ${request.data.Id}: ${reason}`);
+  }
 }
 
 /** Code snippets may have made a pair of it. */

@@ -71,7 +71,11 @@ export async function qualifying<Item>(
 ): Promise<Item[]> {
   if (!expressionId || items.length === 0) return items;
   const verdicts = await evaluate({ expressionId, data: items.map(recordOf) });
-  return verdicts.length === items.length ? items.filter((_, index) => verdicts[index] === true) : items;
+  if (verdicts.length === items.length) return items.filter((_, index) => verdicts[index] === true);
+  logger().error(
+    `ERROR in _runExpressionOnLineItems: ${expressionId} has no verdict on each of ${items.length} records`,
+  );
+  return items;
 }
 
 /** A line that stands in two sections is two records, each with its own memory of the row. */

@@ -6,6 +6,7 @@ import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
+import { logger } from "../logger.ts";
 import { nameParent } from "../parent-of-line.ts";
 import type { ProcessComponent } from "../process-components.ts";
 import { sortingOf } from "./line-order.ts";
@@ -96,7 +97,10 @@ function linesFromSource(request: PageRequest, source: OfflineRecord, header: Of
       const sources =
         child.target_object_name === sourceObject
           ? await qualifying([source], (record) => record, expressionId)
-          : await reader.read(child, { sorting: sortingOf(component), expressionId });
+          : await reader.read(child, { sorting: sortingOf(component), expressionId }).catch((reason) => {
+              logger().error(`ERROR: Failed to load source child: ${reason}`);
+              throw reason;
+            });
       return { component, lines: await copyLines(component, sources, header), sources };
     }),
   );
