@@ -1,7 +1,7 @@
+import type { Deferred } from "#lib/utils";
 import type { HistoryRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Row } from "#toolkit/toolkit";
-import type { OrderDownload } from "./order-download.ts";
 
 /** An earlier work order as a row shows it. */
 export interface EarlierOrder extends Omit<HistoryRow, "online"> {
@@ -13,8 +13,8 @@ export interface EarlierOrder extends Omit<HistoryRow, "online"> {
 export class HistoryModel extends KLORModel {
   static override readonly fields = ["name", "productDesc", "createdDate"];
 
-  /** The latest one, if somebody has asked for the order. */
-  download?: OrderDownload;
+  /** Gives its latest download up, if somebody has asked for the order. */
+  cancellation?: Deferred;
 
   get order(): EarlierOrder {
     return this.data as Row & EarlierOrder;

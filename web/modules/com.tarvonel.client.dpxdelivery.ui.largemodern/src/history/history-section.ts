@@ -3,8 +3,6 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { followConnection } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
-import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -17,7 +15,7 @@ import { type Button, define, type Model, type Row } from "#toolkit/toolkit";
 import { RecordSection } from "../api/record-section.ts";
 import { HistoryModel } from "./earlier-order.ts";
 import { historyColumns } from "./history-grid.ts";
-import { DOWNLOADED, OrderDownload } from "./order-download.ts";
+import { type DownloadStatus, OrderDownloads, STATUS_CHANGED } from "./order-downloads.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -42,6 +40,7 @@ abstract class HistorySection extends RecordSection {
   protected abstract readonly gridId: string;
 
   readonly #store = KLOR.create("klor.store", { model: HistoryModel });
+  readonly #downloads = OrderDownloads.create();
   #order: Record<string, unknown> = {};
   /** What the server has told of earlier orders. */
   #found: HistoryRow[] = [];
@@ -77,7 +76,10 @@ abstract class HistorySection extends RecordSection {
     });
     followConnection(this, (isConnected) => this.#showConnection(isConnected));
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#onDataLoaded);
-    this.bind(KLOR.getCurrentApplication(), DOWNLOADED, this.#showStored); // the other section may list the same order
+    // the other section may list the same order
+    this.bind(KLOR.getCurrentApplication(), STATUS_CHANGED, ({ data }: ApplicationEvent<DownloadStatus>) => {
+      if (data!.status === "downloaded") void this.#showStored();
+    });
   }
 
   /** Also after a save or a sync: the order may be about another machine by then, or for another customer. */
@@ -163,13 +165,13 @@ abstract class HistorySection extends RecordSection {
 
   doItemTap(_grid: KLORGrid, _index: number, _row: HTMLElement, record: Model, event: Event): void {
     const row = record as HistoryModel;
-    const { Id, online, dodstatus } = row.order;
+    const { online, dodstatus } = row.order;
     const isOnSign = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
     const isMeant = (event as UIEvent).detail < 2; // who taps twice out of habit doesn't give up what the first tap began
-    if (!online) void openRecord(this.up(TransactionView)!, Id);
+    if (!online) this.#downloads.openRecord(row);
     else if (!this.#isConnected) return;
-    else if (dodstatus === "downloading" && isMeant) row.download?.cancel();
-    else if (isOnSign) OrderDownload.start(row);
+    else if (dodstatus === "downloading" && isMeant) this.#downloads.cancelDownloadRecord(row);
+    else if (isOnSign) this.#downloads.downloadRecord(row);
   }
 }
 

@@ -4,13 +4,15 @@ import { KLOR } from "#lib/utils";
 import { type RequestData, responderOf } from "#modules/com.tarvonel.client.mvc/src/api";
 import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { HistoryModel } from "./earlier-order.ts";
-import { OrderDownload } from "./order-download.ts";
+import { type DownloadStatus, OrderDownloads, STATUS_CHANGED } from "./order-downloads.ts";
 
 type Question = RequestData<"DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND">;
 
 const questionOf = ({ data }: Event<Question>) => ({ ...data!.request, answer: responderOf(data!.responder) });
 /** What the server has been asked for, in order. */
 const asked: ReturnType<typeof questionOf>[] = [];
+const told: string[] = [];
+const downloads = OrderDownloads.create();
 
 beforeAll(() => {
   prepareWidgets();
@@ -20,6 +22,9 @@ beforeAll(() => {
     "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND",
     (event: Event<Question>) => void asked.push(questionOf(event)),
   );
+  application.bind(STATUS_CHANGED, ({ data }: Event<DownloadStatus>) => {
+    told.push(`${data!.record.order.Id} ${data!.status}`);
+  });
 });
 
 const row = (Id: string) => HistoryModel.create({ Id, online: "true" }) as HistoryModel;
@@ -35,7 +40,7 @@ it("downloads three orders at once, however their downloads end", async () => {
     HistoryModel,
     HistoryModel,
   ];
-  for (const each of [first, second, third, fourth]) OrderDownload.start(each);
+  for (const each of [first, second, third, fourth]) downloads.downloadRecord(each);
   expect([asked.length, toast.mock.lastCall?.[0].text]).toEqual([
     3,
     "You can download maximum of 3 record(s) at a time.",
@@ -44,17 +49,26 @@ it("downloads three orders at once, however their downloads end", async () => {
 
   const gaveUp = vi.fn();
   asked[0]!.dodDefer!.fail(gaveUp);
-  first.download!.cancel();
+  downloads.cancelDownloadRecord(first);
   expect([gaveUp.mock.calls.length, first.order.dodstatus]).toEqual([1, ""]);
-  OrderDownload.start(fourth);
+  downloads.downloadRecord(fourth);
   // the order was stored before it was given up; that frees no second place
   asked[0]!.answer.result({ isSuccess: true, data: {} });
   await vi.waitFor(() => expect(first.order).toMatchObject({ dodstatus: "downloaded", online: "" }));
-  OrderDownload.start(fifth);
+  downloads.downloadRecord(fifth);
   expect([asked.length, fifth.order.dodstatus ?? ""]).toEqual([4, ""]);
 
   asked[1]!.answer.fault(new Error("The server is busy"));
   await vi.waitFor(() => expect(second.order).toMatchObject({ dodstatus: "error", online: "true" }));
-  OrderDownload.start(fifth);
+  downloads.downloadRecord(fifth);
   expect(statuses(rows)).toEqual(["downloaded", "error", "downloading", "downloading", "downloading"]);
+  expect(told.filter((status) => /^[abd]/.test(status))).toEqual([
+    "a downloading",
+    "b downloading",
+    "d cancel",
+    "a cancel",
+    "d downloading",
+    "a downloaded",
+    "b error",
+  ]);
 });

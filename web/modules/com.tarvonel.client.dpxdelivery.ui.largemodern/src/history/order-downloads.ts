@@ -1,0 +1,80 @@
+import { Event } from "#lib/api";
+import { Deferred, KLOR, packageName } from "#lib/utils";
+import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Configurable, define } from "#toolkit/toolkit";
+import type { HistoryModel } from "./earlier-order.ts";
+
+/** What the application fires whenever the download of an earlier order begins or ends. */
+export const STATUS_CHANGED = "DPXDELIVERY.DOWNLOAD_STATUS_CHANGED";
+
+export interface DownloadStatus {
+  status: "downloading" | "downloaded" | "error" | "cancel";
+  /** The row of the order. */
+  record: HistoryModel;
+}
+
+const LIMIT = 3;
+/** What gives each of them up, in all sections on all pages. */
+const running = new Set<Deferred>();
+
+/** Brings earlier work orders to the device, unless they are given up. */
+export class OrderDownloads extends Configurable {
+  downloadRecord(row: HistoryModel): void {
+    if (running.size >= LIMIT) {
+      const text = translate("TODO", "You can download maximum of {{most}} record(s) at a time.");
+      KLOR.Msg.toast({ text: KLOR.string.substitute(text, { most: LIMIT }) });
+      this.triggerDownloadStatusEvent("cancel", row);
+      return;
+    }
+    row.cancellation = new Deferred();
+    void this.#download(row, row.cancellation);
+  }
+
+  async #download(row: HistoryModel, cancellation: Deferred): Promise<void> {
+    running.add(cancellation);
+    row.set("dodstatus", "downloading");
+    this.triggerDownloadStatusEvent("downloading", row);
+    const data = { recordId: row.order.Id, objectName: packageName("Service_Order__c") };
+    try {
+      const ask = { data, dodDefer: cancellation.promise() };
+      await request(KLOR.getCurrentApplication()!, "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", ask);
+      row.set({ dodstatus: "downloaded", online: "" });
+      this.triggerDownloadStatusEvent("downloaded", row);
+    } catch {
+      if (!running.has(cancellation)) return;
+      row.set("dodstatus", "error");
+      this.triggerDownloadStatusEvent("error", row);
+    } finally {
+      running.delete(cancellation);
+    }
+  }
+
+  /** What has been stored meanwhile is taken back. */
+  cancelDownloadRecord(row: HistoryModel): void {
+    const { cancellation } = row;
+    if (!cancellation) return;
+    running.delete(cancellation);
+    row.set("dodstatus", "");
+    cancellation.reject();
+    this.triggerDownloadStatusEvent("cancel", row);
+  }
+
+  openRecord({ order }: HistoryModel): void {
+    const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
+    void openRecord(view as TransactionView, order.Id);
+  }
+
+  triggerDownloadStatusEvent(status: DownloadStatus["status"], record: HistoryModel): void {
+    KLOR.getCurrentApplication()?.triggerEvent(new Event(STATUS_CHANGED, this, { status, record }));
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.historyview.DPXDeliveryDownloadOnDemandHelper",
+  "dpx.delivery.dodhelper",
+  OrderDownloads,
+);
