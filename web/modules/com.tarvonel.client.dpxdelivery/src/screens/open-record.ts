@@ -2,17 +2,18 @@ import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { TransactionView } from "./transaction-view.ts";
 
-/** Leads from a view to another record. A dialog closes first. A record that can't be opened has told so itself. */
-export async function openRecord(view: TransactionView, key: string): Promise<void> {
+/** Leads from a view to another record. A dialog closes first. Answers false for one that can't be opened, which has told so itself. */
+export async function openRecord(view: TransactionView, key: string): Promise<boolean> {
   const { opener } = view;
   if (opener) view.done(undefined);
   const page = (opener ?? view) as View as TransactionView;
-  if (page.__disabled || page.application.getCurrentView() !== page) return;
+  if (page.__disabled || page.application.getCurrentView() !== page) return true;
   page.__disabled = true;
   try {
     await KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")?.showRecord({ key });
+    return true;
   } catch {
-    // the technician knows
+    return false;
   } finally {
     page.__disabled = false;
   }

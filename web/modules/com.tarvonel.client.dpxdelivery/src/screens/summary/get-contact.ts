@@ -4,7 +4,7 @@ import type { Contact } from "./requests.ts";
 
 type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT">;
 
-/** Answers the contact with every number under which somebody may answer. */
+/** Answers the whole contact, with every number under which somebody may answer. */
 export class GetContact extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT"> {
   protected override async perform({ contactId, contactName }: Question): Promise<Contact> {
     if (!contactId) return { Name: contactName };
@@ -15,7 +15,7 @@ export class GetContact extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET
     const numbers = fields.filter(({ name, type }) => type === "phone" && contact[name]);
     const phoneContacts = numbers.map(({ name, label }) => ({ label: label || name, value: String(contact[name]) }));
     phoneContacts.sort((a, b) => a.label.localeCompare(b.label));
-    return { Id: String(contact["Id"]), Name: String(contact["Name"] ?? ""), phoneContacts };
+    return Object.assign(contact, { phoneContacts });
   }
 
   /** The contact isn't on the device. */

@@ -18,9 +18,10 @@ beforeAll(async () => {
 
 it("finds every number of a contact, by the names of the fields", async () => {
   const anna = await ask(GetContact, { contactId: "003000000000001AAA", contactName: "Anna Brandt" });
-  expect(anna).toEqual({
+  expect(anna).toMatchObject({
     Id: "003000000000001AAA",
     Name: "Anna Brandt",
+    Title: "Plant Manager",
     phoneContacts: [
       { label: "Mobile Phone", value: "+49 170 5550111" },
       { label: "Phone", value: "+49 431 5550111" },

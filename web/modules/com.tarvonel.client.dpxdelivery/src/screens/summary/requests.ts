@@ -12,6 +12,8 @@ export interface Contact {
   Id?: string;
   Name?: string;
   phoneContacts?: PhoneNumber[];
+  /** What else its record holds. */
+  [field: string]: unknown;
 }
 
 /** When the technician is expected, as the card shows it. */

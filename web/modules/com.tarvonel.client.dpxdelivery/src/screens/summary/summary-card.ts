@@ -1,4 +1,4 @@
-import { packageName } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PanelOptions, TextFieldOptions } from "#toolkit/toolkit";
 import { KLORPanel } from "#toolkit/touch/controls";
@@ -48,7 +48,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     this.#place = DeliveryLocationEventBox.create({ geoHandler: (place: Place) => this.onLocationGEO(place) });
     this.#contact = DeliveryContactBox.create({
       label: translate("TAG0038", "Contact"),
-      contactHandler: () => this.onContactSelect(),
+      contactHandler: () => void this.onContactSelect(),
       smsHandler: (phone: string) => this.onContactSMS(phone),
       telHandler: (phone: string) => this.onContactTEL(phone),
     });
@@ -104,9 +104,10 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     this.#contact.setValue(contact);
   }
 
-  onContactSelect(): void {
+  async onContactSelect(): Promise<void> {
     const contactId = this.#contact.getValue()?.Id;
-    if (contactId) void openRecord(this.up(TransactionView)!, contactId);
+    if (!contactId || (await openRecord(this.up(TransactionView)!, contactId))) return;
+    KLOR.getLoggingService().getLogger("dpxdelivery.ui.summaryview").warning("No view process found for Contact");
   }
 
   onContactSMS(phone: string): void {
