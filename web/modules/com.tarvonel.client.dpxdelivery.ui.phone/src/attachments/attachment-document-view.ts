@@ -1,8 +1,10 @@
+import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import {
   type AttachmentOptions,
   attachmentOf,
   type FileStore,
+  FileUtils,
   RecordFiles,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
@@ -73,8 +75,6 @@ export class AttachmentDocumentView extends TransactionView {
   }
 }
 
-define(
-  "com.tarvonel.client.dpxdelivery.ui.phone.attachmentview.AttachmentDocumentView",
-  undefined,
-  AttachmentDocumentView,
-);
+const attachmentview = "com.tarvonel.client.dpxdelivery.ui.phone.attachmentview";
+define(`${attachmentview}.AttachmentDocumentView`, undefined, AttachmentDocumentView);
+KLOR.Package(attachmentview).Class("Utils", FileUtils);

@@ -3,6 +3,7 @@ export * from "./files/attachment.ts";
 export * from "./files/count-files.ts";
 export * from "./files/file-names.ts";
 export * from "./files/file-store.ts";
+export * from "./files/file-utils.ts";
 export * from "./files/picture.ts";
 export * from "./files/record-files.ts";
 export * from "./files/selection-bar.ts";

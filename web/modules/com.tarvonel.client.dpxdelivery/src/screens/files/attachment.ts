@@ -26,7 +26,12 @@ export async function findOnDevice(entries: AttachmentEntry[], isDocument: boole
 
 type Place = Pick<FoundFile, "isHere" | "realPath" | "size">;
 
-async function placeOf({ Id, downloaded, file, size }: AttachmentEntry): Promise<Place> {
+export async function placeOf({
+  Id,
+  downloaded,
+  file,
+  size,
+}: Pick<AttachmentEntry, "Id" | "downloaded" | "file" | "size">): Promise<Place> {
   if (downloaded !== "true") return { isHere: false, size };
   const asked = Facade.createFileRequest().execute({ operation: "INFO", file: file.getPath() });
   const info = await withFallback(
@@ -36,7 +41,7 @@ async function placeOf({ Id, downloaded, file, size }: AttachmentEntry): Promise
   if (info?.FilePath) return { isHere: true, realPath: info.FilePath, size: info.FileSizeInBytes || size };
   // the server has no copy of what was made here: such a file can't be fetched again
   const isHere = isLocalId(Id);
-  if (isHere) logger().warning(`There is no file for ${Id}, where its record says ${file.getPath()}`);
+  if (isHere) logger().warning(`SFAttachments table mismatch, record exists without matching file: ${Id}`);
   return { isHere, size };
 }
 

@@ -1,7 +1,7 @@
 import { withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DeliveryEngineImpl } from "../../engine.ts";
-import { isImage, isVideo } from "./file-names.ts";
+import { isImageOrVideo } from "./file-names.ts";
 
 export interface FileCounts {
   documents: number;
@@ -15,6 +15,6 @@ export async function countFiles(engine: DeliveryEngineImpl, recordId?: string):
     withFallback(request(engine, "DPXDELIVERY.LIST_ATTACHMENTS", { recordId }), () => []),
     withFallback(request(engine, "DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS", { recordId }), () => []),
   ]);
-  const images = files.filter(({ name }) => isImage(name) || isVideo(name)).length;
+  const images = files.filter(({ name }) => isImageOrVideo(name)).length;
   return { documents: finished.length + files.length - images, images };
 }

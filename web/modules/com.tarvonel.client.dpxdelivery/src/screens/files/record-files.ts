@@ -13,7 +13,7 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { DeliveryEngineImpl } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import { type Attachment, findOnDevice } from "./attachment.ts";
-import { isImage, isVideo } from "./file-names.ts";
+import { isImageOrVideo } from "./file-names.ts";
 import { askForRetry, confirmDeletion } from "./file-questions.ts";
 import { FileStore } from "./file-store.ts";
 import { openFile } from "./open-file.ts";
@@ -73,7 +73,7 @@ export class RecordFiles {
   async refresh(): Promise<void> {
     const refresh = ++this.#refreshes;
     const { showImages, showDocuments } = this.options;
-    const isWanted = ({ name }: AttachmentEntry) => (isImage(name) || isVideo(name) ? showImages : showDocuments);
+    const isWanted = ({ name }: AttachmentEntry) => (isImageOrVideo(name) ? showImages : showDocuments);
     const [documents, files] = await Promise.all([
       showDocuments ? this.#ask("DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS") : [],
       this.#ask("DPXDELIVERY.LIST_ATTACHMENTS"),

@@ -1,0 +1,74 @@
+import { BaseObject } from "#lib/api";
+import { Deferred, type Outcome } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens/sync-manager";
+import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { Model } from "#toolkit/toolkit";
+import { placeOf } from "./attachment.ts";
+import { isImage, isImageOrVideo, isVideo } from "./file-names.ts";
+
+/** An entry of the list of a record's files, with what can be found out about it. */
+export interface CompletedEntry extends AttachmentEntry {
+  /** "true" if there was a connection. */
+  connected?: string;
+  /** How its download stands. */
+  status?: string;
+  /** Where the page can load the file from; null as long as the device hasn't told. */
+  realPath?: string | null;
+}
+
+/** For the lists of files that others make. */
+export class FileUtils extends BaseObject {
+  readonly isImage = isImage;
+  readonly isVideo = isVideo;
+  readonly isImageOrVideo = isImageOrVideo;
+
+  /** Never fails. */
+  checkConnectivity(): Outcome<boolean> {
+    const outcome = new Deferred<boolean>();
+    syncManager()
+      .checkConnectivity()
+      .done(() => outcome.resolve(true))
+      .fail(() => outcome.resolve(false));
+    return outcome.promise();
+  }
+
+  /** Looks whether the file is on the device, and answers the same entry with what was found. */
+  getFileInfo<Entry extends Partial<CompletedEntry>>(entry: Entry): Outcome<Entry> {
+    return Deferred.of(complete(entry)).promise();
+  }
+
+  /** Answers two values: where the file is, and whether the device has it. */
+  getRealPath(row?: Model): Outcome<string | null | undefined> {
+    const outcome = new Deferred<string | null | undefined>();
+    const { Id, file, downloaded } = (row?.data ?? {}) as Partial<CompletedEntry>;
+    this.getFileInfo({ Id, file, downloaded }).done((found: Partial<CompletedEntry>) =>
+      outcome.resolve(found.realPath, found.downloaded),
+    );
+    return outcome.promise();
+  }
+
+  /** Completes the entries one after the other, and answers the same list. */
+  populateExtraFields(entries: CompletedEntry[]): Outcome<CompletedEntry[]> {
+    return Deferred.of(this.#completeAll(entries)).promise();
+  }
+
+  async #completeAll(entries: CompletedEntry[]): Promise<CompletedEntry[]> {
+    const connected = String(await this.checkConnectivity());
+    for (const entry of entries) {
+      const status = syncManager().downloadAttachmentOnDemandStatus(entry.Id);
+      Object.assign(entry, { connected, status, realPath: entry.realPath || null });
+      if (entry.downloaded === "true") await complete(entry);
+    }
+    return entries;
+  }
+}
+
+async function complete<Entry extends Partial<CompletedEntry>>(entry: Entry): Promise<Entry> {
+  const { Id = "", file, size = 0 } = entry;
+  if (!file?.getPath()) return entry;
+  const { isHere, realPath, size: found } = await placeOf({ Id, file, size, downloaded: "true" });
+  entry.realPath = realPath ?? (entry.realPath || null);
+  if (realPath) Object.assign(entry, { downloaded: "true", size: found });
+  else if (!isHere) entry.downloaded = "false";
+  return entry;
+}
