@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit-html";
-import type { Event as ApplicationEvent } from "#lib/api";
+import { Event as ApplicationEvent } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -7,6 +7,7 @@ import { define } from "#toolkit/toolkit";
 import { ChecklistListView } from "./checklist-list-view.ts";
 import {
   type ChecklistKind,
+  completedAmong,
   completionText,
   kindsAmong,
   type ListedChecklist,
@@ -18,6 +19,8 @@ const NOTICE_DELAY = 2000;
 
 /** The checklists for a record, a row for each kind: what is to be answered, and what was. */
 export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
+  protected readonly logName = "CheckList Home View";
+
   override ready(): void {
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
     this.#showFrame(false);
@@ -30,7 +33,24 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
 
   protected override showEntries(): void {
     super.showEntries();
-    this.#showFrame(this.entries().some(({ completed }) => completed.length > 0));
+    const checklists = readChecklists(this.deliveryEngine);
+    this.#showFrame(checklists.some(({ status }) => status === "Completed"));
+    this.#tellOthers(checklists);
+  }
+
+  /** Which checklists are finished, by the ids of their processes. */
+  #tellOthers(checklists: ListedChecklist[]): void {
+    const completed = completedAmong(checklists).map((each) => ({ ...each, completionDate: completionText(each) }));
+    const processesOf = (listed: ListedChecklist[]) => [...new Set(listed.map(({ sfProcessId }) => sfProcessId))];
+    const rowsOf = (process: string) => completed.filter(({ sfProcessId }) => sfProcessId === process);
+    const data = {
+      KLOR_processIdCompletedCheckListRecord: Object.fromEntries(
+        processesOf(completed).map((process) => [process, rowsOf(process)]),
+      ),
+      KLOR_uniqueCheckListProcessId: processesOf(checklists),
+      KLOR_backButtonText: "Checklist",
+    };
+    this.deliveryEngine.getEventBus().triggerEvent(new ApplicationEvent("CHECKLISTDATA_LOADED", this, data));
   }
 
   #showFrame(hasCompleted: boolean): void {

@@ -8,6 +8,9 @@ import type { ListedChecklist } from "./listed-checklists.ts";
 
 /** A list of a record's checklists. It follows what is read anew after each save and each sync. */
 export abstract class ChecklistListView<Entry extends object> extends TransactionView {
+  /** By which the log calls it. */
+  protected abstract readonly logName: string;
+  readonly #logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.checklisthomeview");
   #list!: KLORList;
 
   /** The rows, now that the engine has read the checklists. */
@@ -66,10 +69,12 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
   }
 
   override onShow(): void {
+    this.#logger.info(`${this.logName} showing`);
     this.deliveryEngine.blockSyncPopUp();
   }
 
   override onHide(): void {
+    this.#logger.info(`${this.logName} hiding`);
     this.deliveryEngine.allowSyncPopUp();
   }
 }

@@ -18,6 +18,7 @@ import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { define, type Item } from "#toolkit/toolkit";
 import { EditView } from "../editview/edit-view.ts";
 import { AnswerDraft } from "./answer-draft.ts";
+import "./checklist-issue-indicator.ts";
 import { CheckListSections } from "./checklist-sections.ts";
 import { SectionBar } from "./section-bar.ts";
 
@@ -25,6 +26,7 @@ type SaveInfo = PageSave["additionalInfo"];
 
 /** Answers a checklist, section by section. Each step is saved, so that it can be left and taken up again at any time. */
 export class CheckListEditView extends EditView {
+  protected override readonly logName = "CheckList Edit View";
   #sections!: CheckListSections;
   #draft!: AnswerDraft;
   /** What was answered before the device went off, until it is shown. */
@@ -46,14 +48,23 @@ export class CheckListEditView extends EditView {
 
   protected override getRightButton(): undefined {}
 
+  protected override createIssueIndicator(): void {
+    super.createIssueIndicator("dpx.delivery.checklistissueindicator");
+  }
+
   protected override createSectionContainer(page: DPXPageMetaModel): void {
-    const bar = this.add<SectionBar>(SectionBar.create({ model: page, turn: (step) => this.#turn(step) }));
+    const bar = this.add<SectionBar>(SectionBar.create({ model: page, view: this }));
     this.#sections = this.add<CheckListSections>(CheckListSections.create({ model: page, view: this }));
     this.#sections.on("activeitemchange", () => bar.showSection(this.#sections.getActiveIndex()));
   }
 
-  #turn(step: 1 | -1): void {
-    this.#sections.setActiveItem(this.#sections.getActiveIndex() + step);
+  doNextSection(): void {
+    this.#sections.showNextItem();
+    if (!this.pageModel.isDisplayOnly) this.quickSave();
+  }
+
+  doPreviousSection(): void {
+    this.#sections.showPreviousItem();
     if (!this.pageModel.isDisplayOnly) this.quickSave();
   }
 
@@ -126,13 +137,15 @@ export class CheckListEditView extends EditView {
   }
 
   /** Checks the answers, and is done with them. */
-  submit(): void {
+  doSubmitCheckList(): void {
+    this.logger.info("Performing Submit action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("submit", this.onSaveTargetRecordComplete);
   }
 
   /** Puts the answers away as they are. */
   override quickSave(): void {
+    this.logger.info("Performing Checklist QuickSave action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("checklist quick save", this.onQuickSaveTargetRecordComplete, {
       toModelOnly: true,
@@ -154,12 +167,14 @@ export class CheckListEditView extends EditView {
         { text: translate("TAG0078", "Save"), itemId: "SAVE", ui, cls: "x-main-button" },
       ],
     });
-    if (answer === "SAVE") this.#saveAndLeave();
+    if (answer === "SAVE") this.saveNoValidation();
     if (answer === "DISCARD") this.#draft.forget();
     return answer;
   }
 
-  #saveAndLeave(): void {
+  /** Leaves when that is done. */
+  saveNoValidation(): void {
+    this.logger.info("Performing Submit action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("saveNoValidation", this.onSaveTargetRecordComplete, { toModelOnly: true });
   }

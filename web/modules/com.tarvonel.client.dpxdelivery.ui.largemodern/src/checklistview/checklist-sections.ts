@@ -57,7 +57,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
         xtype: "klor.button",
         cls: "x-main-button",
         text: translate("TAG0083", "Submit"),
-        handler: () => this.getView().submit(),
+        handler: () => this.getView().doSubmitCheckList(),
       },
     ]);
   }
@@ -68,6 +68,14 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
 
   get count(): number {
     return this.getInnerItems().length;
+  }
+
+  showNextItem(): void {
+    this.setActiveItem(Math.min(this.getActiveIndex() + 1, this.count - 1));
+  }
+
+  showPreviousItem(): void {
+    this.setActiveItem(Math.max(this.getActiveIndex() - 1, 0));
   }
 
   getActiveIndex(): number {

@@ -3,11 +3,11 @@ import type { DPXPageMetaModel, DPXPageSection } from "#modules/com.tarvonel.cli
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
+import type { CheckListEditView } from "./checklist-edit-view.ts";
 
 export interface SectionBarOptions extends TitleBarOptions {
   model: DPXPageMetaModel;
-  /** Turns to the section before or after. */
-  turn: (step: 1 | -1) => void;
+  view: CheckListEditView;
 }
 
 /** Says which section of a checklist is shown, and leads to the others. */
@@ -18,7 +18,7 @@ export class SectionBar extends TitleBar<SectionBarOptions> {
     docked: "left",
     text: translate("TODO", "Previous"),
     iconCls: "icon-chevron-left",
-    handler: () => this.settings.turn(-1),
+    handler: () => this.settings.view.doPreviousSection(),
   });
   readonly #next = KLORButton.create({
     docked: "right",
@@ -26,7 +26,7 @@ export class SectionBar extends TitleBar<SectionBarOptions> {
     text: translate("TODO", "Next"),
     iconCls: "icon-chevron-right",
     iconAlign: "right",
-    handler: () => this.settings.turn(1),
+    handler: () => this.settings.view.doNextSection(),
   });
 
   protected override initialize(): void {

@@ -11,6 +11,8 @@ import {
 
 /** Every finished checklist of a record, the last one first. */
 export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
+  protected readonly logName = "Completed Checklist View";
+
   override ready(): void {
     const title = translate("TODO", "Completed Checklists");
     this.setViewInfo({

@@ -19,13 +19,12 @@ export class IssueIndicatorItem<
   }
 
   protected _getButtonConfig(): ItemSettings {
-    const { issueType, markup, questionNumber, issueHandler } = this.settings;
+    const { issueType, markup, issueHandler } = this.settings;
     return {
       xtype: "klor.button",
       flex: 4,
       text: markup,
       iconCls: `icon-${issueType}`,
-      badgeText: questionNumber && String(questionNumber),
       handler: () => issueHandler(),
     };
   }

@@ -14,7 +14,6 @@ export interface IssueItemConfig extends ItemSettings {
   issueType: IssueType;
   message?: string;
   markup: string;
-  questionNumber?: number;
   issueHandler: () => void;
   /** The technician has confirmed the warning before. */
   confirmed?: boolean;
@@ -23,6 +22,8 @@ export interface IssueItemConfig extends ItemSettings {
 /** Its list covers the line, and leads to the cause of each issue. */
 export class IssueIndicator extends SharedIndicator {
   protected readonly listPosition = "tc-tc?";
+  /** What a row is made of. */
+  protected issueIndicatorItemType = "dpx.delivery.issueindicatoritem";
 
   protected countText(count: number): string {
     const message = count === 1 ? translate("TODO", "Issue Found") : translate("TODO", "Issues Found");
@@ -38,11 +39,18 @@ export class IssueIndicator extends SharedIndicator {
   }
 
   protected createItem(issueType: IssueType, issue: Issue, confirmed: boolean): IssueItemConfig {
-    const { message, questionNumber, errorCorrectionhandler } = issue;
-    const issueHandler = () => this.issueHandlerWrap(errorCorrectionhandler);
-    const xtype = "dpx.delivery.issueindicatoritem";
-    const markup = markupOf(issue);
-    return { xtype, handler: this, issueType, message, markup, questionNumber, issueHandler, confirmed };
+    return { ...this._getIssueItemConfig(issueType, issue), confirmed };
+  }
+
+  protected _getIssueItemConfig(issueType: IssueType, issue: Issue): IssueItemConfig {
+    return {
+      xtype: this.issueIndicatorItemType,
+      handler: this,
+      issueType,
+      message: issue.message,
+      markup: markupOf(issue),
+      issueHandler: () => this.issueHandlerWrap(issue.errorCorrectionhandler),
+    };
   }
 
   /** Closes the list and brings the cause into view, where there is one to be seen. */

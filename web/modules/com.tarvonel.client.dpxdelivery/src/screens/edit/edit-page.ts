@@ -22,6 +22,7 @@ import {
 import { translate } from "../../translate.ts";
 import type { LineEditingView, LineSection } from "../hosts.ts";
 import { confirmCancel } from "./discard-question.ts";
+import type { IssueIndicator } from "./issue-indicator.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
@@ -35,6 +36,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   extends SavingView<Settings>
   implements LineEditingView
 {
+  /** By which the log calls it. */
+  protected readonly logName: string = "Edit View";
   #isListening = false;
   /** Covers the page until its records are there. */
   #isLoading = false;
@@ -51,8 +54,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   protected abstract createSectionContainer(page: DPXPageMetaModel): void;
 
-  protected createIssueIndicator(): void {
-    this.issueIndicator = this.add(KLOR.create("dpx.delivery.issueindicator"));
+  protected createIssueIndicator(xtype = "dpx.delivery.issueindicator"): void {
+    this.issueIndicator = this.add<IssueIndicator>({ xtype });
   }
 
   /** What the page offers beside its fields. A button without events is none for this device. */
@@ -186,7 +189,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   override onShow(): void {
-    this.logger.info("Edit View showing");
+    this.logger.info(`${this.logName} showing`);
     this.__selected = false;
     this.#isEditing = true;
     this.deliveryEngine.blockSyncPopUp();
@@ -194,7 +197,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   /** What opens over the page in the same app belongs to its work, and a record that is only looked up must not end it. */
   override onHide(): void {
-    this.logger.info("Edit View hiding");
+    this.logger.info(`${this.logName} hiding`);
     if (this.application.getCurrentView()?.console !== this.console && !hasUnsavedWork(this)) this.#endEditing();
   }
 

@@ -1,0 +1,37 @@
+/** What is wrong with a checklist: each issue has the number of its question beside it. */
+import type { Issue, IssueType } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
+import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type ButtonOptions, define, type ItemSettings } from "#toolkit/toolkit";
+import { IssueIndicator, IssueIndicatorItem, type IssueItemConfig } from "../editview.ts";
+
+interface QuestionNumber {
+  /** Issues that are about no question have none. */
+  questionNumber?: number;
+}
+
+class ChecklistIssueIndicator extends IssueIndicator {
+  protected override issueIndicatorItemType = "dpx.delivery.checklistissueindicatoritem";
+
+  protected override _getIssueItemConfig(issueType: IssueType, issue: Issue): IssueItemConfig & QuestionNumber {
+    return { ...super._getIssueItemConfig(issueType, issue), questionNumber: issue.questionNumber };
+  }
+}
+
+class ChecklistIssueIndicatorItem extends IssueIndicatorItem<IssueItemConfig & QuestionNumber> {
+  protected override _getButtonConfig(): ItemSettings {
+    const { questionNumber } = this.settings;
+    return { ...super._getButtonConfig(), xtype: "dpx.delivery.checklistissueindicatorbutton", questionNumber };
+  }
+}
+
+class ChecklistIssueIndicatorItemButton extends KLORButton {
+  protected override prepare({ questionNumber, ...settings }: ButtonOptions & QuestionNumber): ButtonOptions {
+    return super.prepare({ ...settings, badgeText: questionNumber ? String(questionNumber) : undefined });
+  }
+}
+
+const checklistview = "com.tarvonel.client.dpxdelivery.ui.largemodern.checklistview";
+const indicator = "dpx.delivery.checklistissueindicator";
+define(`${checklistview}.ChecklistIssueIndicator`, indicator, ChecklistIssueIndicator);
+define(`${checklistview}.ChecklistIssueIndicatorItem`, `${indicator}item`, ChecklistIssueIndicatorItem);
+define(`${checklistview}.ChecklistIssueIndicatorItemButton`, `${indicator}button`, ChecklistIssueIndicatorItemButton);
