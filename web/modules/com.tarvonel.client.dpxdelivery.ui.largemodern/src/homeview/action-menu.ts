@@ -1,13 +1,13 @@
-import { escapeMarkup, packageField, packageName } from "#lib/utils";
+import { escapeMarkup, packageName } from "#lib/utils";
 import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import type { ViewProcess } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
-import { menuBlock, menuLabel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
+import { menuBlock, menuLabel, type OwnAction } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { ItemSettings } from "#toolkit/toolkit";
 import type { HomeView } from "./home-view.ts";
-import { RecordActions } from "./record-actions.ts";
+import type { RecordActions } from "./record-actions.ts";
 
 /** Finds what can be done with the record that is shown. Where nothing was configured for it, there is nothing. */
 export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Promise<ItemSettings[]> {
@@ -16,10 +16,10 @@ export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Prom
   if (!record || !view.pageModel?.isDisplayOnly) return [];
   const [processes, isOnDemand] = await Promise.all([
     engine.loadViewProcesses(record, true),
-    engine.isRecordDownloadedOnDemand(),
+    view.isRecordDownloadedOnDemand(),
   ]);
 
-  const actions = new RecordActions(view);
+  const { steps: actions } = view;
   const configured = [
     ...wizards.getWizards().map((wizard) => actions.blockOf(wizard)),
     ...(processes.length > 1 ? [viewsBlock(processes, actions)] : []),
@@ -47,17 +47,18 @@ function viewsBlock(processes: ViewProcess[], actions: RecordActions) {
 function workOrderBlock(view: HomeView, actions: RecordActions) {
   const record = view.getRecord()!;
   if (record.getTableName() !== packageName("Service_Order__c")) return [];
-  const { headerLayout } = view.pageModel!.getRawPageMetaData().page.header;
-  const canTroubleshoot =
-    packageField(headerLayout, "Enable_Troubleshooting__c") && storedPart(record[packageName("Product__c")]);
-  const entries = [{ text: translate("TODO", "New Event"), handler: () => actions.createEvent() }];
-  if (canTroubleshoot) {
-    entries.push({ text: translate("TODO", "Troubleshooting"), handler: () => actions.troubleshoot() });
+  const entry = (text: string, actionType: OwnAction) => ({
+    text: translate("TODO", text),
+    handler: () => actions.run({ actionType }),
+  });
+  const entries = [entry("New Event", "NONDPX_NEW_EVENT")];
+  if (view.isTroubleShootingEnabled() && storedPart(record[packageName("Product__c")])) {
+    entries.push(entry("Troubleshooting", "TROUBLE_SHOOTING"));
   }
   return [menuBlock(translate("TODO", "Work Order"), entries)];
 }
 
 function refreshBlock(actions: RecordActions) {
   const text = translate("TODO", "Refresh from Salesforce");
-  return menuBlock(text, [{ text, handler: () => actions.refreshFromServer() }]);
+  return menuBlock(text, [{ text, handler: () => actions.run({ actionType: "REFRESH_PROM_SERVER" }) }]);
 }

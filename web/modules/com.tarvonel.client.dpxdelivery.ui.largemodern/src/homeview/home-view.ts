@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR, packageName } from "#lib/utils";
+import { escapeMarkup, KLOR, packageField, packageName } from "#lib/utils";
 import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
@@ -10,9 +10,11 @@ import { type Component, define, type ItemSettings } from "#toolkit/toolkit";
 import type { DeliveryDetails } from "../api/delivery-details.ts";
 import { actionMenu } from "./action-menu.ts";
 import { conflictTitle, findConflict } from "./conflict-title.ts";
+import { RecordActions } from "./record-actions.ts";
 
 /** What a technician sees of a record: its page, with all that can be done from there. */
 export class HomeView extends RecordHome {
+  readonly steps = new RecordActions(this);
   #sections!: DeliveryDetails;
 
   /** The frame of the page is there while its data are on their way. */
@@ -59,7 +61,7 @@ export class HomeView extends RecordHome {
   createSLAClockView(): Component | undefined {
     const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxdelivery.slaclock") ?? [];
     const { "class-name": className } = (definition?.config ?? {}) as { "class-name"?: string };
-    if (!className || ![packageName("Service_Order__c"), "Case"].includes(this.objectName)) return undefined;
+    if (!className || !this.showSLAForType(this.objectName)) return undefined;
     const clock = KLOR.create<{ createSlaView(): Component | undefined }>(className, {
       rootId: this.getId(),
       object_data: this.dataModel!.getData(),
@@ -68,6 +70,24 @@ export class HomeView extends RecordHome {
       object_settings: this.deliveryEngine.getSettings(),
     });
     return clock.createSlaView();
+  }
+
+  showSLAForType(objectName: string): boolean {
+    return [packageName("Service_Order__c"), "Case"].includes(objectName);
+  }
+
+  isTroubleShootingEnabled(): boolean {
+    const { headerLayout } = this.pageModel!.getRawPageMetaData().page.header;
+    return Boolean(packageField(headerLayout, "Enable_Troubleshooting__c"));
+  }
+
+  launchTroubleShootingApp(): void {
+    this.wizardClicked({ actionType: "TROUBLE_SHOOTING" });
+  }
+
+  /** Whether no sync brings the record, but somebody has asked for it. */
+  isRecordDownloadedOnDemand(): PromiseLike<boolean> {
+    return this.deliveryEngine.isRecordDownloadedOnDemand();
   }
 
   // What the server has refused

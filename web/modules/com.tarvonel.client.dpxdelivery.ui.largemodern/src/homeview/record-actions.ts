@@ -1,31 +1,33 @@
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
-import type { DPWActionModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import type { ViewProcess } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { WizardSteps } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
+import { type MenuAction, WizardSteps } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { reasonIn } from "./download-failure.ts";
 import type { HomeView } from "./home-view.ts";
 
 /** What the entries of a record's menu do. */
 export class RecordActions extends WizardSteps<HomeView> {
-  override run(step: DPWActionModel): void {
-    const { actionType } = step;
+  override run(action: MenuAction): void {
+    const { actionType } = action;
     if (actionType === "CHECKLIST") this.openPage("checklisthomeview", { KLOR_action: actionType });
-    else super.run(step);
+    else if (actionType === "NONDPX_NEW_EVENT") this.#createEvent();
+    else if (actionType === "TROUBLE_SHOOTING") this.#troubleshoot();
+    else if (actionType === "REFRESH_PROM_SERVER") this.#refreshFromServer();
+    else super.run(action);
   }
 
-  createEvent(): void {
+  #createEvent(): void {
     const record = this.view.getRecord()!;
     const options = { KLOR_recordId: record.Id, KLOR_recordName: record["Name"] };
     this.view.changeConsoleApp({ app: "dpxeventdelivery", view: "createevent", options });
   }
 
-  troubleshoot(): void {
+  #troubleshoot(): void {
     this.view.application.launchConsoleApp("troubleshootdelivery", this.record);
   }
 
   /** Reads a record anew that a sync doesn't bring, because it was downloaded by hand. */
-  refreshFromServer(): void {
+  #refreshFromServer(): void {
     const { view } = this;
     const recordId = view.getRecord()!.Id;
     view.blockApplication();

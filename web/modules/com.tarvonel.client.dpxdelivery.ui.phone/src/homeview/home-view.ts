@@ -12,7 +12,7 @@ import { DeliverySections } from "./delivery-sections.ts";
 
 /** What a technician reads of a record: its fields, what belongs to it, and the cards that other modules add. */
 export class HomeView extends RecordHome {
-  readonly #steps = new WizardSteps(this);
+  readonly steps = new WizardSteps(this);
   #tabs!: KLORButtonSet;
   #panel!: KLORCardPanel;
   #details!: DeliveryDetails;
@@ -81,7 +81,7 @@ export class HomeView extends RecordHome {
     const configured = wizards
       .getWizards()
       .filter((wizard) => wizard.getActions().length > 0)
-      .map((wizard) => this.#steps.blockOf(wizard));
+      .map((wizard) => this.steps.blockOf(wizard));
     return configured.length > 0 ? [...treeBlock(this), ...configured] : [];
   }
 }

@@ -12,6 +12,7 @@ import { translate } from "../../translate.ts";
 import { isTreeOpen } from "../gearlens/gearlens.ts";
 import { TransactionView } from "../transaction-view.ts";
 import type { SummaryCards } from "./summary-cards.ts";
+import type { MenuAction, WizardSteps } from "./wizard-steps.ts";
 
 export type ShownRecord = OfflineRecord & { Id: string };
 
@@ -23,6 +24,8 @@ export abstract class RecordHome extends TransactionView {
   pageModel?: DPXPageMetaModel;
   dataModel?: DPXPageModel;
   readonly dpw = new WizardEngine();
+  /** What the entries of the menu do. */
+  abstract readonly steps: WizardSteps;
   /** What other modules add to the page. */
   protected cards?: SummaryCards;
   #isOutdated = false;
@@ -116,6 +119,11 @@ export abstract class RecordHome extends TransactionView {
   async dpwDataLoaded({ data }: Event<WizardInfoModel>): Promise<void> {
     const menuItems = await this.findActions(data!);
     if (!this.isDestroyed) this.showInfo({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
+  }
+
+  /** Does what an entry of the menu does. */
+  wizardClicked(action: MenuAction): void {
+    this.steps.run(action);
   }
 
   /** Nothing changes under the technician's finger: an open menu stays until it is closed, and so does what is the same. */

@@ -6,6 +6,7 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ItemSettings } from "#toolkit/toolkit";
 import { translate } from "../../translate.ts";
+import type { TreeAction } from "../gearlens/gearlens.ts";
 import { openTree, treeAction } from "../gearlens/tree-action.ts";
 import type { RecordHome } from "./record-home.ts";
 
@@ -14,6 +15,11 @@ export interface MenuEntry extends ItemSettings {
   text: string;
   handler(): void;
 }
+
+/** A step of a wizard, or an entry that the page itself adds. */
+export type MenuAction = DPWActionModel | TreeAction | { actionType: OwnAction };
+
+export type OwnAction = "NONDPX_NEW_EVENT" | "TROUBLE_SHOOTING" | "REFRESH_PROM_SERVER";
 
 /** For whose steps an answer is awaited. Their pages may have been closed and opened again in the meantime. */
 const atServer = new Set<string>();
@@ -33,9 +39,10 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     return menuBlock(entries.length > 0 ? wizard.getName() : "", entries);
   }
 
-  run(step: DPWActionModel): void {
-    const { actionType } = step;
-    const tree = actionType === "EXTERNAL" && treeAction(this.view);
+  run(action: MenuAction): void {
+    const { actionType } = action;
+    const step = action as DPWActionModel;
+    const tree = "gearlensObject" in action ? action : actionType === "EXTERNAL" && treeAction(this.view);
     if (tree) openTree(tree);
     else if (actionType === "DPX") void this.#openTransaction(step);
     else if (actionType === "OUTPUT_DOCUMENT") void this.#openDocument(step);
