@@ -66,13 +66,25 @@ export class LookupView extends RecordLookup {
 
   protected getToolbarItems(): ItemSettings[] {
     const text = translate("TAG0034", "Cancel");
-    return [{ xtype: "klor.button", itemId: "toolbarCancelButton", docked: "left", text, handler: () => this.done() }];
+    return [
+      { xtype: "klor.button", itemId: "toolbarCancelButton", docked: "left", text, handler: () => this.cancel() },
+    ];
+  }
+
+  cancel(): void {
+    this.done();
+  }
+
+  /** How many rows can be chosen. */
+  protected getListMode(): "SINGLE" | "MULTI" {
+    return "SINGLE";
   }
 
   protected getGrid(): ItemSettings {
     return {
       xtype: "klor.grid",
       itemId: "list",
+      mode: this.getListMode(),
       flex: 1,
       ariaLabel: translate("TODO", "Search results"),
       emptyText: translate("TAG0060", "No data found"),

@@ -1,6 +1,5 @@
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { ChosenRecord, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { chosenRecordOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type ItemSettings } from "#toolkit/toolkit";
@@ -28,9 +27,13 @@ export class MultiLookupView extends LookupView {
     ];
   }
 
+  protected override getListMode(): "MULTI" {
+    return "MULTI";
+  }
+
   protected override getGrid(): ItemSettings {
     const enable = (grid: KLORGrid) => this.#addButton.setDisabled(grid.getSelectionCount() === 0);
-    return { ...super.getGrid(), mode: "MULTI", checkColumn: true, listeners: { selectionchange: enable } };
+    return { ...super.getGrid(), checkColumn: true, listeners: { selectionchange: enable } };
   }
 
   get #addButton() {
@@ -43,7 +46,7 @@ export class MultiLookupView extends LookupView {
   }
 
   addSelected(): void {
-    const records = this.list.getSelections().map((row) => chosenRecordOf(row, this.field));
+    const records = this.list.getSelections().map((row) => this.getFormFillSafeRawData(row));
     const references = records.map(({ Id__key }) => Id__key);
     const { addMultpleNewHandlerCallback } = this.getOptions() as MultiLookupOptions;
     this.done();
@@ -53,6 +56,6 @@ export class MultiLookupView extends LookupView {
 
 define(
   "com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.MultiLookupView",
-  "dpx.delivery.multilookup",
+  "dpx.delivery.multilookupview",
   MultiLookupView,
 );

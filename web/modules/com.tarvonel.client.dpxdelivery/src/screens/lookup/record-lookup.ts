@@ -4,7 +4,7 @@ import type { Model, Store } from "#toolkit/toolkit";
 import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import { TransactionView } from "../transaction-view.ts";
-import { chosenRecordOf } from "./chosen-record.ts";
+import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";
 
 export type Outcome = Parameters<SearchCallback["handler"]>[0];
 
@@ -54,6 +54,11 @@ export abstract class RecordLookup extends TransactionView {
   }
 
   protected doSelect(row: Model): void {
-    this.done(chosenRecordOf(row, this.field));
+    this.done(this.getFormFillSafeRawData(row));
+  }
+
+  /** What the page below gets of a row. */
+  getFormFillSafeRawData(row: Model): LookupChoice {
+    return chosenRecordOf(row, this.field);
   }
 }
