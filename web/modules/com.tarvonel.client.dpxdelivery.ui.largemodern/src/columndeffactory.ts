@@ -1,4 +1,3 @@
 /** The columns of line sections. */
-export * from "./columndeffactory/action-column.ts";
 export * from "./columndeffactory/column-def-factory.ts";
 export * from "./columndeffactory/editable-widget-cell.ts";

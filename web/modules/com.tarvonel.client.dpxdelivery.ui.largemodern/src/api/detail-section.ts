@@ -1,15 +1,20 @@
 import { escapeMarkup } from "#lib/utils";
-import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type {
+  DeliveryEngineImpl,
+  DPXPageDetail,
+  DPXPageField,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { Issue } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
-import { ColumnDefFactory, createActionColumn } from "../columndeffactory.ts";
+import { ColumnDefFactory } from "../columndeffactory.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -25,6 +30,8 @@ export interface DetailSectionOptions extends PanelOptions {
   /** Laptops have room for all columns, and no finger that swipes. */
   isDesktop?: boolean;
   maxCols?: number;
+  /** False leaves out the last of so many. */
+  showLastColumn?: boolean;
 }
 
 /** The first column says which line it is. */
@@ -68,6 +75,15 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.settings.view;
   }
 
+  getDeliveryEngine(): DeliveryEngineImpl {
+    return this.getSectionModel().root.getDeliveryEngine();
+  }
+
+  /** The processes that can be opened for a line. */
+  getLinkedProcesses(): LinkedProcess[] | undefined {
+    return this.getSectionModel().getData().linkedProcesses;
+  }
+
   openLine({ id, place }: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {
     const line = id ? this.#lines.find(id) : this.getStore().getAll()[place];
     if (line) this.#lines.open(line);
@@ -79,13 +95,20 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   #columns(): Column[] {
     const factory = new ColumnDefFactory(this.getView());
-    const { isDesktop = false, maxCols = isDesktop ? 200 : 4 } = this.settings;
-    const actions = this.#isReadOnly ? undefined : createActionColumn(this, isDesktop);
+    const { isDesktop = false, maxCols = isDesktop ? 200 : 4, showLastColumn = true } = this.settings;
+    const actions = this.#isReadOnly
+      ? undefined
+      : factory.createActionColumnWithNavigationBtnDefinition({ isDesktop }, this);
     const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
-    const fields = this.#lines.fields.slice(0, maxCols - inFront.length);
+    const fields = this.#lines.fields.slice(0, maxCols - inFront.length - (showLastColumn ? 0 : 1));
     const name = { minWidth: NAME_WIDTH, heldAt: inFront[0]?.width ?? 0 };
-    const columns = fields.map((field, index) => factory.createColumnDefinition(field, index === 0 ? name : {}));
+    const columns = fields.map((field, index) => this.createColumnDefinition(field, index === 0 ? name : {}, factory));
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
+  }
+
+  /** For sections that show a field in another way. */
+  protected createColumnDefinition(field: DPXPageField, column: Column, factory: ColumnDefFactory): Column {
+    return factory.createColumnDefinition(field, column);
   }
 
   #showCount(): void {
@@ -98,7 +121,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     const { allowNewLines, allowDeleteLines } = this.getSectionModel();
     const view = this.getView() as LineEditingView;
     if (allowDeleteLines && !this.settings.isDesktop) {
-      this.#grid.on("deleterow", (_grid, _index, _row, record: Model) => this.deleteLine(record));
+      this.#grid.on("deleterow", this.doDeleteRow, this);
     }
     if (!allowNewLines) return;
     this.add({
@@ -116,8 +139,9 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   /** The view asks first. */
-  deleteLine(record: Model): void {
-    const place = this.#lines.placeOf(record);
+  doDeleteRow(_grid: KLORGrid | null, rowIndex: number): void {
+    const line = this.getStore().getAt(rowIndex);
+    const place = line ? this.#lines.placeOf(line) : -1;
     if (place >= 0) (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, place);
   }
 

@@ -4,10 +4,18 @@ import { define } from "#toolkit/toolkit";
 declare module "#lib/utils" {
   interface Classes {
     "dpx.menubutton": typeof DPXMenuButton;
+    "dpx.propertymenubutton": typeof DPXPropertyMenuButton;
   }
 }
 
 /** Opens a small menu beside itself. */
 export class DPXMenuButton<Options extends DropDownOptions = DropDownOptions> extends DropDownButton<Options> {}
 
-define("com.tarvonel.client.dpxdelivery.ui.largemodern.api.DPXMenuButton", "dpx.menubutton", DPXMenuButton);
+/** Says by its sign that there is a list of things to do. */
+export class DPXPropertyMenuButton extends DPXMenuButton {
+  static override readonly options: DropDownOptions & Record<string, unknown> = { iconCls: "icon-list" };
+}
+
+const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";
+define(`${api}.DPXMenuButton`, "dpx.menubutton", DPXMenuButton);
+define(`${api}.DPXPropertyMenuButton`, "dpx.propertymenubutton", DPXPropertyMenuButton);

@@ -14,11 +14,14 @@ const SIGN = 48;
  * What can be done with a line. Where other processes are offered on lines, it is a menu; on laptops there is also a button
  * that removes the line, which others do by a swipe.
  */
-export function createActionColumn(section: DetailSection, isLaptop: boolean): Column | undefined {
-  const model = section.getSectionModel();
+export function createActionColumn(
+  section: DetailSection,
+  isLaptop: boolean,
+  mayDelete = section.getSectionModel().allowDeleteLines,
+): Column | undefined {
   const signs: Sign[] = [];
-  if (model.getData().linkedProcesses?.length) signs.push(menuSign(section, isLaptop));
-  if (model.allowDeleteLines && isLaptop) signs.push(removeSign(section));
+  if (section.getLinkedProcesses()?.length) signs.push(menuSign(section, isLaptop, mayDelete));
+  if (mayDelete && isLaptop) signs.push(removeSign(section));
   if (signs.length === 0) return undefined;
   return {
     width: signs.length * SIGN,
@@ -29,8 +32,7 @@ export function createActionColumn(section: DetailSection, isLaptop: boolean): C
 }
 
 /** One menu serves all lines. */
-function menuSign(section: DetailSection, isLaptop: boolean): Sign {
-  const { allowDeleteLines } = section.getSectionModel();
+function menuSign(section: DetailSection, isLaptop: boolean, mayDelete: boolean): Sign {
   let chosen: Model;
   const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
     xtype: "klor.button",
@@ -41,10 +43,9 @@ function menuSign(section: DetailSection, isLaptop: boolean): Sign {
       void choose();
     },
   });
-  const { linkedProcesses = [] } = section.getSectionModel().getData();
   const menu = createMenu([
-    ...(allowDeleteLines && !isLaptop ? [entry(removeText(), "icon-trashcan", () => section.deleteLine(chosen))] : []),
-    ...linkedProcesses.map((process) =>
+    ...(mayDelete && !isLaptop ? [entry(removeText(), "icon-trashcan", () => remove(chosen, section))] : []),
+    ...(section.getLinkedProcesses() ?? []).map((process) =>
       entry(escapeMarkup(process.title), "icon-edit", () => startLinkedProcess(section, chosen, process)),
     ),
   ]);
@@ -59,7 +60,11 @@ function menuSign(section: DetailSection, isLaptop: boolean): Sign {
 }
 
 function removeSign(section: DetailSection): Sign {
-  return (line) => sign("icon-close", removeText(), () => section.deleteLine(line));
+  return (line) => sign("icon-close", removeText(), () => remove(line, section));
+}
+
+function remove(line: Model, section: DetailSection): void {
+  section.doDeleteRow(null, section.getStore().indexOf(line));
 }
 
 function removeText(): string {

@@ -4,10 +4,19 @@ import { cellTexts } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/
 import { isNumber } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import type { Column } from "#toolkit/toolkit";
+import type { DetailSection } from "../api/detail-section.ts";
+import { createActionColumn } from "./action-column.ts";
 import { recordLink, webLink } from "./links.ts";
 
 /** What a column has to know of its field. */
 export type ShownField = Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale">;
+
+interface ActionColumn extends Column {
+  /** Laptops have a button for what others do by a swipe. */
+  isDesktop?: boolean;
+  /** As the section says, unless somebody decides otherwise. */
+  allowDeleteLines?: boolean;
+}
 
 /** Of a heading, on average. */
 const CHARACTER = 7.5;
@@ -50,15 +59,40 @@ const EDITORS: Record<string, string | undefined> = {
   url: "url",
 };
 
+/** What makes a column for a certain type, whatever type its field has. */
+const CREATORS = {
+  createNumberColumnDefinition: "double",
+  createIntegerColumnDefinition: "int",
+  createLookupColumnDefinition: "reference",
+  createTextColumnDefinition: "string",
+  createDatetimeColumnDefinition: "datetime",
+  createDateColumnDefinition: "date",
+  createPicklistColumnDefinition: "picklist",
+  createCheckboxColumnDefinition: "boolean",
+  createTextAreaColumnDefinition: "textarea",
+  createCurrencyColumnDefinition: "currency",
+  createPercentColumnDefinition: "percent",
+  createUrlColumnDefinition: "url",
+  createRecordTypeColumnDefinition: "recordtype",
+  createMultiPicklistColumnDefinition: "multipicklist",
+};
+
+type Creators = Record<keyof typeof CREATORS, (field: ShownField, column?: Column) => Column>;
+
 /** Makes the columns in which the lines of a page stand. */
+export interface ColumnDefFactory extends Creators {}
 export class ColumnDefFactory {
   /** Whether names of records and addresses lead there. In a grid whose rows open something they don't. */
   isDisplayOnly = false;
 
   constructor(private readonly view?: TransactionView) {}
 
+  createColumnDefinition(field: ShownField, column?: Column): Column {
+    return this.createColumnDefinitionReadOnly(field, column);
+  }
+
   /** A column that shows a field. What `column` says comes first. */
-  createColumnDefinition(field: ShownField, column: Column = {}): Column {
+  createColumnDefinitionReadOnly(field: ShownField, column: Column = {}): Column {
     const renderer = this.#rendererOf(field);
     return {
       ...headingOf(field),
@@ -71,8 +105,12 @@ export class ColumnDefFactory {
   }
 
   /** A column in which a field is also edited. */
-  createColumnDefinitionWidget(field: ShownField, column: Column = {}): Column {
-    const { fieldName, datatype } = field;
+  createColumnDefinitionWidget(field: ShownField, column?: Column): Column {
+    return this.createWidgetColumnDefinition(field, column, `dpx.field.${EDITORS[field.datatype] ?? "text"}`);
+  }
+
+  /** The same with an editor of this type. */
+  createWidgetColumnDefinition(field: ShownField, column: Column | undefined, xtype: string): Column {
     return {
       ...headingOf(field),
       minWidth: 130,
@@ -80,11 +118,20 @@ export class ColumnDefFactory {
       align: "center",
       widget: {
         xtype: "dpx.editablewidgetcell",
-        fieldName,
-        editor: { xtype: `dpx.field.${EDITORS[datatype] ?? "text"}`, compositionMetamodel: field },
+        fieldName: field.fieldName,
+        editor: { xtype, compositionMetamodel: field },
       },
       ...column,
     };
+  }
+
+  /** What can be done with the lines of a section; nothing where that is nothing. */
+  createActionColumnWithNavigationBtnDefinition(
+    { isDesktop = false, allowDeleteLines, ...column }: ActionColumn,
+    section: DetailSection,
+  ): Column | undefined {
+    const actions = createActionColumn(section, isDesktop, allowDeleteLines);
+    return actions && { ...actions, ...column };
   }
 
   #rendererOf({ fieldName, datatype, scale }: ShownField): Column["renderer"] {
@@ -96,6 +143,12 @@ export class ColumnDefFactory {
     if (datatype === "reference" && view) return (value, line) => recordLink(value, line, fieldName, view);
     return undefined;
   }
+}
+
+for (const [name, datatype] of Object.entries(CREATORS) as [keyof Creators, string][]) {
+  ColumnDefFactory.prototype[name] = function ({ fieldName, fieldLabel, scale }, column) {
+    return this.createColumnDefinition({ fieldName, fieldLabel, scale, datatype }, column);
+  };
 }
 
 function headingOf({ fieldLabel, fieldName }: ShownField): Column {
