@@ -22,7 +22,9 @@ const REGIONS: Item[] = [
         cls: "dpx-console-titlebar",
         items: [
           MENU_BUTTON,
+          { xtype: "klor.horizontalpanel", itemId: "leftCustomHeader", hidden: true },
           { xtype: "klor.button", itemId: "titleLabel", cls: "dpx-console-titlelabel" },
+          { xtype: "klor.horizontalpanel", itemId: "rightCustomHeader", hidden: true },
           { xtype: "klor.contextmenubutton", itemId: "menuButton" },
         ],
       },

@@ -1,4 +1,4 @@
-import { escapeMarkup } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { LineDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
@@ -34,10 +34,15 @@ export class LineDetailsView extends LineDetails {
     ]);
   }
 
+  cancel(): void {
+    this.done();
+  }
+
   open(): void {
     const { Id } = this.dataModel ?? {};
+    KLOR.getLoggingService().getLogger("dpxdelivery.ui.homeview").info("open dpxdelivery of child record");
     if (Id) void openRecord(this, Id);
-    else this.done();
+    else this.cancel();
   }
 }
 

@@ -28,28 +28,31 @@ export * from "./fields/section-builder.ts";
 export * from "./fields/section-details.ts";
 export * from "./fields/tap-guards.ts";
 
+/** By the types of their fields. The build shortens the classes' own names. */
 const editors = {
-  checkbox: CheckboxField,
-  currency: CurrencyField,
-  date: DateField,
-  datetime: DateTimeField,
-  double: DoubleField,
-  email: EmailField,
-  lookup: LookupField,
-  multipicklist: MultiPicklistField,
-  number: NumberField,
-  percent: PercentField,
-  phone: PhoneField,
-  picklist: PicklistField,
-  recordtype: RecordTypeField,
-  text: TextField,
-  textarea: TextAreaField,
-  textareaextended: TextAreaFieldExtended,
-  time: TimeOfDayField,
-  url: UrlField,
+  checkbox: { CheckboxField },
+  currency: { CurrencyField },
+  date: { DateField },
+  datetime: { DateTimeField },
+  double: { DoubleField },
+  email: { EmailField },
+  lookup: { LookupField },
+  multipicklist: { MultiPicklistField },
+  number: { NumberField },
+  percent: { PercentField },
+  phone: { PhoneField },
+  picklist: { PicklistField },
+  recordtype: { RecordTypeField },
+  text: { TextField },
+  textarea: { TextAreaField },
+  textareaextended: { TextAreaFieldExtended },
+  time: { TimeOfDayField },
+  url: { UrlField },
 };
 
 /** Names the editors after the package of the screens that a page loads. */
 export function nameEditors(api: string): void {
-  for (const [type, Editor] of Object.entries(editors)) define(`${api}.${Editor.name}`, `dpx.field.${type}`, Editor);
+  for (const [type, named] of Object.entries(editors)) {
+    for (const [name, Editor] of Object.entries(named)) define(`${api}.${name}`, `dpx.field.${type}`, Editor);
+  }
 }

@@ -10,6 +10,7 @@ import { GetEvent } from "./summary/get-event.ts";
 import { GetLocation } from "./summary/get-location.ts";
 import { DeliveryLocationBox } from "./summary/location-box.ts";
 import { DeliveryLocationEventBox } from "./summary/location-event-box.ts";
+import { PhonePopup } from "./summary/phone-choice.ts";
 import type { SummaryCard } from "./summary/summary-card.ts";
 
 export * from "./summary/summary-card.ts";
@@ -31,6 +32,7 @@ export function nameSummary(module: string, card: typeof SummaryCard): void {
   define(`${module}.widgets.DeliveryDateBox`, "dpx.delivery.datebox", DeliveryDateBox);
   define(`${module}.widgets.DeliveryLocationBox`, "dpx.delivery.locationbox", DeliveryLocationBox);
   define(`${module}.widgets.DeliveryLocationEventBox`, "dpx.delivery.eventlocation", DeliveryLocationEventBox);
+  define(`${module}.widgets.PhonePopup`, "dpx.delivery.phonenumbers", PhonePopup);
   for (const [name, operation] of Object.entries(operations)) {
     KLOR.Package(`${module}.operations`).Class(name, operation);
   }

@@ -4,7 +4,7 @@ import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-
 import { NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import type { Qualification } from "../impl/platform-specifics.ts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole, getTranslations, translated } from "../utils/colleagues.ts";
+import { getConsole, translated } from "../utils/colleagues.ts";
 import { copyReport } from "../utils/copy-report.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { addFile, timeForId } from "../utils/new-files.ts";
@@ -13,16 +13,12 @@ import { statementsForAttachment } from "../utils/store-attachment.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 import { chooseDocument } from "./choose-document.ts";
 import { orNone } from "./or-none.ts";
-import { failure, processNotFound, tell } from "./step-failure.ts";
+import { failure, notSynced, processNotFound, tell } from "./step-failure.ts";
 import { processIdOf, type TappedStep } from "./tapped-step.ts";
-
-const NOT_SYNCED = "You can not generate a document until this record has synced";
 
 export async function openDocument(step: TappedStep): Promise<void> {
   const { recordId, record } = step.getRoot();
-  if (!recordId || !record) {
-    return tell(failure(getTranslations().getDictionary("DPWDELIVERY").T("TAG0027", NOT_SYNCED)));
-  }
+  if (!recordId || !record) return tell(notSynced());
   const [process] = await orNone(MetaData.getProcess({ salesforceProcessId: processIdOf(step) }));
   if (!process) return tell(processNotFound());
   const isChoice = packageField(step.getData().actionDef, "Select_Template_At_Runtime__c");

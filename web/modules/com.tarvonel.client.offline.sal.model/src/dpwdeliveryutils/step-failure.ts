@@ -16,6 +16,12 @@ export function processNotFound(): StepFailure {
   return failure(texts.T("IPAD023_TAG006", "Process not found; check your configuration"));
 }
 
+/** A document needs a record that is known by an id. */
+export function notSynced(): StepFailure {
+  const texts = getTranslations().getDictionary("DPWDELIVERY");
+  return failure(texts.T("TAG0027", "You can not generate a document until this record has synced"));
+}
+
 /** For steps that nobody waits for. */
 export function tell({ text: message }: StepFailure): void {
   getConsole()?.getApplicationErrorHandler().notifyApplicationError({ message });

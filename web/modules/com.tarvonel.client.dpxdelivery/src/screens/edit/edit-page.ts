@@ -11,10 +11,12 @@ import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.m
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Item } from "#toolkit/toolkit";
 import {
+  type ChosenRecord,
   type DPXPageAction,
   type DPXPageDetail,
   type DPXPageMetaModel,
   type DPXPageModel,
+  type DPXPageReferenceField,
   stillNewIn,
   type UnsavedInput,
   unsavedInputOf,
@@ -36,6 +38,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   extends SavingView<Settings>
   implements LineEditingView
 {
+  static readonly confirmCancel = confirmCancel;
+
   /** By which the log calls it. */
   protected readonly logName: string = "Edit View";
   #isListening = false;
@@ -82,6 +86,11 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** The answer "DISCARD" leaves the page; with any other it stays. */
   protected async askToLeave(): Promise<unknown> {
     return this._needConfirmCancel ? confirmCancel() : "DISCARD";
+  }
+
+  /** The chosen record also fills the fields that are mapped from it. */
+  executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {
+    field.owner.executeFieldMappings(field, chosen);
   }
 
   // Opening

@@ -2,7 +2,10 @@ import { BaseObject } from "#lib/api";
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { showsMachines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
+import {
+  machinesOf,
+  showsMachines,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
 import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { viewport } from "#toolkit/toolkit";
@@ -31,6 +34,11 @@ export function isTreeOpen(): boolean {
 export class Gearlens extends BaseObject {
   isGearlensEnabled(): boolean {
     return syncManager().isGearlensEnabled();
+  }
+
+  /** The machines that an order is about: its own, and those of its lines. */
+  getProductsServicedSerials(order: OfflineRecord): Promise<string[]> {
+    return machinesOf(order);
   }
 
   /** Null for a record that stands in no tree. */

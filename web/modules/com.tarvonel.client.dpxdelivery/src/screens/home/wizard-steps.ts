@@ -1,6 +1,7 @@
 import { KLOR, packageField, withFallback } from "#lib/utils";
 import type { DPWActionModel, DPWDetailModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { notSynced, tell } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/step-failure";
 import { processIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -66,6 +67,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
   }
 
   async #openDocument(step: DPWActionModel): Promise<void> {
+    if (!this.record.KLOR_recordId) return tell(notSynced());
     const process = await this.#findProcess(step);
     if (!process) return;
     this.view.application.launchConsoleApp("dpxopdocdelivery", {

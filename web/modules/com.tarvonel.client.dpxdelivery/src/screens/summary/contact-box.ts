@@ -66,7 +66,8 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   }
 
   async #choosePhone(handler?: PhoneHandler): Promise<void> {
-    const phone = await choosePhone(this.#contact?.phoneContacts ?? []);
+    const phones = this.#contact?.phoneContacts ?? [];
+    const phone = phones.length > 1 ? await choosePhone(phones) : phones[0]?.value;
     if (phone) handler?.(phone);
   }
 
