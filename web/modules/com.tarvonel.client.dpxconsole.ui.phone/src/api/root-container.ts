@@ -22,6 +22,7 @@ const REGIONS: Item[] = [
         cls: "dpx-console-titlebar",
         items: [
           MENU_BUTTON,
+          { xtype: "klor.backbutton", itemId: "backButton", hidden: true }, // the menu has one, and phones a key
           { xtype: "klor.horizontalpanel", itemId: "leftCustomHeader", hidden: true },
           { xtype: "klor.button", itemId: "titleLabel", cls: "dpx-console-titlelabel" },
           { xtype: "klor.horizontalpanel", itemId: "rightCustomHeader", hidden: true },
@@ -59,6 +60,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       () => this.back(),
     );
     super.initialize();
+    this.down<Button>("#backButton")!.setHandler(() => this.back());
     this.console.bind("APPLICATION.BACK", () => this.back(), this);
   }
 

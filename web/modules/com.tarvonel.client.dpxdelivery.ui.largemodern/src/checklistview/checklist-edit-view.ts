@@ -5,6 +5,7 @@ import type {
   DPXChecklistPageMetaModel,
   DPXPageMetaModel,
   DPXPageModel,
+  DPXPageSection,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -27,6 +28,7 @@ type SaveInfo = PageSave["additionalInfo"];
 /** Answers a checklist, section by section. Each step is saved, so that it can be left and taken up again at any time. */
 export class CheckListEditView extends EditView {
   protected override readonly logName = "CheckList Edit View";
+  #bar!: SectionBar;
   #sections!: CheckListSections;
   #draft!: AnswerDraft;
   /** What was answered before the device went off, until it is shown. */
@@ -53,9 +55,37 @@ export class CheckListEditView extends EditView {
   }
 
   protected override createSectionContainer(page: DPXPageMetaModel): void {
-    const bar = this.add<SectionBar>(SectionBar.create({ model: page, view: this }));
+    this.#bar = this.add<SectionBar>(SectionBar.create({ view: this }));
     this.#sections = this.add<CheckListSections>(CheckListSections.create({ model: page, view: this }));
-    this.#sections.on("activeitemchange", () => bar.showSection(this.#sections.getActiveIndex()));
+    this.#sections.on("activeitemchange", () => this.updateSectionNavBar());
+  }
+
+  getSectionModels(): DPXPageSection[] {
+    return (this.pageModel.getHeaderMetaModel().getChildNode("sections") ?? []) as DPXPageSection[];
+  }
+
+  /** Where the checklist was left. */
+  getActiveSectionIndex(): number {
+    return this.pageModel.getRawPageMetaData().page.header.activeSectionIndex ?? 0;
+  }
+
+  getSectionNavTitle(sections: DPXPageSection[], index: number): string {
+    if (sections.length === 0) return translate("TODO", "No Section is configured");
+    const section = sections[index];
+    return section ? `${section.title} (${index + 1}/${sections.length})` : translate("TODO", "Checklist Complete");
+  }
+
+  getSubmitButton(): Item {
+    return {
+      xtype: "klor.button",
+      cls: "x-main-button",
+      text: translate("TAG0083", "Submit"),
+      handler: () => this.doSubmitCheckList(),
+    };
+  }
+
+  updateSectionNavBar(): void {
+    this.#bar.follow(this.#sections);
   }
 
   doNextSection(): void {

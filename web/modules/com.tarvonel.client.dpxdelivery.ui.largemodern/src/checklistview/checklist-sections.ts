@@ -1,4 +1,4 @@
-import type { DPXPageMetaModel, DPXPageSection } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/section-builder";
 import type { EditorHost, FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -26,14 +26,12 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
 
   protected override initialize(): void {
     super.initialize();
-    const { model } = this.settings;
+    const { model, view } = this.settings;
     const builder = this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
-    const sections = (model.getHeaderMetaModel().getChildNode("sections") ?? []) as DPXPageSection[];
-    for (const [index, section] of sections.entries()) builder.buildSection(section, index);
+    for (const [index, section] of view.getSectionModels().entries()) builder.buildSection(section, index);
     if (!model.isDisplayOnly) this.#addSubmitCard();
     // it may have been left on a card that is only there while it can be answered
-    const { activeSectionIndex = 0 } = model.getRawPageMetaData().page.header;
-    this.setActiveItem(Math.min(activeSectionIndex, this.count - 1));
+    this.setActiveItem(Math.min(view.getActiveSectionIndex(), this.count - 1));
   }
 
   getView(): CheckListEditView {
@@ -53,12 +51,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     const text = "If you are satisfied with your answers, press the Submit button.";
     this.#addCard("section_submit", [
       { xtype: "klor.label", cls: "dpx-checklist-end", text: translate("TODO", text) },
-      {
-        xtype: "klor.button",
-        cls: "x-main-button",
-        text: translate("TAG0083", "Submit"),
-        handler: () => this.getView().doSubmitCheckList(),
-      },
+      this.getView().getSubmitButton(),
     ]);
   }
 
@@ -80,6 +73,19 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
 
   getActiveIndex(): number {
     return this.indexOf(this.getActiveItem()!);
+  }
+
+  showingFirstSection(): boolean {
+    return this.getActiveIndex() <= 0;
+  }
+
+  showingLastSection(): boolean {
+    return this.getActiveIndex() >= this.count - 1;
+  }
+
+  getActiveSectionTitle(): string {
+    const view = this.getView();
+    return view.getSectionNavTitle(view.getSectionModels(), this.getActiveIndex());
   }
 }
 

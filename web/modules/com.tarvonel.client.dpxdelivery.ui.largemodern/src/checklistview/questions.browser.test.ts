@@ -7,8 +7,8 @@ import { loadModules } from "#modules/com.tarvonel.client.dpxdelivery/src/testin
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { clearScreen, prepareToolkit } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { viewport } from "#toolkit/toolkit";
-import { OpeningView } from "../testing/page-on-screen.ts";
-import type { CheckListEditView } from "./checklist-edit-view.ts";
+import "../api.ts";
+import { CheckListEditView } from "./checklist-edit-view.ts";
 import { CheckListSections } from "./checklist-sections.ts";
 
 afterEach(clearScreen);
@@ -57,7 +57,8 @@ async function showChecklist(answers: object) {
   const engine = new AnsweredEngine();
   const model = new DPXChecklistPageMetaModel(layout, {}, engine);
   await model.initialize();
-  const view = OpeningView.create({ deliveryEngine: engine, options: {} }) as unknown as CheckListEditView;
+  const view = CheckListEditView.create({ deliveryEngine: engine });
+  view.pageModel = model;
   const page = CheckListSections.create({ model, view });
   view.add(page);
   viewport().add(view);

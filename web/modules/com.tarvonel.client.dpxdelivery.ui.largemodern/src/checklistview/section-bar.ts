@@ -1,12 +1,11 @@
 import { escapeMarkup } from "#lib/utils";
-import type { DPXPageMetaModel, DPXPageSection } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
 import type { CheckListEditView } from "./checklist-edit-view.ts";
+import type { CheckListSections } from "./checklist-sections.ts";
 
 export interface SectionBarOptions extends TitleBarOptions {
-  model: DPXPageMetaModel;
   view: CheckListEditView;
 }
 
@@ -34,18 +33,9 @@ export class SectionBar extends TitleBar<SectionBarOptions> {
     this.add([this.#previous, this.#next]);
   }
 
-  showSection(index: number): void {
-    const { model } = this.settings;
-    const sections = (model.getHeaderMetaModel().getChildNode("sections") ?? []) as DPXPageSection[];
-    const last = model.isDisplayOnly ? sections.length - 1 : sections.length;
-    this.setTitle(escapeMarkup(titleOf(sections, index)));
-    this.#previous.setHidden(index <= 0);
-    this.#next.setHidden(index >= last);
+  follow(sections: CheckListSections): void {
+    this.setTitle(escapeMarkup(sections.getActiveSectionTitle()));
+    this.#previous.setHidden(sections.showingFirstSection());
+    this.#next.setHidden(sections.showingLastSection());
   }
-}
-
-function titleOf(sections: DPXPageSection[], index: number): string {
-  if (sections.length === 0) return translate("TODO", "No Section is configured");
-  const section = sections[index];
-  return section ? `${section.title} (${index + 1}/${sections.length})` : translate("TODO", "Checklist Complete");
 }

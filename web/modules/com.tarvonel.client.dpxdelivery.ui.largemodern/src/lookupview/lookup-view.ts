@@ -6,6 +6,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translat
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Column, define, type ItemSettings, type Model } from "#toolkit/toolkit";
+import type { ShownField } from "../columndeffactory.ts";
 import { InfoBubble } from "./info-bubble.ts";
 import { operatorFor } from "./operators.ts";
 import { columnsOf, infoColumn, shownFieldsOf } from "./result-columns.ts";
@@ -37,7 +38,14 @@ export class LookupView extends RecordLookup {
   }
 
   protected override build(): void {
-    this.add([
+    this.add(this.getContentItems());
+    this.doLookup();
+    void this.#describe();
+    followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
+  }
+
+  protected getContentItems(): ItemSettings[] {
+    return [
       {
         xtype: "klor.toolbar",
         itemId: "lookupToolBar",
@@ -58,10 +66,7 @@ export class LookupView extends RecordLookup {
       },
       this.getGrid(),
       this.#progress(),
-    ]);
-    this.doLookup();
-    void this.#describe();
-    followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
+    ];
   }
 
   protected getToolbarItems(): ItemSettings[] {
@@ -181,17 +186,24 @@ export class LookupView extends RecordLookup {
   protected override showRows(rows: Record<string, unknown>[]): void {
     this.#searchBar.setFilters(this.lookup!.__lookupData!.advFilters);
     this.#firstColumn ??= this.#setColumns();
-    const { column, label } = this.#firstColumn;
-    this.list.changeColumn(column, { text: `${label} (${rows.length})` });
+    this.__updateFirstColumn(this.#firstColumn.label, rows.length);
     this.list.getStore()!.loadData(rows);
     if (!this.#isByKey) return;
     if (rows.length > 0) this.list.focusRow(0);
     else this.#searchBar.focusKeyword();
   }
 
+  protected __updateFirstColumn(label: string, count: number): void {
+    this.list.changeColumn(this.#firstColumn!.column, { text: `${label} (${count})` });
+  }
+
+  protected createColumns(fields: ShownField[]): Column[] {
+    return columnsOf(fields);
+  }
+
   #setColumns(): { column: Column; label: string } {
     const fields = shownFieldsOf(this.lookup!);
-    const columns = columnsOf(fields);
+    const columns = this.createColumns(fields);
     this.list.getStore()!.setFields(numbersIn(fields));
     const bubble = new InfoBubble(this.field);
     this.list.setColumns([...columns, infoColumn((row, sign) => void bubble.show(String(row.get("Id")), sign))]);

@@ -30,8 +30,8 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
 
   override __allowHtmlValue = true;
   #contact?: Contact;
-  readonly #message = phoneButton("icon-message", "Message", () => this.#choosePhone(this.settings.smsHandler));
-  readonly #call = phoneButton("icon-phone", "Call", () => this.#choosePhone(this.settings.telHandler));
+  readonly #message = phoneButton("icon-message", "Message", () => this.handlePhoneClick(this.settings.smsHandler));
+  readonly #call = phoneButton("icon-phone", "Call", () => this.handlePhoneClick(this.settings.telHandler));
 
   protected override initialize(): void {
     super.initialize();
@@ -65,7 +65,7 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
     if (this.#contact?.Id) this.settings.contactHandler?.();
   }
 
-  async #choosePhone(handler?: PhoneHandler): Promise<void> {
+  async handlePhoneClick(handler?: PhoneHandler): Promise<void> {
     const phones = this.#contact?.phoneContacts ?? [];
     const phone = phones.length > 1 ? await choosePhone(phones) : phones[0]?.value;
     if (phone) handler?.(phone);

@@ -24,12 +24,16 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
     iconCls: "icon-map",
     ariaLabel: translate("TODO", "Map"),
     hidden: true,
-    handler: () => this.settings.geoHandler?.(this.#place),
+    handler: () => this.handleLocationClick(this.settings.geoHandler),
   });
 
   protected override initialize(): void {
     super.initialize();
     this.add([this.#address, this.#map]);
+  }
+
+  handleLocationClick(geoHandler?: LocationBoxOptions["geoHandler"]): void {
+    geoHandler?.(this.#place);
   }
 
   setValue(place: Place): void {
