@@ -2,7 +2,10 @@ import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { TransactionView } from "./transaction-view.ts";
 
-/** Leads from a view to another record. A dialog closes first. Answers false for one that can't be opened, which has told so itself. */
+/**
+ * Leads from a view to another record. A dialog closes first. Answers false for one that can't be opened, which has told so
+ * itself.
+ */
 export async function openRecord(view: TransactionView, key: string): Promise<boolean> {
   const { opener } = view;
   if (opener) view.done(undefined);
