@@ -22,7 +22,13 @@ export class RetrieveDisplayTags extends Operation<"DPXCONSOLE.RETRIEVE_DISPLAY_
   protected override perform(): Promise<TranslationService> {
     return new Promise((answer) => {
       const onSuccess = (translations: object) => answer(translations as TranslationService);
-      SystemData.getDisplayTags({ onSuccess, onError: onSuccess });
+      const onError = (translations: object) => {
+        KLOR.getLoggingService()
+          .getLogger("com.tarvonel.client.offline.sal.model.dpxdelivery.operations")
+          .error("getDisplayTags Failed");
+        onSuccess(translations);
+      };
+      SystemData.getDisplayTags({ onSuccess, onError });
     });
   }
 }

@@ -1,10 +1,13 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
 import { Facade, type LocaleFormat } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
 /** Dates and numbers look as the technician has set them on the device. Answers whether the device has said how. */
 export async function applyDeviceLocale(user: UserInfo): Promise<boolean> {
-  const { data } = await Facade.createLocaleFormatRequest().execute();
+  const { data } = await Facade.createLocaleFormatRequest()
+    .execute()
+    .fail(() => KLOR.getLoggingService().getLogger("DPXCONSOLE-ROOT").debug("Unable to cache locale info"));
   if (!data) return false;
   const format = data as LocaleFormat;
   const longDate = DatetimeUtil.convertFormatToJSFormat(format.long_date);
