@@ -8,9 +8,18 @@ import "./expressionbridge.ts";
 import "./impl/application.ts";
 import "./impl/composition-engine.ts";
 import "./impl/namespace.ts";
+import "./ui/view-composition.ts";
 import "./utils.ts";
 
 class Module extends ModuleActivator {
+  static instance?: Module;
+  protected override _logger = KLOR.getLoggingService().getLogger("CONSOLE-IMPL");
+
+  constructor() {
+    super();
+    Module.instance = this;
+  }
+
   override afterInitialize(): void {
     KLOR.getClient().getServiceInstance("com.tarvonel.client.preferences")?.addPreferenceKey(Constants.PREF_LOGGING);
   }
