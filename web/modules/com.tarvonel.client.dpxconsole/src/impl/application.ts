@@ -58,8 +58,9 @@ export class Application extends AbstractApplication {
   #root?: RootContainer;
   #synchronizer?: Synchronizer;
 
+  /** Tablets and phones keep warnings only. What syncs tell doesn't come this way. */
   override triggerEvent(event: Event): void {
-    KLOR.getLoggingService().getLogger("DPXConsoleApplication").info(`DPXConsole event triggered: ${event.type}`);
+    KLOR.getLoggingService().getLogger("DPXConsoleApplication").warning(`DPXConsole event triggered: ${event.type}`);
     super.triggerEvent(event);
   }
 
@@ -237,7 +238,7 @@ export class Application extends AbstractApplication {
 
   /** False for a second launch that comes too soon. */
   launchConsoleApp(appId: string, options: LaunchOptions = {}): false | undefined {
-    if (this.apps.isLaunching(appId)) return false;
+    if (this.consoleAppLaunching(appId)) return false;
     const config = this.apps.configOf(appId);
     const running = config && !config.multiple ? this.apps.findByAppId(appId) : undefined;
     const app = running ?? this.createConsoleApp(appId, options);
@@ -246,8 +247,17 @@ export class Application extends AbstractApplication {
       app.show();
       if (!running) app.__start(options);
     }
-    this.apps.launched(appId);
+    this.consoleAppLaunched(appId);
     return undefined;
+  }
+
+  /** Whether the app was launched a moment ago. */
+  consoleAppLaunching(appId: string): boolean {
+    return this.apps.isLaunching(appId);
+  }
+
+  consoleAppLaunched(appId: string): void {
+    this.apps.launched(appId);
   }
 
   createConsoleApp(appId: string, options: LaunchOptions): AbstractConsoleApp | false | undefined {
