@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { captionText, type LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
+import { captionText } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
 import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
@@ -149,19 +149,26 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   }
 
   /** Adds a button that opens a console app, or gives it another text. */
-  addConsoleNavLaunchButton({ key, iconClass, buttonText, showConflictBadge, conflictBadgeCls }: LaunchableApp): void {
+  addConsoleNavLaunchButton(
+    _owner: unknown,
+    consoleAppId: string,
+    iconClass: string,
+    buttonText: string,
+    showConflictBadge = false,
+    conflictBadgeCls = "",
+  ): void {
     const text = `<span class="klor-menu-icon ${iconClass}"></span><span class="klor-menu-icon-label">${buttonText}</span>`;
-    const known = this.launchButtons.find((button) => button.consoleAppId === key);
+    const known = this.launchButtons.find((button) => button.consoleAppId === consoleAppId);
     if (known) known.setHtml(text);
     else {
       this.navMenu.add({
         text,
         flex: 1,
-        consoleAppId: key,
+        consoleAppId,
         showConflictBadge,
         cls: conflictBadgeCls,
         tapOverflowTop: 0,
-        handler: () => this.launchConsoleApp(key),
+        handler: () => this.launchConsoleApp(consoleAppId),
       });
     }
   }

@@ -1,5 +1,4 @@
 import { escapeMarkup } from "#lib/utils";
-import type { LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { Button, Component, Item } from "#toolkit/toolkit";
 import type { KLORMenuButton } from "#toolkit/touch/controls";
@@ -45,13 +44,12 @@ export class NavigationMenu {
   }
 
   /** Adds an entry for an app, or gives it another text. */
-  addApp({ key, iconClass, buttonText, showConflictBadge, conflictBadgeCls }: LaunchableApp): void {
-    const label = entryText(iconClass, buttonText);
-    const known = this.#entries.find(({ consoleAppId }) => consoleAppId === key);
+  addApp(app: { consoleAppId: string; showConflictBadge: boolean; cls: string }, icon: string, text: string): void {
+    const label = entryText(icon, text);
+    const known = this.#entries.find(({ consoleAppId }) => consoleAppId === app.consoleAppId);
     if (known) known.label = label;
     else {
-      const handler = () => this.launch(key);
-      const entry = { label, ui, handler, consoleAppId: key, showConflictBadge, cls: conflictBadgeCls };
+      const entry = { ...app, label, ui, handler: () => this.launch(app.consoleAppId) };
       this.button.addMenuItem(entry as Item, this.#entries.length - 1);
     }
     this.#draw();

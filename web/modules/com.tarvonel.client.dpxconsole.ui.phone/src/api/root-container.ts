@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { captionText, type LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
+import { captionText } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
 import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { type Button, define, type Item, viewport } from "#toolkit/toolkit";
@@ -135,8 +135,15 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#menu.showBack(false);
   }
 
-  addConsoleNavLaunchButton(app: LaunchableApp): void {
-    this.#menu.addApp(app);
+  addConsoleNavLaunchButton(
+    _owner: unknown,
+    consoleAppId: string,
+    iconClass: string,
+    buttonText: string,
+    showConflictBadge = false,
+    cls = "",
+  ): void {
+    this.#menu.addApp({ consoleAppId, showConflictBadge, cls }, iconClass, buttonText);
   }
 }
 

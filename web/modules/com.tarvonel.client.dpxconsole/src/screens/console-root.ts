@@ -1,21 +1,29 @@
+import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
-import { type Component, type Item, viewport } from "#toolkit/toolkit";
+import { type Accessors, type Component, type Item, viewport } from "#toolkit/toolkit";
 import type { KLORContextMenuButton } from "#toolkit/touch/controls";
 import { type CardPanelOptions, KLORCardPanel } from "#toolkit/touch/navigation";
 import { endReadNotice } from "#toolkit/touch/popups/messages";
 import type { TransientState } from "#toolkit/touch/transient-state";
+import type { AbstractConsoleApp } from "../api.ts";
 import type { Synchronizer } from "../impl/application.ts";
-import type { LaunchableApp } from "../impl/console-apps.ts";
 import { type NavigationState, translate } from "../utils.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
 import type { ShellApplication } from "./shell-application.ts";
+import { type ConnectionProblem, SyncDialogs, type SyncFailure } from "./sync-dialogs.ts";
 import type { SyncFeedback } from "./sync-feedback.ts";
 import { syncManager } from "./sync-manager.ts";
 import type { RestoreData, View } from "./view.ts";
 
-export interface RootOptions extends CardPanelOptions {
+interface BackKey {
+  /** Off, the back key is ignored once. */
+  enableHardwareBack: boolean;
+}
+
+export interface RootOptions extends CardPanelOptions, Partial<BackKey> {
   console: ShellApplication;
   renderTo?: string;
 }
@@ -24,19 +32,23 @@ export interface RootOptions extends CardPanelOptions {
  * The one screen of a console: a bar that says what is shown, and the open views as cards. It draws what the current state
  * says, and decides what the device's back key does.
  */
+export interface ConsoleRoot extends Accessors<BackKey> {}
+
 export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
-  static override readonly options: CardPanelOptions & Record<string, unknown> = { itemId: "consoleMain" };
+  static override readonly options: CardPanelOptions & BackKey & Record<string, unknown> = {
+    itemId: "consoleMain",
+    enableHardwareBack: true,
+  };
   /** What stands around the views. */
   protected static readonly regions: Item[] = [];
 
   readonly console!: ShellApplication;
-  /** Off, the back key is ignored once. */
-  enableHardwareBack = true;
   protected readonly states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
   readonly #popups = KLOR.getClient().getServiceInstance("com.tarvonel.client.transientstatemanager")!;
   /** Whether the back key offers to leave the application. */
   protected isAtExit = true;
   #feedback!: SyncFeedback;
+  readonly #dialogs = new SyncDialogs(this);
 
   protected override prepare(settings: RootOptions): RootOptions {
     const { renderTo: _, ...others } = settings;
@@ -51,6 +63,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     viewport().on("transientState", this.handleTransientState, this);
     this.#feedback = this.createFeedback();
     this.#feedback.bind();
+    this.#dialogs.bind();
   }
 
   /** What shows how syncs go. */
@@ -87,7 +100,20 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   abstract handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void;
 
   /** Adds a button that opens a console app, or gives it another text. */
-  abstract addConsoleNavLaunchButton(app: LaunchableApp): void;
+  abstract addConsoleNavLaunchButton(
+    owner: unknown,
+    appId: string,
+    iconClass: string,
+    buttonText: string,
+    showConflictBadge?: boolean,
+    conflictBadgeCls?: string,
+  ): void;
+
+  /** For a console that shows who is signed in. */
+  setUserInfo(_user: UserInfo): void {}
+
+  /** For a console that keeps something of an app beside its views. */
+  manageConsoleAppContainerClose(_app: AbstractConsoleApp): void {}
 
   /** A title without a tap handler loses the one before, unless it is to be kept. */
   abstract setTitle(title: string, onTap?: () => void, isTapKept?: boolean): void;
@@ -128,6 +154,22 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     void this.#feedback.showConflicts();
   }
 
+  showProfileErrorDialog(): Promise<void> {
+    return this.#dialogs.showProfileError();
+  }
+
+  showConnectionErrorDialog({ data }: Event<ConnectionProblem>): Promise<void> {
+    return this.#dialogs.showConnectionError(data);
+  }
+
+  showConnectionWarningDialog({ data }: Event<ConnectionProblem>): Promise<void> {
+    return this.#dialogs.showWarning(data);
+  }
+
+  showOnFailedErrorDialog({ data }: Event<SyncFailure>): Promise<void> {
+    return this.#dialogs.showFailure(data);
+  }
+
   hideLoading(): void {
     this.console.hideSpinner(this);
   }
@@ -163,8 +205,8 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
 
   /** One press of the device's back key: the newest popup goes, or the view uses it, or one goes back, or leaves. */
   hardwareBack(): void {
-    if (!this.enableHardwareBack) {
-      this.enableHardwareBack = true;
+    if (!this.getEnableHardwareBack()) {
+      this.setEnableHardwareBack(true);
       return;
     }
     viewport().settle();

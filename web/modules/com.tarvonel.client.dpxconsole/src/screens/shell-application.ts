@@ -202,7 +202,8 @@ export abstract class ShellApplication extends Application {
   }
 
   protected override __registerLaunchableApp(app: LaunchableApp): void {
-    this.getRoot()?.addConsoleNavLaunchButton(app);
+    const { context, key, iconClass, buttonText, showConflictBadge, conflictBadgeCls } = app;
+    this.getRoot()?.addConsoleNavLaunchButton(context, key, iconClass, buttonText, showConflictBadge, conflictBadgeCls);
   }
 
   override launchConsoleApp(app: string, options: Record<string, unknown> = {}): undefined {

@@ -5,7 +5,7 @@ import type { AbstractSync } from "../api.ts";
 import { translate } from "../utils.ts";
 import type { ConsoleRoot } from "./console-root.ts";
 
-interface ConnectionProblem {
+export interface ConnectionProblem {
   syncType?: string;
   /** The device's very first sync runs. */
   runningInitial?: boolean;
@@ -15,7 +15,7 @@ interface ConnectionProblem {
   msgbox?: Component;
 }
 
-interface SyncFailure {
+export interface SyncFailure {
   /** In place of those of a failed run. */
   title?: string;
   text?: string;
@@ -50,14 +50,12 @@ export class SyncDialogs {
   constructor(private readonly root: ConsoleRoot) {}
 
   bind(): void {
-    const { console } = this.root;
-    console.bind("SYNC_PROFILE_ERROR_DIALOG", () => void this.showProfileError(), this);
-    console.bind(
-      "SYNC_CONNECTION_ERROR_DIALOG",
-      ({ data }: Event<ConnectionProblem>) => void this.showConnectionError(data),
-    );
-    console.bind("SYNC_CONNECTION_WARNING_DIALOG", ({ data }: Event<ConnectionProblem>) => void this.showWarning(data));
-    console.bind("SYNC_FAILED_DIALOG", ({ data }: Event<SyncFailure>) => void this.showFailure(data));
+    const { root } = this;
+    const { console } = root;
+    console.bind("SYNC_PROFILE_ERROR_DIALOG", root.showProfileErrorDialog, root);
+    console.bind("SYNC_CONNECTION_ERROR_DIALOG", root.showConnectionErrorDialog, root);
+    console.bind("SYNC_CONNECTION_WARNING_DIALOG", root.showConnectionWarningDialog, root);
+    console.bind("SYNC_FAILED_DIALOG", root.showOnFailedErrorDialog, root);
   }
 
   get #synchronizer(): AbstractSync & { performPreInitialSync?(): void } {

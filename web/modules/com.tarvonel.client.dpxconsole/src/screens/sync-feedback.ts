@@ -4,7 +4,6 @@ import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import type { Progressbar } from "#toolkit/touch/controls";
 import { type NavigationState, translate } from "../utils.ts";
 import type { ConsoleRoot } from "./console-root.ts";
-import { SyncDialogs } from "./sync-dialogs.ts";
 import { syncManager } from "./sync-manager.ts";
 
 /** These leave alone what the technician has open. */
@@ -22,11 +21,8 @@ const LEAVE_APPS_OPEN = [
 export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
   /** Whether the bar follows the sync that runs. */
   isFollowing = false;
-  readonly #dialogs: SyncDialogs;
 
-  constructor(protected readonly root: Root) {
-    this.#dialogs = new SyncDialogs(root);
-  }
+  constructor(protected readonly root: Root) {}
 
   protected get isDataSync(): boolean {
     return syncManager().isDataSync(syncManager().getSyncType());
@@ -46,7 +42,6 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
     console.bind("SYNC_STARTED_IMPL", this.#onRunStarted, this);
     console.bind("SYNC_ATTACHMENTS_STOPPED", () => void this.showConflicts());
     KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void this.showConflicts());
-    this.#dialogs.bind();
   }
 
   protected onStarted(): void {

@@ -15,7 +15,7 @@ export class TransientStateService extends EventDispatcher {
     if (!entry?.state || !entry.handler || this.#indexOf(entry) >= 0) return;
     entry.scope ??= entry.state;
     this.#states.push(entry);
-    this.triggerEvent(new Event("ADDED_TRANSIENT_STATE", this, entry));
+    this.triggerStateAdded(entry);
   }
 
   /** Takes a popup out, wherever it stands. */
@@ -23,15 +23,28 @@ export class TransientStateService extends EventDispatcher {
     const index = this.#indexOf(entry);
     if (index < 0) return false;
     this.#states.splice(index, 1);
-    this.triggerEvent(new Event("REMOVED_TRANSIENT_STATE", this, entry));
+    this.triggerStateRemoved(entry);
     return true;
   }
 
   /** Has the newest popup closed; false when there is none. */
   nextState(): boolean {
     const entry = this.#states.pop();
-    if (entry) this.triggerEvent(new Event("HANDLE_TRANSIENT_STATE", this, entry));
+    if (entry) this.triggerHandleState(entry);
     return entry !== undefined;
+  }
+
+  triggerStateAdded(entry: TransientState): void {
+    this.triggerEvent(new Event("ADDED_TRANSIENT_STATE", this, entry));
+  }
+
+  triggerStateRemoved(entry: TransientState): void {
+    this.triggerEvent(new Event("REMOVED_TRANSIENT_STATE", this, entry));
+  }
+
+  /** Whoever shows the popup has to close it. */
+  triggerHandleState(entry: TransientState): void {
+    this.triggerEvent(new Event("HANDLE_TRANSIENT_STATE", this, entry));
   }
 
   #indexOf({ state }: TransientState): number {
