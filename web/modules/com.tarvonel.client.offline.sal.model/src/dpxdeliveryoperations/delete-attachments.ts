@@ -3,12 +3,12 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../nativeservice.ts";
 import { DRAFT } from "../utils/draft.ts";
 import { getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
-import { execQuery } from "../utils/query.ts";
 import { deleteFrom, selectFrom } from "../utils/statements.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
+import { execQuery } from "./query.ts";
 
 /** Deletes files of a record, finished documents with their signatures too. When it fails, all of them are still there. */
 export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS"> {

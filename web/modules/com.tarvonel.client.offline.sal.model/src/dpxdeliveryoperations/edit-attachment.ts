@@ -2,11 +2,11 @@ import { KLOR, withFallback } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getConsole } from "../utils/colleagues.ts";
 import { getRecord } from "../utils/data/read-record.ts";
-import { execQuery } from "../utils/query.ts";
 import { update } from "../utils/statements.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
 import { logger } from "./logger.ts";
+import { execQuery } from "./query.ts";
 
 /** Gives a file of the server another name and description. Answers whether that has worked. */
 export class EditAttachment extends Operation<"DPXDELIVERY.EDIT_ATTACHMENT"> {

@@ -4,11 +4,11 @@ import type { Row } from "../tables.ts";
 import { copiedTo, isDateWord } from "../utils/data/date-words.ts";
 import { nameOfRecord } from "../utils/data/read-record.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
-import { readOrRetry } from "../utils/query.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { logger } from "./logger.ts";
 import { spelled } from "./page-layout/field-names.ts";
 import { getTransaction, type ProcessComponent } from "./process-components.ts";
+import { readOrRetry } from "./query.ts";
 import type { MappedInfo, MappedValue } from "./requests.ts";
 
 /** Answers the fixed values of new lines: words that the page has to interpret, and values as it shows them. */

@@ -2,7 +2,6 @@ import { KLOR, setPackageField } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../utils/cache/table-cache.ts";
-import { execQuery } from "../utils/query.ts";
 import { logger, textOf } from "./logger.ts";
 import { addFieldMappings } from "./page-layout/field-mappings.ts";
 import { spellFieldNames } from "./page-layout/field-names.ts";
@@ -14,6 +13,7 @@ import { addRules } from "./page-layout/rules.ts";
 import { sectionsByComponent } from "./page-layout/sections.ts";
 import type { PageDescription, PageLayoutDocument, ProcessType } from "./page-layout.ts";
 import { getProcessComponents } from "./process-components.ts";
+import { execQuery } from "./query.ts";
 import { rememberRecordTemplates } from "./record-templates.ts";
 
 type Request = Ask<"DPXDELIVERY.GET_PAGELAYOUT">;
@@ -43,12 +43,18 @@ export class GetPageLayout extends Operation<"DPXDELIVERY.GET_PAGELAYOUT"> {
 async function build(processId: string): Promise<{ layout: PageLayoutDocument; isComplete: boolean }> {
   const [process, { components, stringMap }] = await Promise.all([
     readProcess(processId),
-    getProcessComponents({ processId }),
+    getProcessComponents({ processId }).catch((reason) => {
+      logger().error("_onGetPageLayoutSuccess failed to get StringMap");
+      throw reason;
+    }),
   ]);
   const target = components.find(({ component_type }) => component_type === "TARGET");
   if (!process?.page_data || !target) throw new Error("Layout not found");
   const page: PageDescription = JSON.parse(process.page_data);
-  if (page.details === undefined) throw new Error("No pageLayout.details found");
+  if (page.details === undefined) {
+    logger().info(`Page layout data missing for process ${process.process_id}`);
+    throw new Error("No pageLayout.details found");
+  }
   addMissingLists(page);
 
   const { headerLayout } = page.header;

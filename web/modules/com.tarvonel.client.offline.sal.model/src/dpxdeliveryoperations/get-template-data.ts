@@ -9,12 +9,12 @@ import {
   type Process,
   validateProcessesQualificationForRecord,
 } from "../utils/meta-data/processes.ts";
-import { execQuery } from "../utils/query.ts";
 import { VirtualRecord } from "../utils/records/virtual-record.ts";
 import { sqlName } from "../utils/statements.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
 import { logger, textOf } from "./logger.ts";
 import { pageFrame } from "./page-frame.ts";
+import { execQuery } from "./query.ts";
 
 /** A checklist that can be started for a record, or one that was answered for it. */
 interface ChecklistTemplate {

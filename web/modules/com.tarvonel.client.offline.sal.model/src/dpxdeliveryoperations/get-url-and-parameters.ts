@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { execQuery } from "../utils/query.ts";
+import { execQuery } from "./query.ts";
 
 type Request = "DPXDELIVERY.GET_URL_AND_PARAMETERS";
 type Call = Answer<Request>;

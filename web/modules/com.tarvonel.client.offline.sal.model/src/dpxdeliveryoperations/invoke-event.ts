@@ -9,9 +9,9 @@ import { identifyRecordTypes } from "../targetrecord/record-type-ids.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { shareChanges } from "../targetrecord/share-changes.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
-import { readOrRetry } from "../utils/query.ts";
 import { sqlName } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { readOrRetry } from "./query.ts";
 
 /** Runs what the configuration wants when something happens on a page. Only code snippets run on the device. */
 export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {

@@ -4,9 +4,9 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
-import { readOrRetry } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
+import { readOrRetry } from "./query.ts";
 import type { AttachmentEntry } from "./requests.ts";
 
 /** Files that go up for a report, which the other list shows until the server has them all. */

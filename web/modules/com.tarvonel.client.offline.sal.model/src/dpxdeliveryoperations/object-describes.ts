@@ -3,8 +3,8 @@ import { listOf } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
-import { readOrRetry } from "../utils/query.ts";
 import { type LayoutDescribe, processDescribeResult } from "./describe-processing.ts";
+import { readOrRetry } from "./query.ts";
 import type { RecordType, TransactionDescribe } from "./transaction-describe.ts";
 
 const DESCRIBES = "DPXDELIVERY.ParsedObjectDescribeLayout";

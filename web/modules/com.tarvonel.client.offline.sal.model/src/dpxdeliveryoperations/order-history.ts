@@ -5,10 +5,10 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
-import { execQuery } from "../utils/query.ts";
 import { queryLiteral } from "../utils/query-literal.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { execQuery } from "./query.ts";
 import type { HistoryRow, OnlineFailure } from "./requests.ts";
 
 type Local = "DPXDELIVERY.GET_PRODUCT_HISTORY" | "DPXDELIVERY.GET_ACCOUNT_HISTORY";

@@ -1,10 +1,11 @@
+import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { Row } from "../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { getProcess, type ProcessKey, type ProcessWithMappings } from "../utils/meta-data/processes.ts";
-import { readOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 import type { StringMapEntry } from "./page-layout.ts";
+import { readOrRetry } from "./query.ts";
 
 /** An object that a process works on: its header, a line section, or what new records are made from. */
 export interface ProcessComponent extends ComponentRow {
@@ -83,3 +84,17 @@ export async function getProcessComponents({
     })),
   };
 }
+
+/** What operations of others ask about a process. */
+class Utilities extends BaseObject {
+  static getProcessComponents({ onSuccess, onError, ...process }: ComponentsQuestion): void {
+    getProcessComponents(process).then(({ stringMap, components }) => onSuccess?.(stringMap, components), onError);
+  }
+}
+
+interface ComponentsQuestion extends ProcessKey {
+  onSuccess?(stringMap: StringMapEntry[], components: ProcessComponent[]): void;
+  onError?(reason: unknown): void;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("Utilities", Utilities);

@@ -4,9 +4,9 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
 import { getQualifiedProcessesForRecord, type Process } from "../utils/meta-data/processes.ts";
-import { execQuery } from "../utils/query.ts";
 import { isRecordInConflict } from "../utils/sync-data/conflicts.ts";
 import { allIdsOf, currentIdOf, isRecordOpen } from "../utils/sync-data/open-records.ts";
+import { execQuery } from "./query.ts";
 
 /** Answers the rows that say of a record that it is here only because somebody has asked for it. */
 export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {

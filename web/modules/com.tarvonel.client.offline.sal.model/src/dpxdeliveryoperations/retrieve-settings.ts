@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { readOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
+import { readOrRetry } from "./query.ts";
 
 type Settings = Answer<"DPXDELIVERY.RETRIEVE_SETTINGS">;
 

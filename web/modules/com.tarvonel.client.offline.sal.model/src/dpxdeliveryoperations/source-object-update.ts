@@ -10,12 +10,12 @@ import { changeField, readSourceUpdates, rememberAsOpened, type SourceUpdate } f
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
-import { execQuery } from "../utils/query.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type Origin, originIn } from "./origins.ts";
+import { execQuery } from "./query.ts";
 
 /** A record of the page, with the id of the one that it is made from. */
 export interface Descendant {

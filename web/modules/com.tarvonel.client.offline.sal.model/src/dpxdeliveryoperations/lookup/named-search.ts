@@ -2,11 +2,11 @@ import { type Outcome, withFallback } from "#lib/utils";
 import type { Row, TableName } from "../../tables.ts";
 import { fieldNamed } from "../../utils/meta-data/describes.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
-import { readOrRetry } from "../../utils/query.ts";
 import { type Conditions, selectFrom } from "../../utils/statements.ts";
 import type { DescribedField } from "../../utils.ts";
 import { logger } from "../logger.ts";
 import type { LookupQuestion } from "../lookup.ts";
+import { readOrRetry } from "../query.ts";
 
 /** How the records of an object are looked up. */
 export interface NamedSearch {

@@ -7,9 +7,9 @@ import { type DisplayColumns, nameIn } from "../../utils/data/reading-statement.
 import { getFromRecordNameTable } from "../../utils/data/record-names.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
-import { execQuery } from "../../utils/query.ts";
 import { sqlName } from "../../utils/statements.ts";
 import { logger } from "../logger.ts";
+import { execQuery } from "../query.ts";
 
 export interface LineRow {
   /** As the table holds it. */

@@ -1,5 +1,5 @@
 import type { Row } from "../../tables.ts";
-import { readOrRetry } from "../../utils/query.ts";
+import { readOrRetry } from "../query.ts";
 import type { SectionsByComponent } from "./sections.ts";
 
 type Link = Pick<Row<"SFLinkedProcess">, "source_detail"> & Row<"SFProcess">;

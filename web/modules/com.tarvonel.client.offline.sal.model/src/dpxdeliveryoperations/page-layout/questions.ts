@@ -1,7 +1,7 @@
 import { packageField, setPackageField } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { execQuery } from "../../utils/query.ts";
 import type { PageDescription } from "../page-layout.ts";
+import { execQuery } from "../query.ts";
 import { fieldsIn } from "./sections.ts";
 
 type Question = Row<"SFQuestionBank"> & Pick<Row<"SFQBResponseSet">, "Response_Set_Values">;

@@ -1,8 +1,8 @@
 import { packageField, setPackageField } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import type { DisplayFields } from "../../utils/data/reading-statement.ts";
-import { readOrRetry } from "../../utils/query.ts";
 import type { LayoutRecord, LookupDisplayFields, PageDescription } from "../page-layout.ts";
+import { readOrRetry } from "../query.ts";
 import { fieldsIn } from "./sections.ts";
 
 /** Locks the fields that refer to objects of which the device knows nothing. */

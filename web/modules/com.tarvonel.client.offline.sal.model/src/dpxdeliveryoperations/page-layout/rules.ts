@@ -2,8 +2,8 @@ import { packageField, packageName } from "#lib/utils";
 import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type { Row } from "../../tables.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
-import { readOrRetry } from "../../utils/query.ts";
 import type { PageDescription } from "../page-layout.ts";
+import { readOrRetry } from "../query.ts";
 import { fieldsOnPage, spelled } from "./field-names.ts";
 import type { SectionsByComponent } from "./sections.ts";
 
