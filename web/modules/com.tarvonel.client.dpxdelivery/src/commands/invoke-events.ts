@@ -18,7 +18,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
         data: DPXDeliveryData;
         metadata: PageLayoutDocument;
         deliveryEngine?: DeliveryEngineImpl;
-        /** The records know already what the editors hold. */
+        /** The caller sees to the page: its records know already what the editors hold. */
         bypassSave?: boolean;
         additionalInfo: EventContext;
       };
@@ -28,22 +28,39 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 
 export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
   override async executeAsync(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, responder?: Waiting<undefined>): Promise<void> {
-    const { events, data, metadata, deliveryEngine, bypassSave, additionalInfo } = ask;
-    if (!bypassSave) deliveryEngine?.saveToModel(false);
-    const isOpening = events.every(({ eventType }) => eventType === "On Load");
-    if (!isOpening) await deliveryEngine?.catchUp();
-    const page = isOpening ? undefined : deliveryEngine?.getTargetData();
+    const { deliveryEngine, bypassSave } = ask;
+    if (deliveryEngine && !bypassSave) {
+      await this.#runOnPage(ask, deliveryEngine);
+    } else {
+      const reason = "either request.bypassSave is true OR deliveryEngine instance is missing";
+      KLOR.getLoggingService().getLogger().warning(`Ignoring saveToModel() because ${reason}`);
+      await this.#run(ask);
+    }
+    responderOf(responder).result(undefined);
+  }
+
+  /** Somebody is at work on the page. */
+  async #runOnPage(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, deliveryEngine: DeliveryEngineImpl): Promise<void> {
+    deliveryEngine.saveToModel(false);
+    const isOpening = ask.events.every(({ eventType }) => eventType === "On Load");
+    if (!isOpening) await deliveryEngine.catchUp();
+    const page = isOpening ? undefined : deliveryEngine.getTargetData();
     const before = page && !page.hasUnsavedInput() ? valuesIn(ask) : undefined;
     page?.noteChange(); // a sync must not replace what the events work on
-    const values = data.getRawValues();
-    for (const event of events) {
-      await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
-    }
-    const rules = deliveryEngine?.getPageMetaData();
+    const values = ask.data.getRawValues();
+    await this.#run(ask);
+    const rules = deliveryEngine.getPageMetaData();
     // else new prices stand beside the old tax; if it fails, a save does it, and the page mustn't stay blocked
     await rules?.computeAgain(values).catch(() => undefined);
     if (before && before === valuesIn(ask)) page?.noteSaved();
-    responderOf(responder).result(undefined);
+  }
+
+  async #run({ events, data, metadata, additionalInfo }: Ask<"DPXDELIVERY.INVOKE_EVENTS">): Promise<void> {
+    const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-INVOKE_EVENTS");
+    for (const event of events) {
+      logger.info(() => `Invoking event => ${JSON.stringify(event)}`);
+      await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
+    }
   }
 }
 

@@ -2,7 +2,7 @@ import type { Responds } from "#lib/api";
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Command, request, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { Resolution } from "../engine/binding.ts";
@@ -70,6 +70,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     // customers sign the sum before any sync comes
     await save.deliveryEngine.getPageMetaData()?.computeAgain(before);
     save.draft = save.deliveryEngine.draft;
+    this.#notePhase("Save");
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
     if (!state.error) {
       save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice
@@ -168,10 +169,20 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     const page = deliveryEngine.getPageMetaData();
     const event = page?.getHeaderMetaModel().getPageEventInfoFor(type);
     if (!page || !event) return;
+    this.#notePhase(type);
     const { processId, nextStepId } = deliveryEngine;
-    const metadata = page.getRawPageMetaData();
-    const additionalInfo = { processId, nextStepId };
-    await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
+    await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
+      events: [event],
+      data,
+      metadata: page.getRawPageMetaData(),
+      deliveryEngine,
+      bypassSave: true,
+      additionalInfo: { processId, nextStepId },
+    });
+  }
+
+  #notePhase(phase: "Before Save" | "Save" | "After Save"): void {
+    KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-SAVE_TARGETRECORD").info(`Performing => ${phase}`);
   }
 }
 
