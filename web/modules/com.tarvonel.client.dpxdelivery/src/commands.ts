@@ -7,6 +7,13 @@ import "./commands/notices.ts";
 import "./commands/save-checklist.ts";
 import "./commands/save-target-record.ts";
 
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    "DPXDELIVERY.LOOKUP_ITEM_SELECTED": { ask: object };
+    "DPXDELIVERY.SAVE_TARGETRECORD_WARNING": { ask: { message: string; original: object } };
+  }
+}
+
 const relayed = {
   GetPageData: "DPXDELIVERY.GET_PAGEDATA",
   GetTemplateData: "DPXDELIVERY.GET_TEMPLATEDATA",
@@ -43,6 +50,9 @@ const relayed = {
   OpenSMS: "DPXDELIVERY.OPEN_SMS",
   OpenEmail: "DPXDELIVERY.OPEN_EMAIL",
   GetUrlAndParameters: "DPXDELIVERY.GET_URL_AND_PARAMETERS",
+  // for operations that others add
+  LookupItemSelected: "DPXDELIVERY.LOOKUP_ITEM_SELECTED",
+  SaveTargetRecordWarning: "DPXDELIVERY.SAVE_TARGETRECORD_WARNING",
 } satisfies Record<string, RequestName>;
 
 const commands = KLOR.Package("com.tarvonel.client.dpxdelivery.commands");
