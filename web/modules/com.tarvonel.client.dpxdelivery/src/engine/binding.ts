@@ -155,8 +155,14 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   executeBinding(): void {
     const value = this.read();
     this.#read = this.textOf(value);
+    this.noteExecution();
     this.show(value);
     this.#shown = this.#held();
+  }
+
+  protected noteExecution(kind = "binding"): void {
+    const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL-BINDING");
+    logger.info(`Executing (set)${kind} for => ${this.path}`);
   }
 
   /** Takes over what was changed in the editor. Where the record has nothing, a check box without a tick is a value, too. */
@@ -226,6 +232,10 @@ export class DPXPageModelPicklistBinding extends DPXPageModelBinding {
 
 /** Lookups exchange pairs of id and name. */
 export class DPXPageModelReferenceBinding extends DPXPageModelBinding {
+  protected override noteExecution(): void {
+    super.noteExecution(" reference binding");
+  }
+
   protected override read(): unknown {
     const value = this.model.getReferenceValueFromPath(this.path);
     const { fieldvalue } = (value ?? {}) as { fieldvalue?: Pair };
@@ -240,6 +250,8 @@ export class DPXPageModelReferenceBinding extends DPXPageModelBinding {
 
 /** Ties a line section to its grid. */
 export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel> {
+  protected override noteExecution(): void {}
+
   protected override read(): unknown {
     return this.model.getDetailValueFromPath(this.path);
   }

@@ -17,6 +17,14 @@ class ChecklistField extends DPXPageField {
   override get required(): boolean {
     return Boolean(this.layout("Required__c"));
   }
+
+  override get row(): number {
+    return this.sequence;
+  }
+
+  override get column(): number {
+    return 1;
+  }
 }
 
 export class DPXPageQuestionField extends ChecklistField {
@@ -34,7 +42,7 @@ export class DPXPageQuestionField extends ChecklistField {
   }
 
   /** The answers to choose from. */
-  getPicklistValues(): Choice[] {
+  override getPicklistValues(): Choice[] {
     return this.choices();
   }
 }

@@ -9,7 +9,7 @@ import { DPXChecklistPageModel } from "./checklist-page-model.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import { type FieldRecord, objectNameIn } from "./layout-fields.ts";
 import { DPXPageHeader } from "./page-header.ts";
-import { DPXPageMetaModel } from "./page-meta-model.ts";
+import { DPXPageMetaModel, pageTitle } from "./page-meta-model.ts";
 import { answerTo, type Question, questionIn } from "./questions.ts";
 
 /** The page of a checklist, whose questions take the place of an object's fields, or the list of a record's checklists. */
@@ -27,7 +27,9 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
 
   /** Nobody has to be asked: the layout has everything. */
   override async initialize(): Promise<void> {
-    const { header } = this._data.page;
+    const { header, processTitle } = this._data.page;
+    KLOR.getLoggingService().getLogger("DPXD-PAGE-META-MODEL").info("initializing the meta model...");
+    this.title = pageTitle(processTitle);
     if (!header.sections?.length) console.warn("Checklist Page Layout Missing Sections");
     for (const [index, section] of (header.sections ?? []).entries()) {
       section.fields ??= []; // another program may have begun this checklist
@@ -52,6 +54,21 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
   /** In the order of the page. */
   getQuestions(): Question[] {
     return [...this.#questions.values()];
+  }
+
+  /** Under these the answers stand in the record. */
+  getQuestionNames(): string[] {
+    return this.getQuestions().map(({ name }) => name);
+  }
+
+  /** In small letters, by question. */
+  getQuestionTypes(): Record<string, string> {
+    return Object.fromEntries(this.getQuestions().map(({ name, questionType }) => [name, questionType]));
+  }
+
+  /** Leaves a checklist as the org stores it: its answers stand in one text there. */
+  removeQuestionData(record: TransactionRecord): void {
+    for (const name of this.getQuestionNames()) delete record[name];
   }
 
   override getFieldInfo(objectName: string, field: FieldRecord): TransactionField | undefined {

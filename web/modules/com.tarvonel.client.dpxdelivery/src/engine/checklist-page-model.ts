@@ -38,7 +38,10 @@ export class DPXChecklistPageModel extends DPXPageModel {
   }
 
   #readAnswers(record: TransactionRecord): void {
-    let answers = KLOR.toObject<unknown>(packageField(record, "ChecklistJSON__c") || {});
+    const stored = packageField(record, "ChecklistJSON__c");
+    const { targetId } = this.page.getDeliveryEngine().additionalInfo;
+    if (!stored && targetId) console.warn(`No checklist data for record: ${targetId}`);
+    let answers = KLOR.toObject<unknown>(stored || {});
     if (typeof answers !== "object") {
       const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL");
       logger.error(`Unable to parse question answers for record: ${record.Id}`);

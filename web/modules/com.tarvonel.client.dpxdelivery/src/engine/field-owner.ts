@@ -1,5 +1,10 @@
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { LayoutField, RecordType } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type {
+  Choice,
+  LayoutField,
+  RecordType,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Constants } from "../constants.ts";
 import type { BoundRecord } from "./bound-record.ts";
 import type { ChosenRecord } from "./field-mapping.ts";
@@ -37,6 +42,57 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     return this.#byName.get(fieldName);
   }
 
+  /** Only a field that the page shows. */
+  getFieldInfoFromName(fieldName: string): DPXPageField | undefined {
+    const field = this.getFieldInfo(fieldName);
+    return field?.isPlaced ? field : undefined;
+  }
+
+  /** As the object describes the field. */
+  getFieldMetaInfoFromName(fieldName: string): TransactionField | undefined {
+    return this.root.getFieldInfoFromName(this.objectName, fieldName);
+  }
+
+  getObjectName(): string {
+    return this.objectName;
+  }
+
+  getRecordTypeField(): DPXPageField | undefined {
+    return this.getFieldInfo(Constants.RECORD_TYPE_ID);
+  }
+
+  getFieldLabel(field: FieldRecord): string {
+    return this.root.getFieldLabel(this.objectName, field);
+  }
+
+  getPrecision(field: FieldRecord): number {
+    return this.root.getPrecision(this.objectName, field);
+  }
+
+  getScale(field: FieldRecord): number {
+    return this.root.getScale(this.objectName, field);
+  }
+
+  isFieldAccessible(field: FieldRecord): boolean {
+    return this.root.isFieldAccessible(this.objectName, field);
+  }
+
+  isFieldRequired(field: FieldRecord): boolean {
+    return this.root.isFieldRequired(this.objectName, field);
+  }
+
+  isFieldReadOnly(field: FieldRecord): boolean {
+    return this.root.isFieldReadOnly(this.objectName, field);
+  }
+
+  getControllingPicklist(field: FieldRecord): string | undefined {
+    return this.root.getControllingPicklist(this.objectName, field);
+  }
+
+  getPicklistValues(field: FieldRecord): Choice[] {
+    return this.root.getPicklistValues(this.objectName, field);
+  }
+
   /** By field name. */
   getBindingHash(): ReturnType<BoundRecord["getBindingHash"]> {
     return this.record.getBindingHash();
@@ -64,10 +120,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
   /** Adds the fields that decide what others offer, though no screen shows them. */
   protected addHiddenFields(shown: LayoutField[]): void {
     const names = new Set(shown.map(fieldNameOf));
-    const controllers = shown.map((field) => {
-      const { dependentPicklist, controllerName } = this.root.getFieldInfo(this.objectName, field) ?? {};
-      return dependentPicklist && controllerName;
-    });
+    const controllers = shown.map((field) => this.getControllingPicklist(field));
     for (const name of new Set([Constants.RECORD_TYPE_ID, ...controllers])) {
       if (name && !names.has(name)) this.addField({ name });
     }

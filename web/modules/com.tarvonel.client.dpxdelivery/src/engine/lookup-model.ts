@@ -62,13 +62,11 @@ export class DPXPageLookupModel extends BaseObject {
 
   /** In the configured order. */
   getResultFieldsInfo(): ResultColumn[] {
-    const { root } = this.field.owner;
-    const { objectName } = this.field;
     const columns = this.#columns().map((column) => {
       const fieldName = packageField(column, "Field_Name__c")!;
       return {
-        fieldLabel: root.getLabel(objectName, fieldName),
-        fieldType: root.getFieldType(objectName, fieldName),
+        fieldLabel: this.field.getFieldLabelFromRelatedObject(fieldName),
+        fieldType: this.field.getFieldTypeFromRelatedObject(fieldName),
         fieldName,
         fieldSequence: Number(packageField(column, "Sequence__c")), // the device may have it as a text
       };
@@ -147,11 +145,9 @@ export class DPXPageLookupModel extends BaseObject {
   }
 
   #labelsOf(name: string): Map<string, string> | undefined {
-    const { root } = this.field.owner;
-    const { dataType, picklistValues } = root.getFieldInfoFromName(this.field.objectName, name) ?? {};
-    return dataType === "picklist"
-      ? new Map(picklistValues!.map(({ value, label }) => [String(value), label]))
-      : undefined;
+    if (this.field.getFieldTypeFromRelatedObject(name) !== "picklist") return undefined;
+    const choices = this.field.getPicklistValuesFromRelatedObject(name);
+    return new Map(choices.map(({ value, label }) => [String(value), label]));
   }
 }
 

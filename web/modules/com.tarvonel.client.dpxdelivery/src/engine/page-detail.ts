@@ -1,20 +1,24 @@
+import { BaseObject } from "#lib/api";
 import { KLOR, type PackageFields, packageField, packageFields, setPackageField } from "#lib/utils";
 import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   EventInfo,
+  LayoutField,
   LineSectionDescription,
+  LinkedProcess,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { nameParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/parent-of-line";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Constants } from "../constants.ts";
 import { addLines, type LineGrid } from "./add-lines.ts";
-import { DPXPageModelDetailBinding, type Getter, type Pair, type Setter, type Validation } from "./binding.ts";
+import type { DPXPageModelBinding, DPXPageModelDetailBinding, Getter, Pair, Setter, Validation } from "./binding.ts";
 import { EditedLine, type LineRow } from "./edited-line.ts";
 import { supportedEvents } from "./events.ts";
 import type { ChosenRecord } from "./field-mapping.ts";
 import { FieldOwner } from "./field-owner.ts";
 import type { DPXPageField } from "./page-field.ts";
-import type { DPXPageReferenceField } from "./reference-field.ts";
+import { labelSetting } from "./page-section.ts";
+import { DPXPageReferenceField } from "./reference-field.ts";
 import { pairOf, storedValue } from "./values.ts";
 
 /** A line section of a page. Its fields serve all its lines: they are bound to the one that is being edited. */
@@ -29,6 +33,16 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   readonly allowNewLines = this.isCreateable && Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
+  /** The editor of a line has one column. */
+  readonly colCount = 1;
+  readonly labelAlignment = labelSetting("align");
+  readonly labelStyle = labelSetting("style");
+  /** Those that can be opened from a line. */
+  readonly linkedProcesses = (this._data.linkedProcesses ?? []).map(
+    (process) => new DPXPageDetailLinkedProcess(process),
+  );
+  /** Those that run on this device. */
+  readonly events = supportedEvents(this._data.events);
   /** The lookup field through which several lines are added at once, unless the technician may not see it. */
   readonly multiAddSearchField = this.#findSearchField();
 
@@ -49,9 +63,19 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     setPackageField(this._data.DetailLayout, "Sequence__c", sequence);
   }
 
+  /** In their order. */
+  getAllFieldData(): DPXPageField[] {
+    return this.getChildNode("fields") as DPXPageField[];
+  }
+
+  /** As the layout places them. */
+  getAllDetailFields(): LayoutField[] {
+    return this._data.fields;
+  }
+
   /** Those that the technician may see. */
   get shownFields(): DPXPageField[] {
-    return (this.getChildNode("fields") as DPXPageField[]).filter((field) => field.isFieldAccessible());
+    return this.getAllFieldData().filter((field) => field.isFieldAccessible());
   }
 
   /** What a new line knows of the record that it belongs to. */
@@ -66,7 +90,18 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   }
 
   getEventInfoFor(eventType: string): EventInfo | undefined {
-    return supportedEvents(this._data.events).find((event) => event.eventType === eventType);
+    return this.events.find((event) => event.eventType === eventType);
+  }
+
+  override resolveDependencies(): void {
+    super.resolveDependencies();
+    for (const field of this.getAllFieldData()) {
+      if (!(field instanceof DPXPageReferenceField) || !field.lookupContext) continue;
+      const { contextSource = "" } = field;
+      if (["CURRENT_RECORD", "PARENT_RECORD"].includes(contextSource)) continue;
+      const logger = KLOR.getLoggingService().getLogger("DPXPageDetail");
+      logger.warning(`Unknown context source type, defaulting to current record! =>${contextSource}`);
+    }
   }
 
   override contextOf({ contextSource }: DPXPageReferenceField): FieldOwner {
@@ -77,9 +112,11 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
 
   /** Ties the section to the grid that shows its lines. */
   createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelDetailBinding {
-    const model = this.root.getDataModel();
-    const binding = new DPXPageModelDetailBinding(model, `details.${this.layoutId}`);
-    return model.addBinding(binding).attach(setter, getter, context);
+    return this.root.getDataModel().createDetailBinding(`details.${this.layoutId}`, setter, getter, context);
+  }
+
+  getDataBinding(): DPXPageModelBinding | undefined {
+    return this.root.getDataModel().getBindingHash()[`details.${this.layoutId}`];
   }
 
   /** What a grid shows for a value. */
@@ -102,12 +139,18 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   }
 
   addNew(grid: LineGrid): Promise<void> {
+    this.#note("addNew");
     return addLines(this, grid);
   }
 
   /** Adds a line for each record that was chosen. */
   addMultipleNew(grid: LineGrid, selection: Pair[], chosen: ChosenRecord[]): Promise<void> {
+    this.#note("multiAdd");
     return addLines(this, grid, selection, chosen);
+  }
+
+  #note(action: "addNew" | "multiAdd"): void {
+    KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-DETAIL-MODEL").info(`Performing ${action}()`);
   }
 
   // The line that is being edited
@@ -119,7 +162,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
 
   /** For a dialog that closes: nobody should ask its editors any more. */
   resetRowBindingContext(): void {
-    for (const field of this.getChildNode("fields") as DPXPageField[]) field.releaseEditor();
+    for (const field of this.getAllFieldData()) field.releaseEditor();
     this.setExtendedEditRowBindingContext();
   }
 
@@ -168,3 +211,21 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return packageField(this._data.DetailLayout, name);
   }
 }
+
+/** A process that can be opened from a line. */
+export class DPXPageDetailLinkedProcess extends BaseObject implements LinkedProcess {
+  readonly title: string;
+  readonly processId: string;
+  readonly sequence: number;
+
+  constructor({ title, processId, sequence }: LinkedProcess) {
+    super();
+    this.title = title;
+    this.processId = processId;
+    this.sequence = sequence;
+  }
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
+engine.Class("DPXPageDetail", DPXPageDetail);
+engine.Class("DPXPageDetailLinkedProcess", DPXPageDetailLinkedProcess);

@@ -43,8 +43,13 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return fieldNameOf(this._data);
   }
 
+  /** Others are there only because fields of the page depend on them. */
+  get isPlaced(): boolean {
+    return "fieldDetail" in this._data;
+  }
+
   get fieldLabel(): string {
-    return this.info?.label ?? this.fieldName;
+    return this.owner.getFieldLabel(this._data);
   }
 
   get datatype(): string {
@@ -52,11 +57,13 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   }
 
   get readOnly(): boolean {
-    return !this.info?.updateable || Boolean(this.layout("Readonly__c")) || this.owner.record.isLocked;
+    return this.owner.isFieldReadOnly(this._data) || Boolean(this.layout("Readonly__c")) || this.owner.record.isLocked;
   }
 
   get required(): boolean {
-    return this.datatype !== "boolean" && (!this.info?.nillable || Boolean(this.layout("Required__c")));
+    return (
+      this.datatype !== "boolean" && (this.owner.isFieldRequired(this._data) || Boolean(this.layout("Required__c")))
+    );
   }
 
   get sequence(): number {
@@ -68,21 +75,58 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   }
 
   get precision(): number {
-    return this.info?.precision ?? 0;
+    return this.owner.getPrecision(this._data);
   }
 
   get scale(): number {
-    return this.info?.scale ?? 0;
+    return this.owner.getScale(this._data);
+  }
+
+  get row(): number | undefined {
+    return this.layout("Display_Row__c") ?? undefined;
+  }
+
+  get column(): number | undefined {
+    return this.layout("Display_Column__c") ?? undefined;
+  }
+
+  get fieldWidth(): number {
+    return this.layout("Width__c") ?? 0;
+  }
+
+  get fieldEvents(): EventInfo[] {
+    return supportedEvents((this._data as Partial<LayoutField>).fieldEvents);
+  }
+
+  getFieldData(): FieldRecord {
+    return this._data;
+  }
+
+  getFieldLabel(): string {
+    return this.fieldLabel;
+  }
+
+  getPrecision(): number {
+    return this.precision;
+  }
+
+  getScale(): number {
+    return this.scale;
   }
 
   isFieldAccessible(): boolean {
-    return this.info?.accessible ?? false;
+    return this.owner.isFieldAccessible(this._data);
+  }
+
+  /** For fields without choices of their own. */
+  getPicklistValues(_change?: FieldChange): Choice[] {
+    KLOR.getLoggingService().getLogger().warning("DPXPageField::getPicklistValues() is deprecated!");
+    return KLOR.cloneObject(this.choices());
   }
 
   /** "Field Change" is what editors ask for. */
   getEventInfoFor(eventType: string): EventInfo | undefined {
-    const { fieldEvents } = this._data as Partial<LayoutField>;
-    return supportedEvents(fieldEvents).find((event) => event.eventType === eventType);
+    return this.fieldEvents.find((event) => event.eventType === eventType);
   }
 
   /** Ties an editor to the field, in the place of the one before. */
@@ -100,6 +144,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
 
   /** What a grid shows. Only of references the pair keeps a text of its own; all others are shown by what is stored. */
   display(pair: Pair): unknown {
+    if (DATES.includes(this.datatype) && isLeftAlone()) return pair.value;
     pair.value = storedValue(pair);
     return pair.value;
   }
@@ -125,13 +170,20 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   }
 
   protected choices(): Choice[] {
-    return this.info?.picklistValues ?? [];
+    return this.owner.getPicklistValues(this._data);
   }
 
   /** How the layout wants the field. */
   protected layout<Name extends keyof PackageFields & string>(name: Name): PackageFields[Name] | undefined {
     return packageField((this._data as Partial<LayoutField>).fieldDetail, name);
   }
+}
+
+const DATES = ["date", "datetime"];
+
+/** Some offices have the dates of lines left as the server has sent them. */
+function isLeftAlone(): boolean {
+  return Boolean(KLOR.getClient().getApplicationParameter("klor-dpx-disable-translate-dates"));
 }
 
 /** Others may depend on a check box. */

@@ -4,6 +4,7 @@ import type {
   ButtonDescription,
   EventInfo,
   HeaderDescription,
+  LayoutField,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { supportedEvents } from "./events.ts";
@@ -20,7 +21,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
   readonly objectName = objectNameIn(this._data.headerLayout);
   readonly helpURL = packageField(this._data.headerLayout, "Help_URL__c") ?? "";
   readonly pageHelp = packageField(this._data.headerLayout, "Page_Help__c");
-  #pageEvents: EventInfo[] = [];
+  pageEvents: EventInfo[] = [];
 
   get record(): DPXPageModel {
     return this.root.getDataModel();
@@ -53,7 +54,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     for (const event of pageEvents) {
       if (!packageField(event, "Event_Call_Type__c")) setPackageField(event, "Event_Call_Type__c", "WEBSERVICE");
     }
-    this.#pageEvents = supportedEvents(pageEvents).map((event) => ({
+    this.pageEvents = supportedEvents(pageEvents).map((event) => ({
       ...event,
       eventType: event.eventType.replace(/^(Before|After) Save\/(Insert|Update)$/, "$1 Save"),
     }));
@@ -71,7 +72,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
 
   /** "On Load", "Before Save" or "After Save". */
   getPageEventInfoFor(eventType: string): EventInfo | undefined {
-    return this.#pageEvents.find((event) => event.eventType === eventType);
+    return this.pageEvents.find((event) => event.eventType === eventType);
   }
 
   getAttachmentsHidden(): boolean {
@@ -81,6 +82,11 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
   /** Those of the object, whether the page shows them or not. */
   getAllFields(): TransactionField[] {
     return this.root.getObjectInfo(this.objectName)?.fields ?? [];
+  }
+
+  /** As the layout places them. */
+  getAllPageFields(): LayoutField[] {
+    return (this.getChildNode("sections") as DPXPageSection[]).flatMap((section) => section.getData().fields);
   }
 
   override contextOf(): this {

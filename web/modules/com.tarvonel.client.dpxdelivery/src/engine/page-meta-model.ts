@@ -1,5 +1,11 @@
+import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { FieldTypes, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type {
+  FieldTypes,
+  RuleEntry,
+  RuleSets,
+  Verdicts,
+} from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -11,7 +17,7 @@ import type {
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Process, UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DPXPageModelBinding } from "./binding.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import { type ChosenRecord, DPXFieldMappingModel, type MappingTarget } from "./field-mapping.ts";
@@ -19,7 +25,7 @@ import { type FieldRecord, fieldNameOf, objectNameIn } from "./layout-fields.ts"
 import { DPXPageDetails } from "./page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageModel } from "./page-model.ts";
-import { fieldTypesOf, PageRules } from "./page-rules.ts";
+import { fieldTypesOf, isBusinessRule, isFormula, PageRules, ruleSets, rulesIn } from "./page-rules.ts";
 
 /** The page of an open process: its header, its line sections, and what the objects in them are like. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
@@ -30,6 +36,9 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   protected readonly __dataModel: DPXPageModel = this.createDataModel();
   readonly #fieldMappings: DPXFieldMappingModel;
   readonly #rules = new PageRules(this);
+  readonly #logger = KLOR.getLoggingService().getLogger("DPXD-PAGE-META-MODEL");
+  /** The other views that the record qualifies for. */
+  associatedViewProcesses: DPXPageAssociatedViewProcesses[] = [];
 
   constructor(
     layout: PageLayoutDocument,
@@ -47,10 +56,14 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
 
   /** Builds the page once all its objects are described. */
   async initialize(): Promise<void> {
+    this.#logger.info("initializing the meta model...");
+    this.title = pageTitle();
     const { header, details } = this._data.page;
     const layouts = [header.headerLayout, ...details.map(({ DetailLayout }) => DetailLayout)];
     const objectNames = [...new Set(layouts.map(objectNameIn))];
+    this.#logger.info("triggering request to describe objects");
     await Promise.all(objectNames.map((objectName) => this.describeObject(objectName)));
+    this.#logger.info("triggering request to get record types");
     await Promise.all(
       objectNames.map(async (objectName) => {
         // answered from what the describes have left
@@ -155,6 +168,48 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.getFieldInfoFromName(objectName, fieldName)?.picklistValues ?? [];
   }
 
+  /** All fields on which others may depend. */
+  getAllPicklists(objectName: string): TransactionField[] {
+    const { fields = [] } = this.getObjectInfo(objectName) ?? {};
+    return fields.filter(({ dataType }) => dataType === "picklist" || dataType === "boolean");
+  }
+
+  // Fields as layouts place them
+
+  getFieldLabel(objectName: string, field: FieldRecord): string {
+    return this.getFieldInfo(objectName, field)?.label ?? fieldNameOf(field);
+  }
+
+  getPrecision(objectName: string, field: FieldRecord): number {
+    return this.getFieldInfo(objectName, field)?.precision ?? 0;
+  }
+
+  getScale(objectName: string, field: FieldRecord): number {
+    return this.getFieldInfo(objectName, field)?.scale ?? 0;
+  }
+
+  isFieldAccessible(objectName: string, field: FieldRecord): boolean {
+    return this.getFieldInfo(objectName, field)?.accessible ?? false;
+  }
+
+  isFieldRequired(objectName: string, field: FieldRecord): boolean {
+    return !this.getFieldInfo(objectName, field)?.nillable;
+  }
+
+  isFieldReadOnly(objectName: string, field: FieldRecord): boolean {
+    return !this.getFieldInfo(objectName, field)?.updateable;
+  }
+
+  /** The field on which the choices depend. */
+  getControllingPicklist(objectName: string, field: FieldRecord): string | undefined {
+    const { dependentPicklist, controllerName } = this.getFieldInfo(objectName, field) ?? {};
+    return (dependentPicklist && controllerName) || undefined;
+  }
+
+  getPicklistValues(objectName: string, field: FieldRecord): Choice[] {
+    return this.getFieldInfo(objectName, field)?.picklistValues ?? [];
+  }
+
   getFieldTypes(): FieldTypes {
     return fieldTypesOf(this.objMetadataMap);
   }
@@ -232,6 +287,27 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.checkBusinessRules();
   }
 
+  getBusinessRules(): RuleEntry[] {
+    return rulesIn(this._data.page, isBusinessRule);
+  }
+
+  /** By the header or the line section that they are about. */
+  getBusinessRulesHash(): RuleSets {
+    return ruleSets(this._data.page, isBusinessRule);
+  }
+
+  getFieldUpdateRules(): RuleEntry[] {
+    return rulesIn(this._data.page, isFormula);
+  }
+
+  getFieldUpdateRulesHash(): RuleSets {
+    return ruleSets(this._data.page, isFormula);
+  }
+
+  setAssociatedViewProcesses(processes: readonly Process[] = []): void {
+    this.associatedViewProcesses = processes.map((process) => new DPXPageAssociatedViewProcesses(process));
+  }
+
   #header(): MappingTarget {
     return {
       bindings: this.getBindingHash(),
@@ -241,4 +317,24 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   }
 }
 
-KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageMetaModel", DPXPageMetaModel);
+/** Another view of the record. */
+export class DPXPageAssociatedViewProcesses extends BaseObject {
+  readonly title: string;
+  readonly processId: string;
+
+  constructor({ process_name, process_unique_id }: Process) {
+    super();
+    this.title = process_name ?? "";
+    this.processId = process_unique_id;
+  }
+}
+
+/** The hosting page may name all its transactions. */
+export function pageTitle(usual = ""): string {
+  const { klor_dpx_delivery_process_title: title } = globalThis as { klor_dpx_delivery_process_title?: string };
+  return KLOR.getClient().getApplicationParameter("klor-dpx-hide-title-bar") ? "" : title || usual;
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
+engine.Class("DPXPageMetaModel", DPXPageMetaModel);
+engine.Class("DPXPageAssociatedViewProcesses", DPXPageAssociatedViewProcesses);

@@ -1,13 +1,16 @@
 import type { Event } from "#lib/api";
 import { isEmpty, KLOR } from "#lib/utils";
-import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import { unwrap, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { Constants } from "../constants.ts";
 import {
   type ChangedLine,
   DPXPageModelBinding,
   DPXPageModelDetailBinding,
+  DPXPageModelPicklistBinding,
+  DPXPageModelReferenceBinding,
   type FlatLine,
   type FlatLines,
   type Getter,
@@ -30,6 +33,8 @@ export interface ReadResult {
   warnings: Validation[];
   hasWarnings: boolean;
 }
+
+type EditorParts = [setter: Setter, getter?: Getter | null, context?: unknown];
 
 interface AddedLines {
   newRecords: { lines: TransactionRecord[] };
@@ -111,14 +116,34 @@ export class DPXPageModel extends BoundRecord {
     this.#isChanged = false;
   }
 
-  /** For a field that is in no layout. */
-  createBinding(path: string, setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
-    return this.addBinding(new DPXPageModelBinding(this, path)).attach(setter, getter, context);
+  // For fields that are in no layout
+
+  createBinding(path: string, ...editor: EditorParts): DPXPageModelBinding {
+    return this.addBinding(new DPXPageModelBinding(this, path)).attach(...editor);
+  }
+
+  createPicklistBinding(path: string, ...editor: EditorParts): DPXPageModelPicklistBinding {
+    return this.addBinding(new DPXPageModelPicklistBinding(this, path)).attach(...editor);
+  }
+
+  createReferenceBinding(path: string, ...editor: EditorParts): DPXPageModelReferenceBinding {
+    return this.addBinding(new DPXPageModelReferenceBinding(this, path)).attach(...editor);
+  }
+
+  /** For "details." and the layout id of a line section. */
+  createDetailBinding(path: string, ...editor: EditorParts): DPXPageModelDetailBinding {
+    return this.addBinding(new DPXPageModelDetailBinding(this, path)).attach(...editor);
   }
 
   override executeBinding(keepsInput = false): void {
     this.#logger.info("Executing data bindings...");
     super.executeBinding(keepsInput);
+  }
+
+  /** Shows anew what has changed on a page that nobody edits: some fields of the header, and all lines. */
+  executeBindingForViewWithDetails(modifiedFieldNames: readonly string[]): void {
+    for (const name of modifiedFieldNames) this.getBindingHash()[name]?.executeBinding();
+    for (const binding of this.bindings) if (binding.path.includes("details.")) binding.executeBinding();
   }
 
   resolveBindings(): Resolution[] {
@@ -143,6 +168,12 @@ export class DPXPageModel extends BoundRecord {
     this.setReferenceValueToPath(path, isPair ? { fieldvalue: value } : value);
   }
 
+  /** What is shown for a value; of the record type its id. */
+  getValueFromPath(path: string): unknown {
+    const value = this.getReferenceValueFromPath(path);
+    return path === Constants.RECORD_TYPE_ID ? storedValue(value) : unwrap(value);
+  }
+
   /** The value as the record holds it. */
   getReferenceValueFromPath(path: string): unknown {
     return this.#data?.getValueFromPath(path);
@@ -160,7 +191,13 @@ export class DPXPageModel extends BoundRecord {
 
   setDetailValueToPath(path: string, { lines }: FlatLines): void {
     const section = this.getReferenceValueFromPath(path) as { lines: TransactionRecord[] } | undefined;
-    if (section) updateLines(section.lines, lines);
+    if (section) this.updateRecords(section, { lines });
+  }
+
+  /** Takes what a grid holds over into the lines of a section. */
+  updateRecords<Section extends { lines: TransactionRecord[] }>(section: Section, fromGrid: FlatLines): Section {
+    updateLines(section.lines, fromGrid.lines);
+    return section;
   }
 
   /** Sections may overlap: a line that was changed in one of them changes in all. */

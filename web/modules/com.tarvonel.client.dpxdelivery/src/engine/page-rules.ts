@@ -288,7 +288,7 @@ export function fieldTypesOf(objects: Readonly<Record<string, TransactionDescrib
 }
 
 /** The rules of one kind, each where it belongs. */
-function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
+export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
   const { header, details } = page;
   const sets: RuleSets & Record<"header", RuleSet> = {
     header: { key: "", id: packageField(header.headerLayout, "Page_Layout_ID__c"), rules: [] },
@@ -299,9 +299,12 @@ function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean)
     const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // be it since the page was opened
     sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), isHidden, rules: [] };
   }
-  const rules = withRulesAgain(page).filter(isOfKind);
-  for (const rule of rules) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
+  for (const rule of rulesIn(page, isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
   return sets;
+}
+
+export function rulesIn(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean): RuleEntry[] {
+  return withRulesAgain(page).filter(isOfKind);
 }
 
 /** What conditions compare, and every word of a formula. */
@@ -318,11 +321,11 @@ function fieldsIn(sets: RuleSets): Set<string> {
 }
 
 /** A rule may be of both kinds. */
-function isBusinessRule(rule: RuleEntry): boolean {
+export function isBusinessRule(rule: RuleEntry): boolean {
   return !hasFormulaType(rule) || firstStepOf(rule) === "Business_Rule";
 }
 
-function isFormula(rule: RuleEntry): boolean {
+export function isFormula(rule: RuleEntry): boolean {
   return hasFormulaType(rule) || firstStepOf(rule) === "Field_Update_Rule";
 }
 

@@ -2,6 +2,7 @@ import { KLOR, packageField } from "#lib/utils";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { SectionDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { FieldOwner } from "./field-owner.ts";
+import type { DPXPageField } from "./page-field.ts";
 
 /** Some fields of the header, below a title of their own. */
 export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
@@ -12,17 +13,23 @@ export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
     Number.parseInt(KLOR.getUrlParameter("column-count") ?? "", 10) ||
     packageField(this._data.sectionDetail, "No_Of_Columns__c") ||
     1;
-  readonly labelAlignment = parameter("klor-dpx-section-label-align");
-  readonly labelStyle = parameter("klor-dpx-section-label-style");
+  readonly labelAlignment = labelSetting("align");
+  readonly labelStyle = labelSetting("style");
 
   constructor(data: SectionDescription, header: FieldOwner) {
     super(data, header);
     this._children["fields"] = data.fields.map((field) => header.addField(field));
   }
+
+  /** Only a field of this section. */
+  getFieldInfo(fieldName: string): DPXPageField | undefined {
+    return (this.getChildNode("fields") as DPXPageField[]).find((field) => field.fieldName === fieldName);
+  }
 }
 
-function parameter(name: string): string {
-  return KLOR.getClient().getApplicationParameter<string>(name) ?? "";
+/** Where labels stand, and their style, if the configuration or the theme has a wish. */
+export function labelSetting(name: "align" | "style"): string {
+  return KLOR.getClient().getApplicationParameter<string>(`klor-dpx-section-label-${name}`) ?? "";
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageSection", DPXPageSection);

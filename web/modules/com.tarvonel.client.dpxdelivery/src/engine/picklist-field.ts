@@ -20,7 +20,7 @@ export class DPXPagePicklistField extends DPXPageField {
 
   /** The field on which the choices depend. */
   get controllingPicklist(): string | undefined {
-    return (this.info?.dependentPicklist && this.info.controllerName) || undefined;
+    return this.owner.getControllingPicklist(this._data);
   }
 
   get isDependentPickList(): boolean {
@@ -33,10 +33,17 @@ export class DPXPagePicklistField extends DPXPageField {
       this.owner.getFieldInfo(name ?? ""),
     );
     this.follow(leaders.find((leader) => leader));
+    if (!this.controllingPicklist || leaders[0]?.isPlaced) return;
+    const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-DPXPAGEFIELD");
+    logger.warning(`${this.fieldName} is a dependent picklist but the controlling picklist is not modeled!`);
+  }
+
+  getControllerBinding(): DPXPageModelBinding | undefined {
+    return this.owner.getFieldInfo(this.controllingPicklist ?? "")?.getDataBinding();
   }
 
   /** Begins with the empty choice. A dependent field offers what goes with the given change of the other one. */
-  getPicklistValues(change?: FieldChange): Choice[] {
+  override getPicklistValues(change?: FieldChange): Choice[] {
     const all = this.choices();
     // where nobody can choose anew, nothing may take the choice away that is there
     if (this.isDisplayOnly || this.info?.updateable === false) return withEmptyChoice(all);

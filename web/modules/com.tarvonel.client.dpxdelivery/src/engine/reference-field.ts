@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import type { Choice } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type DPXPageModelBinding, DPXPageModelReferenceBinding, type Pair } from "./binding.ts";
 import { DPXPageLookupModel } from "./lookup-model.ts";
@@ -47,6 +48,35 @@ export class DPXPageReferenceField extends DPXPageField {
 
   get lookupContextFieldInfo(): DPXPageField | undefined {
     return this.lookupContext ? this.owner.contextOf(this).getFieldInfo(this.lookupContext) : undefined;
+  }
+
+  /** What the office has set for all lookups. */
+  get autoResolveLookup(): boolean | "" | undefined {
+    return this.owner.root.getDeliveryEngine().getSettings().getSetting("SET001", "bool");
+  }
+
+  get enableRecentItems(): boolean | "" | undefined {
+    return this.owner.root.getDeliveryEngine().getSettings().getSetting("SET003", "bool");
+  }
+
+  getRelatedObjectLabel(): string {
+    return this.owner.root.getObjectLabel(this.objectName);
+  }
+
+  getRelatedObjectPluralLabel(): string {
+    return this.owner.root.getObjectPluralLabel(this.objectName);
+  }
+
+  getFieldLabelFromRelatedObject(fieldName: string): string {
+    return this.owner.root.getLabel(this.objectName, fieldName);
+  }
+
+  getFieldTypeFromRelatedObject(fieldName: string): string | undefined {
+    return this.owner.root.getFieldType(this.objectName, fieldName);
+  }
+
+  getPicklistValuesFromRelatedObject(fieldName: string): Choice[] {
+    return this.owner.root.getPicklistValuesFromFieldName(this.objectName, fieldName);
   }
 
   /** Keeps its last search, unless a new one is wanted. */
