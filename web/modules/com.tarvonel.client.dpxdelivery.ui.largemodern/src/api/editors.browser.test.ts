@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { page as screen, userEvent } from "vitest/browser";
+import { KLOR } from "#lib/utils";
 import type { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
@@ -43,6 +44,19 @@ it("makes the editor that fits the type and the length of a field", async () => 
   });
   expect(editor(page, "Secret")).toBeUndefined();
   expect(fields.map(([{ name }]) => editor(page, name).xtype)).toEqual(fields.map(([, type]) => type));
+});
+
+it("puts labels where the configuration wants them, and in its style", async () => {
+  const [client, fields] = [KLOR.getClient(), [{ name: "A" }]];
+  const labelOf = async () => {
+    const { element } = editor((await showPage({ fields })).page, "A");
+    return [element.dataset["label"], element.querySelector("label")!.style.fontWeight];
+  };
+  expect(await labelOf()).toEqual(["top", ""]);
+  client.addApplicationParameter("klor-dpx-section-label-align", "left");
+  client.addApplicationParameter("klor-dpx-section-label-style", "font-weight:normal");
+  expect(await labelOf()).toEqual(["left", "normal"]);
+  for (const name of ["align", "style"]) client.addApplicationParameter(`klor-dpx-section-label-${name}`, "");
 });
 
 it("offers what goes with another field, and brings a choice back when it is possible again", async () => {

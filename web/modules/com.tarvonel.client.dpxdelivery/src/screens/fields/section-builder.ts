@@ -16,6 +16,7 @@ import type { EditorHost, FieldGroup } from "../hosts.ts";
 import type { CheckboxField } from "./checkbox-editor.ts";
 import { runFieldEvent } from "./field-event.ts";
 import { type FieldEditor, FieldTaps } from "./field-taps.ts";
+import { arrangeLabels } from "./labels.ts";
 
 /** What an editor is made of. */
 export interface EditorSettings extends ItemSettings {
@@ -80,7 +81,8 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   buildSection(group: FieldGroup, index: number): void {
     this.sectionIndex = index;
     const fields = group.getChildNode("fields") as DPXPageField[];
-    const editors = fields.flatMap((field) => this.createFieldItem(field) ?? []);
+    const editors = fields.map((field) => this.createFieldItem(field)).filter((editor) => editor !== undefined);
+    arrangeLabels(editors, group);
     try {
       const fieldSet = {
         xtype: "klor.fieldset",

@@ -1,0 +1,13 @@
+import type { Component, ItemSettings } from "#toolkit/toolkit";
+import type { FieldGroup } from "../hosts.ts";
+
+/** Labels stand above their fields, unless the configuration or the theme wants them elsewhere, or in another style. */
+export function arrangeLabels(editors: ItemSettings[], group: FieldGroup): void {
+  if (!("labelAlignment" in group)) return;
+  const { labelAlignment, labelStyle } = group;
+  const init = ({ element }: Component) => element.querySelector("label")?.setAttribute("style", labelStyle);
+  for (const editor of editors) {
+    if (labelAlignment && editor["labelAlign"] === "top") editor["labelAlign"] = labelAlignment;
+    if (labelStyle) editor.plugins = [{ init }];
+  }
+}
