@@ -4,7 +4,7 @@ import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, setPackageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { type RequestData, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { init as initPricing } from "#modules/com.tarvonel.client.offline.dpx.app.utils/src/pricingdefinition";
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -1457,7 +1457,13 @@ it.each([
     WHERE page_layout_id = 'PL_WO_EDIT'`);
   technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
   onTestFinished(() => configure([]));
-  const { data } = await save(await openWithSnippet("Visit note", code, order));
+  const page = await openWithSnippet("Visit note", code, order);
+  const heard: string[] = [];
+  const note = ({ data }: Event<RequestData<"DPXDELIVERY.INVOKE_EVENTS">>) =>
+    heard.push(...data!.request.events.map(({ eventType }) => eventType));
+  page.engine.getEventBus().bind("DPXDELIVERY.INVOKE_EVENTS", note);
+  const { data } = await save(page);
+  expect(heard).toEqual(["Before Save"]);
   const stored = `SELECT ZAVAZ__Estimated_Total__c AS sum FROM ${ORDER} WHERE Id = '${order}'`;
   expect([data["ZAVAZ__Estimated_Total__c"], technician.device.read(stored)]).toEqual([sum, [{ sum }]]);
   expect(await technician.sync()).toBe(true);

@@ -15,7 +15,7 @@ export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Prom
   const record = view.getRecord();
   if (!record || !view.pageModel?.isDisplayOnly) return [];
   const [processes, isOnDemand] = await Promise.all([
-    engine.loadViewProcesses(record, true),
+    engine.loadViewProcesses(record, null, true),
     view.isRecordDownloadedOnDemand(),
   ]);
 

@@ -127,6 +127,15 @@ it("shows a record with the new names of what it refers to, and its lines as the
   view.close();
 });
 
+it("tells whoever has launched it what it shows", async () => {
+  const view = await technician.open("WO_VIEW", WORK_ORDER);
+  const told: string[] = [];
+  view.engine.onEngineRendered = { handler: (kind: string, title: string) => void told.push(kind, title) };
+  await until(view, () => view.engine.notifyDataChange({ recordId: WORK_ORDER }));
+  expect(told).toEqual(["Work Order", "WO-00001: &nbsp;&nbsp;Work order"]);
+  view.close();
+});
+
 describe("records that a page edits", () => {
   const isLocked = async (recordId = WORK_ORDER) => {
     const page = await technician.open("WO_EDIT", recordId);

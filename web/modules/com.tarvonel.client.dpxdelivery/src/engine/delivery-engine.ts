@@ -1,6 +1,7 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { type Callback, declareEventBus, type EngineOptions } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -14,8 +15,12 @@ import {
   resumeOrigins,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/origins";
 import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/take-news";
-import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type {
+  DPXDeliveryData,
+  Qualification,
+  TransactionRecord,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { MetaData, type OfflineRecord, type Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/read-record";
 import { Draft, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -86,6 +91,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   returnUrl?: string;
   additionalInfo: LaunchDetails = {};
   onEngineReady?: Callback;
+  onEngineRendered?: Callback;
   requestClose?: Callback;
   onLoadFailed?: Callback;
 
@@ -160,6 +166,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   // Loading a page
 
   override run(options: EngineOptions = {}): void {
+    this.#logger.debug("Finally running delivery engine!!!");
     this.options = options;
     this.__loadInternal(loadOptionsFrom(options));
   }
@@ -167,10 +174,10 @@ export class DeliveryEngineImpl extends TellingEngine {
   __loadInternal(options: LoadOptions): void {
     if (this.#isDestroyed) return;
     const { recordId, record, processId, nextStepId, returnUrl } = options;
-    const { onEngineReady, requestClose, onLoadFailed } = options;
+    const { onEngineReady, onEngineRendered, requestClose, onLoadFailed } = options;
     const additionalInfo = { ...options.additionalInfo }; // this page adds what counts for itself alone
     Object.assign(this, { recordId, record, processId, additionalInfo, nextStepId, returnUrl });
-    Object.assign(this, { onEngineReady, requestClose, onLoadFailed });
+    Object.assign(this, { onEngineReady, onEngineRendered, requestClose, onLoadFailed });
     this.#sourceRecordId = this.#draftedFor = recordId;
     this.#isClosed = false;
     this.#isLoading = true;
@@ -198,6 +205,10 @@ export class DeliveryEngineImpl extends TellingEngine {
       return this.#refuse(qualification.errorMessage, isCurrent);
     }
 
+    const progress = KLOR.getClient().getProgressMonitor();
+    progress.start({ params: { stepTitle: "Loading DPX Delivery Engine..." } });
+    progress.finishStep({ stepTitle: "Retrieving user information..." });
+    progress.finishStep({ stepTitle: "Retrieving pagelayout and settings..." });
     const [userInfo, layout, isOpenElsewhere, settings] = await Promise.all([
       request(this, "DPXDELIVERY.GET_USERINFO", {}),
       request(this, "DPXDELIVERY.GET_PAGELAYOUT", { recordId, processId, additionalInfo }),
@@ -206,6 +217,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     ]);
     if (!isCurrent()) return;
     if ("error" in layout) return this.#fail(textOf(layout.error));
+    progress.start({ params: { stepTitle: "Processing pagelayout and settings..." } });
+    KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", this, userInfo));
     if (layout.response.dpxProcessType === "STANDALONE CREATE") this.#draftedFor = undefined;
     const input = isChecklist ? undefined : await this.#readDraft();
     if (!isCurrent()) return;
@@ -224,6 +237,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#lookupDisplayFieldMap = layout.lookupDisplayFieldMap;
     await page.initialize();
     if (!isCurrent()) return;
+    progress.start({ params: { stepTitle: "Starting to layout..." } });
     const isMade = MAKING.includes(page.getProcessType()) && !savedId;
     if (isMade && page.getObjectInfo(page.getHeaderMetaModel().objectName)?.["createable"] === false) {
       return this.#refuse(translate("TODO", "Only the office can add this."), isCurrent);
@@ -237,6 +251,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!isCurrent()) return;
     await this.onEngineReady?.handler.call(this.onEngineReady.context);
     if (!isCurrent()) return;
+    progress.finish();
     this.#isLoading = false;
     void this.processPageData(reading);
   }
@@ -306,8 +321,9 @@ export class DeliveryEngineImpl extends TellingEngine {
   /** The one end of everything that can't be shown: back to where the technician came from. */
   #fail(text?: string, type: MessageOptions["type"] = "ERROR"): void {
     const { onLoadFailed } = this;
+    KLOR.getClient().getProgressMonitor().finish();
     this.unblockApplication();
-    this.triggerViewLoadedEvent(false);
+    this.triggerViewLoadedEvent(this.#page?.isDisplayOnly !== false, false);
     onLoadFailed?.handler.call(onLoadFailed.context);
     const errand = this.#errands;
     const handler = () => {
@@ -415,8 +431,24 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
     // what it has done has been saved or has come back with the input, and somebody may have corrected it
     if (!input && !this.additionalInfo.savedId) void this.#runOnLoadEvent(page);
+    this.#tellRendered(page, data.getRawValues());
     this.updateConflictState();
-    this.triggerViewLoadedEvent(true);
+    this.triggerViewLoadedEvent(page.isDisplayOnly, true);
+  }
+
+  #tellRendered(page: DPXPageMetaModel, record: TransactionRecord): void {
+    if (!this.onEngineRendered) return;
+    const { handler, context } = this.onEngineRendered;
+    const type = record.attributes?.type ?? "";
+    const name = escapeMarkup(String(unwrap(record[MetaData.getNameField(type)]) ?? ""));
+    const title = escapeMarkup(page.getRawPageMetaData().processTitle);
+    const tell = handler as (kind: string, title: string) => void;
+    tell.call(context, page.getObjectLabel(type), name ? `${name}: &nbsp;&nbsp;${title}` : title);
+  }
+
+  /** The names of the values that differ. */
+  getModifiedFields(before: TransactionRecord, now: TransactionRecord): string[] {
+    return Object.keys(now).filter((name) => now[name] !== before[name]);
   }
 
   /** Days later nobody remembers what they have begun here, and a new record must not look as if the office had filled it in. */
@@ -481,11 +513,11 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   /** Laptops close the window that they came from when the new one shows its record. */
-  triggerViewLoadedEvent(hasWindow: boolean): void {
+  triggerViewLoadedEvent(isView: boolean, hasWindow: boolean, engine: DeliveryEngineImpl = this): void {
     const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
-    if (this.#page?.isDisplayOnly === false || clientType !== "laptop") return;
-    const appWindow = hasWindow ? this.requestClose?.context : undefined;
-    this.application?.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED", this, appWindow));
+    if (!isView || clientType !== "laptop") return;
+    const appWindow = hasWindow ? engine.requestClose?.context : undefined;
+    this.application?.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED", engine, appWindow));
   }
 
   // From one process to another
@@ -515,6 +547,20 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.destroy();
   }
 
+  /** Whether nothing would be lost that was typed here. */
+  onCanClose(callback: (canClose: boolean) => void): void {
+    callback(!this.getTargetData()?.hasUnsavedInput());
+  }
+
+  /** Remembers a process that is left, or gives back the one that was left last. */
+  updateNavigationStack(isForward: true, left: LeftProcess): void;
+  updateNavigationStack(isForward: false): LeftProcess | undefined;
+  updateNavigationStack(isForward: boolean, left?: LeftProcess): LeftProcess | undefined {
+    if (!isForward) return this.#navigationStack.pop();
+    this.#navigationStack.push(left!);
+    return undefined;
+  }
+
   /** The processes that were left for one of their lines, the last one nearest. */
   getNavigationStack(): LeftProcess[] {
     return this.#navigationStack;
@@ -525,7 +571,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#isLoading) return; // a second tap
     const { record, processId, additionalInfo } = this;
     const dpxProcessTitle = this.#page?.getRawPageMetaData().processTitle;
-    this.#navigationStack.push({
+    this.updateNavigationStack(true, {
       recordId: this.#sourceRecordId,
       record,
       processId,
@@ -537,7 +583,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   /** Returns to the process that was left last; without one, the page closes. */
   handleInplaceBackwardNavigation(): void {
-    const left = this.#navigationStack.pop();
+    const left = this.updateNavigationStack(false);
     if (left) {
       this.#moveTo(left);
     } else {
@@ -548,8 +594,8 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   #moveTo({ recordId, record, processId, additionalInfo }: Target): void {
     this.closeProcess();
-    const { returnUrl, onEngineReady, requestClose, onLoadFailed } = this;
-    const callbacks = { onEngineReady, requestClose, onLoadFailed };
+    const { returnUrl, onEngineReady, onEngineRendered, requestClose, onLoadFailed } = this;
+    const callbacks = { onEngineReady, onEngineRendered, requestClose, onLoadFailed };
     this.__loadInternal({ recordId, record, processId, additionalInfo, returnUrl, ...callbacks });
   }
 
@@ -559,12 +605,22 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   /** The views that the record qualifies for; pages that edit have none. */
-  async loadViewProcesses(record: { Id?: string }, includesCurrent = false): Promise<ViewProcess[]> {
-    if (!this.#page?.isDisplayOnly) return [];
-    const processes: ViewProcess[] = await request(this, "DPXDELIVERY.GET_VIEW_PROCESSES", { record });
-    const isCurrent = ({ process_unique_id }: Process) => process_unique_id === this.processId;
-    if (!includesCurrent) return processes.filter((process) => !isCurrent(process));
-    return processes.map((process) => ({ ...process, isCurrentView: isCurrent(process) }));
+  async loadViewProcesses(
+    record: { Id?: string },
+    callback?: ((processes: ViewProcess[]) => void) | null,
+    includesCurrent = false,
+  ): Promise<ViewProcess[]> {
+    const page = this.#page;
+    if (!page?.isDisplayOnly) return [];
+    const found = await request(this, "DPXDELIVERY.GET_VIEW_PROCESSES", { record });
+    const marked = found.map((process) => ({
+      ...process,
+      isCurrentView: process.process_unique_id === this.processId,
+    }));
+    const processes = marked.filter(({ isCurrentView }) => includesCurrent || !isCurrentView);
+    page.setAssociatedViewProcesses(processes);
+    callback?.(processes);
+    return processes;
   }
 
   // What happens elsewhere

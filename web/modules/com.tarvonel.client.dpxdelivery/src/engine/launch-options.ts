@@ -17,6 +17,8 @@ export interface LoadOptions extends Target {
   nextStepId?: string;
   returnUrl?: string;
   onEngineReady?: Callback;
+  /** Hears what kind of record the page shows, and its title, as markup. */
+  onEngineRendered?: Callback;
   requestClose?: Callback;
   onLoadFailed?: Callback;
 }
@@ -42,6 +44,7 @@ export function loadOptionsFrom(options: EngineOptions): LoadOptions {
     nextStepId: given("KLOR_NxtStepID"),
     returnUrl: given("KLOR_retURL"),
     onEngineReady: options.onReady,
+    onEngineRendered: options["onRendered"] as Callback | undefined,
     requestClose: options.requestClose,
     onLoadFailed: options["onLoadFailed"] as Callback | undefined,
   };
