@@ -62,14 +62,20 @@ export class HomeView extends RecordHome {
     const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxdelivery.slaclock") ?? [];
     const { "class-name": className } = (definition?.config ?? {}) as { "class-name"?: string };
     if (!className || !this.showSLAForType(this.objectName)) return undefined;
-    const clock = KLOR.create<{ createSlaView(): Component | undefined }>(className, {
-      rootId: this.getId(),
-      object_data: this.dataModel!.getData(),
-      objectType: this.objectName,
-      user_info: this.pageModel!.getUserInfo(),
-      object_settings: this.deliveryEngine.getSettings(),
-    });
-    return clock.createSlaView();
+    try {
+      const clock = KLOR.create<{ createSlaView(): Component | undefined }>(className, {
+        rootId: this.getId(),
+        object_data: this.dataModel!.getData(),
+        objectType: this.objectName,
+        user_info: this.pageModel!.getUserInfo(),
+        object_settings: this.deliveryEngine.getSettings(),
+      });
+      return clock.createSlaView();
+    } catch (error) {
+      const logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");
+      logger.error(`Warning : SLA CLOCK NOT SUPPORTED ${error}`);
+      return undefined;
+    }
   }
 
   showSLAForType(objectName: string): boolean {

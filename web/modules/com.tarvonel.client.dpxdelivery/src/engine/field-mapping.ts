@@ -40,6 +40,13 @@ interface Source {
   referredName?: string;
 }
 
+export interface MappingEntry {
+  field?: string;
+  field2?: string;
+  field3?: string;
+  value?: string | null;
+}
+
 /** What a choice in a lookup brings to other fields, by the id of the lookup's mapping. */
 export class DPXFieldMappingModel extends BaseObject {
   readonly #mappings: Map<string, Map<string, Source>>;
@@ -52,6 +59,14 @@ export class DPXFieldMappingModel extends BaseObject {
   /** The fields that a search has to bring along. */
   getFieldList(mapId?: string | null): string[] {
     return [...this.#sources(mapId).values()].flatMap(({ fields }) => fields);
+  }
+
+  /** Calls back with each field that is filled: from the first of up to three others that holds something, or with a value. */
+  forEachField(mapId: string | null | undefined, callback: (target: string, entry: MappingEntry) => void): void {
+    for (const [target, { fields, fixed }] of this.#sources(mapId)) {
+      const [field, field2, field3] = fields;
+      callback(target, field ? { field, field2, field3 } : { value: fixed });
+    }
   }
 
   /** The fields that others depend on come first: these would drop what goes only with the new value of those. */

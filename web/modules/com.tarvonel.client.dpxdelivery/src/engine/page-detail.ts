@@ -119,15 +119,15 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.root.getDataModel().getBindingHash()[`details.${this.layoutId}`];
   }
 
-  /** What a grid shows for a value. */
-  translate(fieldName: string, pair: Pair): unknown {
+  /** What a grid shows for a value. Of most fields the pair has the same text then. */
+  translate(fieldName: string, value: unknown, pair: Pair = pairOf(value)): unknown {
     const field = this.getFieldInfo(fieldName);
     return field ? field.display(pair) : pair.value;
   }
 
   /** Puts a value into a line, whether the grid shows the field or not. */
   fill(row: LineRow, fieldName: string, pair: Pair): void {
-    const shown = this.translate(fieldName, pair);
+    const shown = this.translate(fieldName, pair.value, pair);
     row.data[`${fieldName}__key`] = pair;
     if (row.raw) Object.assign(row.raw, { [fieldName]: shown, [`${fieldName}__key`]: pair });
     row.set?.(fieldName, shown);

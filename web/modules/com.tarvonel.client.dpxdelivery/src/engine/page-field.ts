@@ -144,7 +144,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
 
   /** What a grid shows. Only of references the pair keeps a text of its own; all others are shown by what is stored. */
   display(pair: Pair): unknown {
-    if (DATES.includes(this.datatype) && isLeftAlone()) return pair.value;
+    if (isLeftAlone() && DATES.includes(this.datatype)) return pair.value;
     pair.value = storedValue(pair);
     return pair.value;
   }

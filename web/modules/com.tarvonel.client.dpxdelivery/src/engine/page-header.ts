@@ -1,4 +1,5 @@
 import { KLOR, packageField, setPackageField } from "#lib/utils";
+import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type {
   ButtonDescription,
@@ -82,6 +83,11 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
   /** Those of the object, whether the page shows them or not. */
   getAllFields(): TransactionField[] {
     return this.root.getObjectInfo(this.objectName)?.fields ?? [];
+  }
+
+  /** Of all fields of the object, by name. */
+  getFieldTypes(): FieldTypes[string] {
+    return this.root.getFieldTypes()[this.objectName] ?? {};
   }
 
   /** As the layout places them. */

@@ -1,12 +1,13 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import type { UpdatableFields } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import type {
   FieldTypes,
   RuleEntry,
   RuleSets,
   Verdicts,
 } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { type Callback, CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   Choice,
@@ -120,12 +121,12 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   // Objects and their fields
 
   /** Sees to it that an object can be asked about; lookups need the object that they search. */
-  async describeObject(objectName: string): Promise<TransactionDescribe> {
-    const known = this.objMetadataMap[objectName];
-    if (known) return known;
-    const describe = await request(this.deliveryEngine, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName });
-    this.objMetadataMap[objectName] = describe;
-    return describe;
+  async describeObject(objectName: string, callback?: Callback): Promise<TransactionDescribe> {
+    this.objMetadataMap[objectName] ??= await request(this.deliveryEngine, "DPXDELIVERY.DESCRIBE_OBJECT", {
+      objectName,
+    });
+    callback?.handler.call(callback.context);
+    return this.objMetadataMap[objectName];
   }
 
   getObjectInfo(objectName: string): TransactionDescribe | undefined {
@@ -287,6 +288,16 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.checkBusinessRules();
   }
 
+  /** Writes what formulas have found into the fields of a record and of its lines that they fill. */
+  applyFieldUpdateResults(
+    values: TransactionRecord,
+    response: TransactionRecord,
+    fields: UpdatableFields,
+    types: FieldTypes,
+  ): void {
+    this.#rules.applyResults(values, response, fields, types);
+  }
+
   getBusinessRules(): RuleEntry[] {
     return rulesIn(this._data.page, isBusinessRule);
   }
@@ -311,7 +322,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   #header(): MappingTarget {
     return {
       bindings: this.getBindingHash(),
-      types: this.getFieldTypes()[this.getHeaderMetaModel().objectName] ?? {},
+      types: this.getHeaderMetaModel().getFieldTypes(),
       store: ({ name, value }) => this.__dataModel.setValueToPath(name, value),
     };
   }

@@ -216,7 +216,7 @@ export class DPXPageModel extends BoundRecord {
       if (!fieldvalue || name === "attributes") continue;
       const pair = { ...fieldvalue };
       line[`${name}__key`] = pair;
-      line[name] = section ? section.translate(name, pair) : pair.value;
+      line[name] = section ? section.translate(name, pair.value, pair) : pair.value;
     }
     return line as FlatLine;
   }

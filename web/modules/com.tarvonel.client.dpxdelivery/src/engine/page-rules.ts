@@ -110,6 +110,10 @@ export class PageRules {
     this.#replaced.delete(place);
   }
 
+  applyResults(...results: Parameters<PageFormulas["write"]>): void {
+    this.#formulas.write(...results);
+  }
+
   getComputedValues(): Pick<PageFormulas, "values" | "lines"> {
     return this.#formulas;
   }
@@ -203,18 +207,23 @@ export class PageFormulas {
   }
 
   #takeOver(data: TransactionRecord, computed: TransactionRecord, types: FieldTypes): void {
-    const { details, ...ofHeader } = this.#validator.getUpdatableFields();
-    this.#update(data, computed, ofHeader, types);
+    const { details, ...ofHeader } = this.fields;
+    this.write(data, computed, this.fields, types);
     this.values = Object.fromEntries(Object.keys(ofHeader).map((field) => [field, storedValue(data[field])]));
-    const ofLines = computedInLines(data.details, details);
-    this.lines = this.#overwritten(ofLines);
-    for (const [key, { lines }] of Object.entries(computed.details ?? {})) {
-      for (const [index, line] of data.details![key]!.lines.entries())
-        this.#update(line, lines[index]!, ofLines.get(line)!, types);
-    }
+    this.lines = this.#overwritten(computedInLines(data.details, details));
     const typed = this.typed;
     for (const [key, record] of recordsIn(data)) {
       this.#completed.set(key, Object.fromEntries(typed.map((field) => [field, storedValue(record[field])])));
+    }
+  }
+
+  write(data: TransactionRecord, computed: TransactionRecord, fields: UpdatableFields, types: FieldTypes): void {
+    const { details, ...ofHeader } = fields;
+    this.#update(data, computed, ofHeader, types);
+    const ofLines = computedInLines(data.details, details);
+    for (const [key, { lines }] of Object.entries(computed.details ?? {})) {
+      for (const [index, line] of data.details![key]!.lines.entries())
+        this.#update(line, lines[index]!, ofLines.get(line)!, types);
     }
   }
 
