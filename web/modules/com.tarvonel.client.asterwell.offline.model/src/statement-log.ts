@@ -1,5 +1,7 @@
 /** Support follows the explorer by its statements, with all values left out. */
+
 import { KLOR, type Outcome } from "#lib/utils";
+import { withoutSqlValues } from "#lib/utils/sql-literal";
 import {
   type ServiceResponse,
   SQLRequest,
@@ -17,22 +19,18 @@ class LoggedSQLRequest extends SQLRequest {
 
   override execute<Row extends object = SqlRow>(statement: Statement): Outcome<ServiceResponse & { data: Row[] }> {
     this.#text = statement.query ?? statement.queryArray?.join("; ") ?? "";
-    logger().info(() => `Executing QUERY: ${withoutValues(this.#text).slice(0, SHOWN)}`);
+    logger().info(() => `Executing QUERY: ${withoutSqlValues(this.#text).slice(0, SHOWN)}`);
     return super.execute<Row>(statement);
   }
 
   override _executeError(response: ServiceResponse): void {
-    const failure = `Error QUERY: ${withoutValues(this.#text)}`;
+    const failure = `Error QUERY: ${withoutSqlValues(this.#text)}`;
     if (failure !== LoggedSQLRequest.#lastFailure) {
       LoggedSQLRequest.#lastFailure = failure;
       logger().error(failure);
     }
     super._executeError(response);
   }
-}
-
-function withoutValues(statement: string): string {
-  return statement.replace(/'(?:[^']|'')*'/g, "'***'").replace(/\s+/g, " ");
 }
 
 function logger() {

@@ -81,7 +81,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   /** The processes that can be opened for a line. */
   getLinkedProcesses(): LinkedProcess[] | undefined {
-    return this.getSectionModel().getData().linkedProcesses;
+    return this.getSectionModel().linkedProcesses;
   }
 
   openLine({ id, place }: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {

@@ -1,5 +1,7 @@
 /** The queries of transactions. Support reads in the log which statement has failed. */
+
 import { KLOR, type Outcome } from "#lib/utils";
+import { withoutSqlValues } from "#lib/utils/sql-literal";
 import type { SqlRow } from "../nativeservice.ts";
 import { type Query, execQuery as run, readOrRetry as runOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
@@ -13,9 +15,7 @@ export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Ou
 }
 
 function noteFailure<Row extends object>({ query = "" }: Query<Row>, rows: Outcome<Row[]>): Outcome<Row[]> {
-  // what stands in quotes may be somebody's words
-  const text = () => query.replace(/'(?:[^']|'')*'/g, "?");
-  return rows.fail((reason) => logger().error(() => `\nREQUEST_ERROR: ${reason}\nQUERY: ${text()}`));
+  return rows.fail((reason) => logger().error(() => `\nREQUEST_ERROR: ${reason}\nQUERY: ${withoutSqlValues(query)}`));
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations")["execQuery"] = execQuery;

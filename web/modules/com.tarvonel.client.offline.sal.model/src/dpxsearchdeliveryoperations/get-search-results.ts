@@ -1,4 +1,5 @@
 import { KLOR, packageField } from "#lib/utils";
+import { withoutSqlValues } from "#lib/utils/sql-literal";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchedObject } from "../dpxsearchutils/definition-format.ts";
 import { keyOfRow } from "../dpxsearchutils/field-key.ts";
@@ -18,7 +19,7 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     if (!object) throw new Error(`There is no search with the object ${question.ObjectId}`);
     const describe = await shareDescribe(object.objectDetails.objectApiName);
     const query = searchStatement(object, describe, question);
-    logger().debug(() => `SEARCH QUERY: ${object.objectLable}, ${withoutValues(query)}`);
+    logger().debug(() => `SEARCH QUERY: ${object.objectLable}, ${withoutSqlValues(query)}`);
     const found = await execQuery<FoundRow>({ query });
     for (const step of ["Processing Count", "Processing"]) logger().debug(`${step} ${object.objectLable}`);
     logger().info(`DATA COUNT: ${found.length}`);
@@ -36,11 +37,6 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     logger().error(`Major Error: ${reason}`);
     return { ...nothingFor(question), error: "The device could not be searched." };
   }
-}
-
-/** What the technician looks for is nobody else's business. */
-function withoutValues(query: string): string {
-  return query.replace(/'(?:[^']|'')*'/g, "?").replace(/\s+/g, " ");
 }
 
 function nothingFor({ ObjectId }: SearchQuestion): SearchResultSet {

@@ -1,5 +1,5 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import { bindSqlValues, type SqlValue } from "#lib/utils/sql-literal";
+import { bindSqlValues, type SqlValue, withoutSqlValues } from "#lib/utils/sql-literal";
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
 import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
@@ -52,7 +52,7 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
       super._executeSuccess(response);
     } catch (error) {
       console.error(error);
-      const query = response.parameters?.["query"];
+      const query = withoutSqlValues(String(response.parameters?.["query"]));
       Facade.logger.error(`Error in event handler: ${error} when processing result from query (${query})`);
       this._executeCallbackError({ data: String(error) });
     }

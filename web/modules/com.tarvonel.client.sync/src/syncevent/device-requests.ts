@@ -1,4 +1,5 @@
 import { Deferred, type Outcome } from "#lib/utils";
+import { withoutSqlValues } from "#lib/utils/sql-literal";
 import {
   Facade,
   readJsonWithLineBreaks,
@@ -119,7 +120,7 @@ export class StepDeviceRequests extends StepLifecycle {
   }
 
   #reportFailure(query = ""): string {
-    const message = `SQL Request failed: ${query}`;
+    const message = `SQL Request failed: ${withoutSqlValues(query)}`;
     this.__onError(message);
     return message;
   }
