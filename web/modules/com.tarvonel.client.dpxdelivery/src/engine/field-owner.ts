@@ -33,7 +33,12 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
   }
 
   /** Where the value stands that limits a lookup. */
-  abstract contextOf(field: DPXPageReferenceField): FieldOwner;
+  abstract contextOf(field: Pick<DPXPageReferenceField, "contextSource">): FieldOwner;
+
+  /** The field whose value limits a lookup. */
+  getLookupContextFieldInfo(fieldName: string, contextSource?: string): DPXPageField | undefined {
+    return this.contextOf({ contextSource }).getFieldInfo(fieldName);
+  }
 
   /** Fills other fields from the record that was chosen in a lookup. */
   abstract executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void;

@@ -104,7 +104,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     }
   }
 
-  override contextOf({ contextSource }: DPXPageReferenceField): FieldOwner {
+  override contextOf({ contextSource }: Pick<DPXPageReferenceField, "contextSource">): FieldOwner {
     return contextSource === "PARENT_RECORD" ? this.root.getHeaderMetaModel() : this;
   }
 
@@ -155,6 +155,10 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
 
   // The line that is being edited
 
+  setRowBindingContext(row?: LineRow): void {
+    this.setExtendedEditRowBindingContext(row);
+  }
+
   setExtendedEditRowBindingContext(row?: LineRow): void {
     this.record.open(row);
     this.setCurrentRecordType();
@@ -173,6 +177,10 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   /** What isn't valid. */
   validateFields(): Validation[] {
     return this.record.validateBindings().filter(({ isValid }) => !isValid);
+  }
+
+  persistBindings(): void {
+    this.extendedEditPersistBindings();
   }
 
   /** Takes what was changed over into the line. */

@@ -26,6 +26,15 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     }
   }
 
+  getParent(): DPXPageMetaModel {
+    return this.root;
+  }
+
+  /** With it begin the paths of all sections. */
+  getPath(): string {
+    return "details";
+  }
+
   /** By "details." and the section's layout id. */
   getDetail(path: string): DPXPageDetail | undefined {
     return this.#sections.get(path.split(".")[1] ?? "");

@@ -47,7 +47,9 @@ export class DPXPageReferenceField extends DPXPageField {
   }
 
   get lookupContextFieldInfo(): DPXPageField | undefined {
-    return this.lookupContext ? this.owner.contextOf(this).getFieldInfo(this.lookupContext) : undefined;
+    return this.lookupContext
+      ? this.owner.getLookupContextFieldInfo(this.lookupContext, this.contextSource)
+      : undefined;
   }
 
   /** What the office has set for all lookups. */
