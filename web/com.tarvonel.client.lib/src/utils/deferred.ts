@@ -103,7 +103,8 @@ export class Deferred<T = unknown> implements Outcome<T> {
     const call = (callback: Callback) => () => {
       if (outcome === "either" || outcome === this.#state) callback.apply(this.#context, this.#values as [unknown]);
     };
-    for (const callback of callbacks) {
+    // many hand on a callback that may be missing
+    for (const callback of callbacks.filter(Boolean)) {
       if (this.#state === "pending") this.#waiting.push(call(callback));
       else call(callback)();
     }
