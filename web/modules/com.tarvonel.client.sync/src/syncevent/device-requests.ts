@@ -27,6 +27,13 @@ export interface SqlRequest {
   isVital?: boolean;
 }
 
+/** For steps of other modules, which may have an answer told to them in place of awaiting it. */
+export interface Listener<Answer> {
+  handler?(answer: Answer, ...more: unknown[]): void;
+  /** What the handler is called on; the step, if nothing is said. */
+  context?: unknown;
+}
+
 type Work = (done: () => void) => void;
 
 const NOT_STORED =
@@ -38,10 +45,10 @@ export class StepDeviceRequests extends StepLifecycle {
   readonly __syncBuffer = new Map<string | symbol, Work[]>();
 
   /** Answers the rows. After a failure there are none, and `done` also hears why. */
-  _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
+  _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest, listener?: Listener<Row[]>): Outcome<Row[]> {
     const { binds, dbSync = "default", isVital } = request;
     const query = binds ? SQLSchema.bindSQLParams(request.query ?? "", binds) : request.query;
-    const answer = new Deferred<Row[]>();
+    const answer = new Deferred<Row[]>().done((...told) => this._tell(listener, ...told));
     this.__serviceRequestCount++;
     this._synchronize(dbSync, (done) => {
       if (this.__stopped && [query, ...(request.queryArray ?? [])].some(changesCopy)) return done();
@@ -74,8 +81,10 @@ export class StepDeviceRequests extends StepLifecycle {
   _initNativeServiceRequest<Type extends NativeRequestType>(
     type: Type,
     parameters?: Asked<Type>,
+    listener?: Listener<unknown>,
   ): Outcome<ServiceResponse | null> {
     const answer = new Deferred<ServiceResponse | null>();
+    answer.done((response, reason) => this._tell(listener, response ? response.data : null, reason));
     const request = Facade.createRequest(`${type}Request`) as unknown as {
       execute(asked: unknown): Outcome<ServiceResponse>;
     };
@@ -90,6 +99,10 @@ export class StepDeviceRequests extends StepLifecycle {
       })
       .always(() => this._complete());
     return answer.promise();
+  }
+
+  _tell<Answer>({ handler, context = this }: Listener<Answer> = {}, ...told: [Answer, ...unknown[]]): void {
+    handler?.apply(context, told);
   }
 
   /** Starts the work when all that was given before it under the key has called its `done`. */

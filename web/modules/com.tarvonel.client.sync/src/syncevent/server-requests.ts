@@ -4,6 +4,7 @@ import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offlin
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { RequestState, ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { clientInfo } from "./client-info.ts";
+import type { Listener } from "./device-requests.ts";
 import { addressed } from "./protocols.ts";
 import { type Failure, isFailure, judgeFailure, judgeReply } from "./reply.ts";
 import { withoutSecrets } from "./secrets.ts";
@@ -36,8 +37,10 @@ export class StepServerRequests extends StepTimeLogs {
   _initHTTPServiceRequest<Reply extends object = ServerReply>(
     this: SyncEvent,
     asked: ServerRequest,
+    listener?: Listener<Reply | null>,
   ): Outcome<Reply | null> {
     const answer = new Deferred<Reply | null>();
+    answer.done((reply, reason, details) => this._tell(listener, reply, asked, reason, details));
     this.__serviceRequestCount++;
     const canFail = asked.canFail || this.canFail;
     const request: ServerRequest = { protocol: "APEXREST", ...asked, canFail, data: asked.data ?? {} };

@@ -31,6 +31,18 @@ const steps = {
       done.push(`asked as ${this._getClientId()?.startsWith("Sync_")}`);
     }
   },
+  /** As other modules write theirs. */
+  Listens: class extends SyncEvent {
+    override trigger(): void {
+      const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
+      this._initSQLServiceRequest({ query: "SELECT 1 AS one" }, { handler });
+      const data = { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" };
+      this._initHTTPServiceRequest(
+        { methodName: "DataSyncRequest", data },
+        { handler: (reply) => void done.push(`${reply?.success}`) },
+      );
+    }
+  },
   Breaks: class extends SyncEvent {
     protected override async perform(): Promise<void> {
       throw new Error("The disk is full");
@@ -96,6 +108,14 @@ describe("a run", () => {
       "LAST_SYNC_TIME.CONFIG_SUCCESS": expect.any(String),
     });
     expect(device.manager.getIsRunning()).toBe(false);
+  });
+
+  it("tells steps their answers by handlers, too, as often as somebody starts the same groups", async () => {
+    const groups = [["Listens"]];
+    await run("CONFIG", groups);
+    await run("CONFIG", groups);
+    const answers = ['{"one":1}', "true", "clean-up"];
+    expect(done).toEqual([...answers, ...answers]);
   });
 
   it("doesn't take a second a step in a hidden window, where browsers run delayed timers once a second", async () => {

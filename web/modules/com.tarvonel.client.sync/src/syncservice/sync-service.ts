@@ -75,13 +75,13 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   startSync(params: StartParameters = {}): EventDispatcher | undefined {
     const { type = "ONECALLSYNC", state, eventConfig } = params;
-    this.logger.info(`Sync Request: ${type}(${JSON.stringify(params)})`);
+    this.logger.info(() => `Sync Request: ${type}(${JSON.stringify(params)})`);
     if (!this.#makesWay(type, params)) return undefined;
     if (type === "LOCATION" && !this.isLocationTrackingEnabled()) {
       this.logger.info("Location Tracking is NOT Enabled for this User By Admin");
       return undefined;
     }
-    const groups = eventConfig ?? structuredClone(RUNS[type] as StepGroup[] | undefined);
+    const groups = structuredClone(eventConfig ?? (RUNS[type] as StepGroup[] | undefined)); // the run uses it up
     if (!groups) {
       this.logger.error(`Unknown sync type '${type}'`);
       return undefined;
@@ -324,10 +324,12 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   /**
    * Brings the device's own tables to their current form. Answers whether the configuration is complete, and fails when the
-   * device cannot be read.
+   * device cannot be read; a callback hears false then, too.
    */
-  validateLocalMetadata(): Promise<boolean> {
-    return new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
+  validateLocalMetadata(callback?: (isValid: boolean) => void): Promise<boolean> {
+    const answer = new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
+    if (callback) answer.then(callback, () => callback(false));
+    return answer;
   }
 
   /** Sends what was held back, also while the technician has still to decide about other records: these stay out. */
