@@ -28,8 +28,8 @@ export class SyncData extends BaseObject {
     if (change) writeSyncRecords({ deleteRecords: [change], callback });
   }
 
-  static insertAttachment({ Id }: Pick<Change, "Id">, callback?: Callback): void {
-    SyncData.insertRecord({ Id, isAttachment: true }, callback);
+  static insertAttachment(file?: Pick<Change, "Id"> | null, callback?: Callback): void {
+    SyncData.insertRecord(file && { Id: file.Id, isAttachment: true }, callback);
   }
 
   static readonly writeSyncRecords = writeSyncRecords;

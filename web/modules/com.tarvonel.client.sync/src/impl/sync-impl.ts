@@ -188,12 +188,12 @@ export class SyncImpl extends InformedSync {
 
   /** Tells who has signed in, if the device holds their data, and whether there is a connection: without one nobody is looked up. */
   async getInitialUserInfoFromServer(
-    context: unknown,
-    callback: (user: UserInfo | false | undefined, isConnected: boolean) => void,
+    context?: unknown,
+    callback?: (user: UserInfo | false | undefined, isConnected: boolean) => void,
   ): Promise<void> {
     const isConnected = await this.checkConnectivity();
     const user = isConnected ? ((await this.getSyncUserInfo()) ?? false) : undefined;
-    callback.call(context, user, isConnected);
+    callback?.call(context, user, isConnected);
   }
 
   getScheduledSyncTime(type: string): Date | undefined {
