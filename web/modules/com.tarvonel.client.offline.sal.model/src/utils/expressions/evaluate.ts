@@ -68,7 +68,7 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
       return returnMessage ? { result, message: rows[0]!.error_message } : result;
     });
   } catch (reason) {
-    logger().error(`evaluateExpressions Failed to find Expression: ${reason}`);
+    logger().error(`evaluateExpressions Failed to find Expression: ${expressionId}; ${reason}`);
     return [returnMessage ? { result: false } : true];
   }
 }
