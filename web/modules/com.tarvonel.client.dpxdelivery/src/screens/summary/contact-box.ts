@@ -20,7 +20,7 @@ export interface ContactBoxOptions extends TextFieldOptions {
   telHandler?: PhoneHandler;
 }
 
-/** Whom to ask, and how to reach them. Nothing stands there until that is known. */
+/** Whom to ask, and how to reach them. Nothing stands there until that is known. A tap fires "onreadonlytap" (box). */
 export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = {
     cls: "dpx-summary-contact",
@@ -38,7 +38,11 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
     this.bodyElement.append(this.#message.element, this.#call.element);
   }
 
-  override getValue(): Contact | undefined {
+  override getValue(): string | undefined {
+    return this.#contact?.Name;
+  }
+
+  getFullValue(): Contact | undefined {
     return this.#contact;
   }
 
@@ -55,13 +59,15 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
     this.updateReadOnlyValue();
   }
 
-  override getReadOnlyValue(contact?: Contact): string {
-    if (!contact) return "";
-    const name = contact.Name || translate("TAG0063", "Not Entered");
-    return contact.Id ? linkTo(name) : escapeMarkup(name);
+  override getReadOnlyValue(): string {
+    if (!this.#contact) return "";
+    const { Id, Name = "" } = this.#contact;
+    const name = Name || translate("TAG0063", "Not Entered");
+    return Id ? linkTo(name) : escapeMarkup(name);
   }
 
   override onreadonlytap(): void {
+    this.fire("onreadonlytap", this);
     if (this.#contact?.Id) this.settings.contactHandler?.();
   }
 

@@ -12,28 +12,32 @@ type Appointment = StoredEvent & Record<"ActivityDateTime" | "StartDateTime" | "
 
 /** Answers when the first appointment for the order begins, whether that is still to come or over. */
 export class GetEvent extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT"> {
-  protected override async perform({ workOrderId }: Question): Promise<VisitTime | false> {
+  protected override async perform({ workOrderId }: Question = { workOrderId: "" }): Promise<VisitTime | false> {
     const events = (await readEvents(workOrderId)) as Appointment[];
     const startOf = (event: Appointment) => event.StartDateTime ?? "";
     const [event] = events.toSorted((one, other) => startOf(one).localeCompare(startOf(other)));
     const begin = event?.ActivityDateTime || event?.StartDateTime; // the server fills the first one
-    return event && begin ? shown(begin, event) : false;
+    return event ? this.convertDisplayDate(begin, event) : false;
+  }
+
+  /** How a moment reads. A whole day is the same day in every zone, and begins at no hour. */
+  convertDisplayDate(
+    begin?: string | null,
+    { IsAllDayEvent, ActivityDate }: Partial<Appointment> = {},
+  ): VisitTime | false {
+    if (!begin) return false;
+    const dateFormat = `ddd ${DatetimeUtil.getDefaultDateFormat()}`;
+    if (IsAllDayEvent === "true") {
+      return { time: "", date: DatetimeUtil.getFormattedDatetime(ActivityDate || begin, dateFormat) };
+    }
+    const userTime = DatetimeUtil.convertToTimezone(begin);
+    return {
+      time: DatetimeUtil.getFormattedDatetime(userTime, DatetimeUtil.getDefaultTimeFormat()),
+      date: DatetimeUtil.getFormattedDatetime(userTime, dateFormat),
+    };
   }
 
   protected override recover(): false {
     return false;
   }
-}
-
-/** A whole day is the same day in every zone, and begins at no hour. */
-function shown(begin: string, { IsAllDayEvent, ActivityDate }: Appointment): VisitTime {
-  const dateFormat = `ddd ${DatetimeUtil.getDefaultDateFormat()}`;
-  if (IsAllDayEvent === "true") {
-    return { time: "", date: DatetimeUtil.getFormattedDatetime(ActivityDate || begin, dateFormat) };
-  }
-  const userTime = DatetimeUtil.convertToTimezone(begin);
-  return {
-    time: DatetimeUtil.getFormattedDatetime(userTime, DatetimeUtil.getDefaultTimeFormat()),
-    date: DatetimeUtil.getFormattedDatetime(userTime, dateFormat),
-  };
 }

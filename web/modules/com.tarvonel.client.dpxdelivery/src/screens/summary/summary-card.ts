@@ -79,7 +79,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     const text = (name: string) => String(texts[packageName(name)] ?? "");
     showText(this.#purpose, this.#choiceOf("Purpose_of_Visit__c", text("Purpose_of_Visit__c")));
     showText(this.#problem, text("Problem_Description__c"));
-    this.#place.setLocation({
+    const stated = {
       name: text("Company__c"),
       street: text("Street__c"),
       city: text("City__c"),
@@ -88,24 +88,26 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
       country: text("Country__c"),
       latitude: text("Latitude__c"),
       longitude: text("Longitude__c"),
-    });
+    };
 
     const engine = this.getDeliveryEngine();
     const load = ++this.#loads;
     const { Id: workOrderId = "", ...stored } = order.getRawValues({ referenceValue: "key" });
     const contactId = String(stored[packageName("Contact__c")] ?? "");
     const question = { contactId, contactName: text("Contact__c") };
-    const [visit, contact] = await Promise.all([
+    const [place, visit, contact] = await Promise.all([
+      request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION", stated), // an office may know it better
       request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT", { workOrderId }),
       contactId ? request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT", question) : ({} as Contact),
     ]);
     if (load !== this.#loads || this.isDestroyed) return;
+    this.#place.setLocation(place);
     this.#place.setEventTime(visit);
     this.#contact.setValue(contact);
   }
 
   async onContactSelect(): Promise<void> {
-    const contactId = this.#contact.getValue()?.Id;
+    const contactId = this.#contact.getFullValue()?.Id;
     if (!contactId || (await openRecord(this.up(TransactionView)!, contactId))) return;
     KLOR.getLoggingService().getLogger("dpxdelivery.ui.summaryview").warning("No view process found for Contact");
   }
