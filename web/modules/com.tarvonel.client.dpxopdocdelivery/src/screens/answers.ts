@@ -28,13 +28,15 @@ let open: SignatureDialog | undefined;
 abstract class CaptureHtmlSignature extends Operation<Capture> {
   protected abstract readonly createDialog: (watermark?: string) => SignatureDialog;
 
+  /** Only a document has a place for the signature, and waits until that is stored. Others get it by their handler. */
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
-    const hasLeft = !document.getElementById(request.uniqueName); // the document, by the back key
+    const isForDocument = request.callback !== undefined;
+    const hasLeft = isForDocument && !document.getElementById(request.uniqueName); // by the back key
     if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
     open = this.createDialog(request.watermark);
     try {
       const { data } = await open.show().drawing;
-      const callback = coverUntilStored(request.callback);
+      const callback = isForDocument ? coverUntilStored(request.callback) : request.callback;
       return { ...request, callback, success: true, ...(data && { data, isBase64Encoded: true }) };
     } catch {
       return { ...request, success: false };
@@ -54,12 +56,12 @@ function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callbac
 
 /** Removes what was signed for documents that nobody has finished. */
 class PurgeOrphanSignatures extends Operation<Purge> {
-  protected override async perform(request: Ask<Purge>): Promise<Answer<Purge>> {
+  protected override async perform(request: Ask<Purge> = {}): Promise<Answer<Purge>> {
     await new DocumentUtils().clearOrphanSignatures(request.except);
     return request;
   }
 
-  protected override recover(_reason: unknown, request: Ask<Purge>): Answer<Purge> {
+  protected override recover(_reason: unknown, request: Ask<Purge> = {}): Answer<Purge> {
     return request;
   }
 }

@@ -18,7 +18,7 @@ const NO_SIGNATURES =
 /** A filled document on its paper, which the customer reads and signs. */
 export abstract class DocumentView extends View {
   protected root?: HTMLElement;
-  #engine?: DeliveryEngineImpl;
+  engine?: DeliveryEngineImpl;
   #draft?: DocumentDraft;
   #freeStyle?: () => void;
   /** From Done until the document is stored, or could not be. */
@@ -85,7 +85,7 @@ export abstract class DocumentView extends View {
 
   async #fill(): Promise<void> {
     const engine = KLOR.create("com.tarvonel.client.dpxopdocdelivery.engine.DeliveryEngineImpl").getInterface();
-    this.#engine = engine;
+    this.engine = engine;
     await new Promise<void>((handler) => engine.initAsync({ handler, context: this }));
     const here = <Handler>(handler: Handler) => ({ handler, context: this });
     await engine.run({
@@ -121,10 +121,10 @@ export abstract class DocumentView extends View {
   onEngineRendered(_objectLabel: string, processName?: string): void {
     const root = this.root!;
     if (!this.showBar(root, processName)) this.#showWaysOut();
-    const isUnsigned = this.#engine!.__signaturesPending.isPending();
+    const isUnsigned = this.engine!.__signaturesPending.isPending();
     this.allowFinish(!isUnsigned);
     root.hidden = false;
-    if (isUnsigned && this.#engine!.__allowSignatures !== true)
+    if (isUnsigned && this.engine!.__allowSignatures !== true)
       KLOR.Msg.alert({ text: translate("TODO", NO_SIGNATURES) });
   }
 
@@ -133,7 +133,7 @@ export abstract class DocumentView extends View {
     if (this.#isFinishing || this.#isLeaving) return;
     this.#isFinishing = true;
     this.blockApplication();
-    this.#engine!.handleFinalizeButtonClick();
+    this.engine!.handleFinalizeButtonClick();
   }
 
   requestClose(): void {
@@ -166,7 +166,7 @@ export abstract class DocumentView extends View {
   override askToGiveUp(): PromiseLike<boolean> | undefined {
     const isHere = this.element.contains(this.root ?? null); // a later document takes the place, and the signatures go
     if (this.#isLeaving || !isHere) return undefined;
-    const isSigned = Boolean(this.#engine?.signaturePlaces.signed.size);
+    const isSigned = Boolean(this.engine?.signaturePlaces.signed.size);
     const { KLOR_processName: title } = this.getOptions() as DocumentLaunch; // it may be out of sight
     if (!isSigned) return this.#draft?.isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
     const ui = "klor-button-square";

@@ -37,7 +37,7 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
     KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics").info("PDF Generated Successfully!");
     const request = { processId, recordId };
     getConsole()?.triggerEvent(new Event("DPXOPDOCDELIVERY.NOTIFY_DATA_CHANGE", undefined, { request }));
-    requestClose.handler.call(requestClose.context);
+    requestClose?.handler.call(requestClose.context);
     this._performAggressiveSync();
     showResult();
   }

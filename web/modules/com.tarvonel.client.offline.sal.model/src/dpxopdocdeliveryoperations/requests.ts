@@ -142,7 +142,7 @@ export interface FinishedDocument {
   /** The record that the document was opened for. */
   sourceRecord: OfflineRecord;
   /** Called when the document is stored: the screen may close. */
-  requestClose: Callback;
+  requestClose?: Callback;
   /** Called in its place when it isn't, with the reason for the technician: the screen stays, and Done works again. */
   requestFailed?: Callback<[message: string]>;
 }
@@ -184,8 +184,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE": { ask: SignatureDialogRequest; answer: DrawnSignature };
     /** Removes the signatures that belong to no finished document, nor to the one that is named. */
     "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES": {
-      ask: { handler(): void; except?: DocumentKey };
-      answer: { handler(): void };
+      ask: { handler?(): void; except?: DocumentKey } | undefined;
+      answer: { handler?(): void };
     };
     /** Not answered: the document calls back itself when it is stored. */
     "DPXOPDOCDELIVERY.FINALIZE": { ask: FinishedDocument };
