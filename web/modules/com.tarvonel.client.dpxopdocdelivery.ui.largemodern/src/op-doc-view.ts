@@ -1,7 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { DocumentOptions } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
+import type { DocumentOptions, SignatureButtons } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
 import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { define } from "#toolkit/toolkit";
 import { fillPlace, removeTapAreas, signaturePlace } from "./signature-place.ts";
 
@@ -12,20 +13,29 @@ export class OPDocView extends DocumentView {
 
   protected override get signatureHooks(): DocumentOptions {
     return {
-      changeStyleSignature: { handler: (change) => this.allowFinish(change === "remove") },
-      removeSignatureButtons: {
-        handler: () => {
-          this.#restoreTapAreas = removeTapAreas(this.root!.querySelector("#document_page")!);
-        },
-      },
-      createSignatureButtons: {
-        handler: (uniqueName, uniqueId, mandatory, height, width, onTap, title) => {
-          const isOptional = String(mandatory).toLowerCase() !== "true";
-          return signaturePlace({ name: uniqueName + uniqueId, title, isOptional, height, width, onTap });
-        },
-      },
-      addReplaceCapturedSignature: { handler: (signature, fileName, place) => fillPlace(place, signature, fileName) },
+      changeStyleSignature: { handler: this.changeStyleSignature, context: this },
+      removeSignatureButtons: { handler: this.removeSignatureButtons, context: this },
+      createSignatureButtons: { handler: this.createSignatureButtons, context: this },
+      addReplaceCapturedSignature: { handler: this.addReplaceCapturedSignature, context: this },
     };
+  }
+
+  changeStyleSignature(change: string): void {
+    this.allowFinish(change === "remove");
+  }
+
+  removeSignatureButtons(): void {
+    this.#restoreTapAreas = removeTapAreas(this.root!.querySelector("#document_page")!);
+  }
+
+  createSignatureButtons(...place: Parameters<SignatureButtons["handler"]>): string {
+    const [uniqueName, uniqueId, mandatory, height, width, onTap, title] = place;
+    const isOptional = String(mandatory).toLowerCase() !== "true";
+    return signaturePlace({ name: uniqueName + uniqueId, title, isOptional, height, width, onTap });
+  }
+
+  addReplaceCapturedSignature(signature: CapturedSignature, fileName: string, place: HTMLElement): void {
+    fillPlace(place, signature, fileName);
   }
 
   protected showBar(root: HTMLElement, processName?: string): boolean {
