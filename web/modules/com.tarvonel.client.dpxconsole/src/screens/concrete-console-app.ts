@@ -66,7 +66,10 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   /** False when the view fails; it is gone then, and the technician knows. One that fails later is left. */
   build(view: View, work: () => unknown): boolean {
     const fail = (error: unknown) => {
-      this.#application.getLogger().error(`Failed to load View: ${error}`);
+      const logger = this.#application.isNarrow
+        ? KLOR.getLoggingService().getLogger("phone.console")
+        : this.#application.getLogger();
+      logger.error(`Failed to load View: ${error}`);
       this.#application.tellNotOpened();
       this.__destroyView(view);
     };

@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
 import { translate } from "../../translate.ts";
@@ -82,7 +83,11 @@ export abstract class LinePage extends TransactionView {
       return [{ isValid: false, message }];
     }
     const errors = this.sectionModel.validateFields();
-    if (errors.length > 0) return errors;
+    if (errors.length > 0) {
+      const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
+      for (const { message } of errors) logger.error(message);
+      return errors;
+    }
     // the list takes the change over before it is written down, and a sync must not read the page anew
     if (record.isChanged || this.isNew) this.sectionModel.root.getDataModel().noteChange();
     this.sectionModel.extendedEditPersistBindings();

@@ -59,6 +59,14 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #isSaving = false;
   #next?: () => void;
 
+  getPageModel(): DPXPageMetaModel | undefined {
+    return this.pageModel;
+  }
+
+  getDataModel(): DPXPageModel | undefined {
+    return this.dataModel;
+  }
+
   /** Also while a save waits for its turn: it would go on under a question whether to discard. */
   get isSaving(): boolean {
     return this.#isSaving || this.#next !== undefined;
@@ -170,6 +178,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     const result = request.result && source === "rules" ? readMarkup(request.result) : request.result;
     if (eventType !== "onload") this.#endSave();
     if (!result || result.errors.length + result.warnings.length === 0) return;
+    // what an office's own rules say stays with the technician
+    if (source === "fields") for (const { message } of result.errors) this.logger.error(message);
     for (const issue of [...result.errors, ...result.warnings]) {
       const { line } = issue;
       if (line) issue.errorCorrectionhandler = () => this.showLine(line);
