@@ -43,7 +43,7 @@ export class AttachmentDocumentView extends TransactionView {
 
   override ready(): unknown {
     // the engine has loaded the record anew
-    if (this.down("#files")) return this.#files.refresh();
+    if (this.down("#files")) return this.refreshData();
     const files = this.#files;
     this.add([
       { xtype: "dpx.delivery.attachmentselectionbar", cls: "dpx-thumb-bar", docked: "bottom", files },
@@ -59,6 +59,10 @@ export class AttachmentDocumentView extends TransactionView {
     this.down("#share")!.addCls("x-main-button");
     files.store.on("choicechange", this.#followChoice, this);
     return files.open();
+  }
+
+  refreshData(): Promise<void> {
+    return this.#files.refresh();
   }
 
   /** Who chooses files sees nothing else to do. */

@@ -16,6 +16,7 @@ import {
   TimeOfDayField,
   UrlField,
 } from "./fields/editors.ts";
+import type { FieldEditor } from "./fields/field-taps.ts";
 import { LookupField } from "./fields/lookup-editor.ts";
 import { MultiPicklistField, PicklistField, RecordTypeField } from "./fields/picklist-editors.ts";
 
@@ -53,6 +54,14 @@ const editors = {
 /** Names the editors after the package of the screens that a page loads. */
 export function nameEditors(api: string): void {
   for (const [type, named] of Object.entries(editors)) {
-    for (const [name, Editor] of Object.entries(named)) define(`${api}.${name}`, `dpx.field.${type}`, Editor);
+    for (const [name, Editor] of Object.entries(named)) {
+      define(`${api}.${name}`, `dpx.field.${type}`, Editor);
+      Object.assign(Editor.prototype, { getCompositionMetamodel });
+    }
   }
+}
+
+/** The field that an editor shows, for those who listen to its changes. */
+function getCompositionMetamodel(this: FieldEditor): FieldEditor["compositionMetamodel"] {
+  return this.compositionMetamodel;
 }

@@ -67,6 +67,14 @@ export abstract class RecordHome extends TransactionView {
     void this.#findWizards();
   }
 
+  getPageModel(): DPXPageMetaModel | undefined {
+    return this.pageModel;
+  }
+
+  getDataModel(): DPXPageModel | undefined {
+    return this.dataModel;
+  }
+
   /** The record that the page shows, as it was read last. */
   getRecord(): ShownRecord | undefined {
     return this.dataModel?.getData()?.getRawValues() as ShownRecord | undefined;
