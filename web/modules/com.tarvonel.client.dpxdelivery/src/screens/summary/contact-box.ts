@@ -47,7 +47,8 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   }
 
   /** A contact without a name is nobody. */
-  override setValue(contact: Contact): void {
+  override setValue(given?: Contact | null): void {
+    const contact = given ?? {};
     this.#contact = contact;
     const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");
     const platform = device?.["device-platform"]?.toLowerCase();

@@ -36,7 +36,7 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
     geoHandler?.(this.#place);
   }
 
-  setValue(place: Place): void {
+  setValue(place: Place = {}): void {
     this.#place = place;
     const address = addressOf(place);
     this.#address.setText(address || translate("TAG0063", "Not Entered"));

@@ -23,7 +23,8 @@ export class DeliveryLocationEventBox extends KLORVertPanel<LocationBoxOptions> 
     this.add([this.#date, this.#customer, this.#location]);
   }
 
-  setLocation(place: Place): void {
+  setLocation(given?: Place | null): void {
+    const place = given ?? {};
     this.#customer.setText(escapeMarkup(place.name ?? ""));
     this.#location.setValue(place);
   }
