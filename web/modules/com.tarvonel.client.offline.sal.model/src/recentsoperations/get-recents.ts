@@ -1,6 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
+import { getNameField } from "../utils/meta-data/object-maps.ts";
 import { execQuery, logger } from "../utils/query.ts";
 import { sqlName } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -37,11 +38,13 @@ export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
 
 /** What the records are called, by id; those that are gone have no entry. */
 async function readNames(items: StoredItem[]): Promise<Map<string, string>> {
-  const objects = new Map(items.map((item) => [item.ObjectName, item.NameField]));
+  // screens of others may name a field that there isn't, or none: that must not hide the items of ours
+  const fields = new Map(items.map((item) => [`${item.ObjectName}.${item.NameField}`, item]));
   const found = await Promise.all(
-    [...objects].map(([objectName, nameField]) => {
-      const ids = items.filter((item) => item.ObjectName === objectName).flatMap(({ RecordId }) => allIdsOf(RecordId));
-      return readNamesIn(objectName, nameField, ids);
+    Array.from(fields.values(), ({ ObjectName, NameField }) => {
+      const own = items.filter((item) => item.ObjectName === ObjectName && item.NameField === NameField);
+      const ids = own.flatMap(({ RecordId }) => allIdsOf(RecordId));
+      return readNamesIn(ObjectName, NameField || getNameField(ObjectName), ids);
     }),
   );
   return new Map(found.flat().map(({ Id, name }) => [currentIdOf(Id), name ?? ""]));

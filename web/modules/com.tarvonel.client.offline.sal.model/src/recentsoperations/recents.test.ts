@@ -60,6 +60,13 @@ it("lists what is still there by its name, also when its id or its object's tabl
   device.fill("Contact", [{ Id: "003-1", Name: "Hidden since" }]);
   device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'Contact'");
   await come("VIEW", "003-1", "Contact");
+  const strange = {
+    recordId: "001-2",
+    objectName: "Account",
+    lastAccessed: "2025-01-01 00:00:00",
+    type: "VIEW",
+  } as const;
+  await ask(AddRecents, { ...strange, nameField: "Nonsense" });
   await come("CREATE", "a0W-local");
   addOpenRecordRemoteId("a0W-local", "a0W-server"); // the sync has got so far
 
