@@ -11,7 +11,7 @@ import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { type Changes, writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
-import type { Task, TaskEdit, TaskInput } from "./requests.ts";
+import type { ListedTask, Task, TaskEdit, TaskInput } from "./requests.ts";
 
 type Name = "TASKS.MANAGE_TASK";
 
@@ -51,10 +51,13 @@ async function remove(recordId: string): Promise<Answer<Name>> {
  * What the technician has changed, over the task as it is stored now: the office may have changed it while it was open
  * here.
  */
-async function edit({ record, ...input }: TaskEdit): Promise<RecordData> {
+async function edit({ record: opened, ...input }: TaskEdit): Promise<RecordData> {
+  const record = isListed(opened) ? opened.getData() : opened;
   const stored = await readTask(record);
   const { OwnerId, ...fields } = fieldsOf(input);
-  const changes = Object.entries(fields).filter(([field, value]) => value !== (record[field] ?? ""));
+  const changes = Object.entries(fields).filter(
+    ([field, value]) => value !== undefined && value !== (record[field] ?? ""),
+  );
   const task = { ...stored, ...Object.fromEntries(changes), OwnerId, attributes: {} };
   const seen = changes.map(([field]) => [field, record[field] ?? ""]);
   rememberRow(task, {
@@ -63,6 +66,10 @@ async function edit({ record, ...input }: TaskEdit): Promise<RecordData> {
     LastModifiedDate: record["LastModifiedDate"],
   } as StoredRow);
   return task;
+}
+
+function isListed(task: Task | ListedTask): task is ListedTask {
+  return typeof task.getData === "function";
 }
 
 /** Where the device can't say, the list's copy has to do. One that the office has deleted must not come back. */

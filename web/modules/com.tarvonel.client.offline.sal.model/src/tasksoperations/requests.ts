@@ -17,10 +17,14 @@ export interface TaskInput {
   priority: string;
 }
 
+export interface ListedTask {
+  getData(): Task;
+}
+
 export interface TaskEdit extends TaskInput {
   type: "edit";
-  /** The task as it was when the technician opened it. */
-  record: Task;
+  /** The task as it was when the technician opened it; also as the record of a list. */
+  record: Task | ListedTask;
 }
 
 export type TaskRequest =
