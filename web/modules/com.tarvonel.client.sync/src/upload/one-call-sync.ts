@@ -12,7 +12,7 @@ import { fetchOthersLines } from "./others-lines.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import type { UploadBody, UploadEntry } from "./run-state.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
-import { type ActionKind, callWebServices, hasWebServiceActions } from "./web-service-actions.ts";
+import type { ActionKind } from "./web-service-actions.ts";
 
 interface ReplyEntry extends ValueMapEntry {
   lstInternal_Response?: ValueMapEntry[];
@@ -75,7 +75,7 @@ export class OneCallSync extends SyncDataEvent {
       this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     }
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
-    const served = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
+    const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     if (served.length > 0) {
       await new Promise((go) => setTimeout(go, OneCallSync.serverWork));
       if (!this.__stopped) await this.#fetchAnew(served);
@@ -140,7 +140,7 @@ export class OneCallSync extends SyncDataEvent {
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
       }
       if (isBroken && page["PUT_INSERT"]) {
-        await callWebServices(this, AROUND_INSERTS);
+        await this._triggerWebserviceActions(AROUND_INSERTS);
         request = await this.#withoutRefused(request);
       }
       this.#updateLastSyncTime(page);
@@ -212,7 +212,7 @@ export class OneCallSync extends SyncDataEvent {
     const steps = { PUT_DELETE: deletes, PUT_INSERT: inserts, PUT_UPDATE: updates ?? overrides };
     const isBroken = Boolean(bodies.PUT_INSERT) && (await this.isSyncBreakRequired());
     if (isBroken) bodies.PUT_INSERT!.valueMap.push({ key: "After_Insert_Web_Service", value: "true" });
-    else if (!bodies.PUT_INSERT && updates) await callWebServices(this, ["BeforeUpdate"]);
+    else if (!bodies.PUT_INSERT && updates) await this._triggerWebserviceActions(["BeforeUpdate"]);
 
     const clientId = this._getClientId();
     const parts = Object.entries(bodies).flatMap(([name, body]): UploadEntry[] => {
@@ -226,8 +226,8 @@ export class OneCallSync extends SyncDataEvent {
   }
 
   /** Whether web services wait to be called between inserts and updates. */
-  isSyncBreakRequired(): Promise<boolean> {
-    return hasWebServiceActions(this, AROUND_INSERTS);
+  async isSyncBreakRequired(): Promise<boolean> {
+    return (await this._getWebserviceActions(AROUND_INSERTS)).length > 0;
   }
 
   async #handleGroup(group: Record<string, string>, page: Page, uploads: readonly Upload[] = []): Promise<void> {

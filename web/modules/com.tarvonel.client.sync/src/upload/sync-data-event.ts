@@ -22,7 +22,7 @@ import {
 } from "./local-references.ts";
 import type { UploadBody, UploadRequest } from "./run-state.ts";
 import { deletedAmong } from "./untold-deletions.ts";
-import { forgetCallsFor } from "./web-service-actions.ts";
+import { type Action, type ActionKind, callWebServices, forgetCallsFor, readActions } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
 export interface Responder extends SyncEvent {
@@ -112,6 +112,18 @@ export class SyncDataEvent extends SyncEvent {
           UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
         SELECT Id FROM family)`,
     });
+  }
+
+  /** The calls of web services that saves have asked for. */
+  _getWebserviceActions(kinds: ActionKind[]): PromiseLike<Action[]> {
+    return readActions(this, kinds);
+  }
+
+  /** Makes them, and calls back whatever has come of it. Answers the ids of the records for which it has called any. */
+  async _triggerWebserviceActions(kinds: ActionKind[], callback?: () => void): Promise<string[]> {
+    const served = await callWebServices(this, kinds);
+    callback?.call(this);
+    return served;
   }
 
   _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {

@@ -8,7 +8,7 @@ import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/s
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
-type Action = Row<"DpxWebServiceActionsLog">;
+export type Action = Row<"DpxWebServiceActionsLog">;
 export type ActionKind = "BeforeUpdate" | "AfterUpdate" | "AfterInsert";
 
 const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
@@ -19,10 +19,6 @@ const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
 
 /** The org refuses every call then, whatever it is about. */
 const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
-
-export async function hasWebServiceActions(step: SyncDataEvent, kinds: ActionKind[]): Promise<boolean> {
-  return (await readActions(step, kinds)).length > 0;
-}
 
 /**
  * Calls the web services that saves have asked for. A record that the server doesn't have as it is on the device keeps its
@@ -53,7 +49,7 @@ export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]):
   return actions.filter((_, at) => areCalled[at]).map(({ Id }) => Id);
 }
 
-function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Action[]> {
+export function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Action[]> {
   const types = sqlLiteral(kinds.map((kind) => EVENT_TYPES[kind]));
   // what was saved during this sync belongs to the next one
   const query = `SELECT * FROM DpxWebServiceActionsLog WHERE coalesce(sync_type, '') <> 'successive' AND event_type IN (${types})`;
