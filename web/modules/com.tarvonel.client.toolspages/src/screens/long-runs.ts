@@ -30,6 +30,10 @@ export const QUESTIONS: Record<LongRun, { title: Text; text: Text; start: Text }
   },
 };
 
+export function isLongRun(type: string): type is LongRun {
+  return Object.hasOwn(QUESTIONS, type);
+}
+
 /** What the progress screen says of a run that takes the whole screen. */
 export const PROGRESS: Record<LongRun, { title: Text; success: Text; progress: Text }> = {
   CONFIG: {

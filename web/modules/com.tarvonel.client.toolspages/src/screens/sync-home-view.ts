@@ -5,7 +5,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import type { Item } from "#toolkit/toolkit";
-import { type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
+import { isLongRun, type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
 import { lastRunOf, type Outcome, type RunKind } from "./run-times.ts";
 import type { StatusCardOptions, SyncStatusCard } from "./status-card.ts";
 import { warnOfUnsentChanges } from "./unsent-changes.ts";
@@ -107,9 +107,10 @@ export abstract class SyncHomeView extends View {
     this.card("DATA").setStatus(text, "failure", true);
   }
 
-  async startSync(type: "DATA" | LongRun): Promise<void> {
+  /** A data sync goes by several names. This screen knows only one kind. */
+  async startSync(type: string): Promise<void> {
     this.disableButtons();
-    if (type === "DATA") return this.#startDataSync();
+    if (!isLongRun(type)) return this.#startDataSync();
     const { title, text, start } = QUESTIONS[type];
     const warning = type === "INITIAL" ? await warnOfUnsentChanges(this.application) : "";
     const answer = await KLOR.Msg.alert({
