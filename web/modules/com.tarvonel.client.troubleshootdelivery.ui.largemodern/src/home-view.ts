@@ -97,6 +97,10 @@ export class TroubleshootHomeView extends FeedView {
     return this.down<ChatterFeedItemDataView>("troubleshoot.chatterfeeditemdataview")!;
   }
 
+  get chatterTab(): Component | undefined {
+    return this.down(`#${FEED_TAB}`);
+  }
+
   protected override get isFeedShown(): boolean {
     return !this.isDestroyed && !this.isHidden() && this.#tabs?.getActiveItem()?.getItemId() === FEED_TAB;
   }

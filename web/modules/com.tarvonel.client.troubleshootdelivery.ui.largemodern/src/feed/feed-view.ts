@@ -15,6 +15,9 @@ import type { ChatterFeedItemDataView } from "./feed-list.ts";
 import type { WrittenPost } from "./post-dialog.ts";
 import { PostDraft } from "./post-draft.ts";
 
+/** A text that the device keeps until the server has it. */
+type KeptPost = WrittenPost & { draft: PostDraft };
+
 const REFRESH = 60_000;
 export const FEED_TAB = "chatterTab";
 
@@ -139,20 +142,21 @@ export abstract class FeedView extends View {
   protected writePost(): void {
     this.stopChatterRefresh();
     if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
-    else this.#openDialog(this.#begin());
+    else this.#openDialog(this.#keep({ content: "" }));
   }
 
   protected writeReply(record: Model): void {
     if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
     else if (!this.hasInternetConnection) tell("No Connectivity to post reply.");
-    else this.#openDialog(this.#begin(record));
+    else this.#openDialog(this.#keep({ record, content: "" }));
   }
 
-  #begin(record?: Model): WrittenPost {
-    return { record, content: "", draft: new PostDraft(this.recordId, record && String(record.get("id"))) };
+  /** Also texts that others hand over. */
+  #keep({ record, content, draft }: WrittenPost): KeptPost {
+    return { record, content, draft: draft ?? new PostDraft(this.recordId, record && String(record.get("id"))) };
   }
 
-  #openDialog({ record, content, draft }: WrittenPost): void {
+  #openDialog({ record, content, draft }: KeptPost): void {
     this.stopChatterRefresh();
     this.scheduleConnectivityCheck(); // a text may come back on another screen
     const dialog = KLOR.create("troubleshoot.newchatterpost", {
@@ -186,7 +190,8 @@ export abstract class FeedView extends View {
     this.#save(written, { type: "comment", feedItemId: String(written.record?.get("id")) });
   }
 
-  #save(written: WrittenPost, kind: { type: "feedItem" | "comment"; feedItemId?: string }): void {
+  #save(post: WrittenPost, kind: { type: "feedItem" | "comment"; feedItemId?: string }): void {
+    const written = this.#keep(post);
     const { content: text, draft } = written;
     const before = timesIn(this.#feed, text);
     draft.hold();
@@ -212,7 +217,7 @@ export abstract class FeedView extends View {
   }
 
   /** Nobody writes a text twice, also when they have gone on to another screen. */
-  #giveBack(written: WrittenPost, failure: Failure): void {
+  #giveBack(written: KeptPost, failure: Failure): void {
     this.#openDialog(written);
     if (failure.error) tellFailure(failure);
     else tell("No Connectivity");

@@ -13,7 +13,7 @@ declare module "#lib/utils" {
 
 export interface PostDialogOptions extends PickerOptions {
   /** Keeps the text when the device goes off. */
-  draft: PostDraft;
+  draft?: PostDraft;
   centerTitle?: string;
   /** The post that is answered. */
   currentFeedItemRecord?: Model;
@@ -30,7 +30,7 @@ export interface WrittenPost {
   /** The post that it answers. */
   record?: Model;
   content: string;
-  draft: PostDraft;
+  draft?: PostDraft;
 }
 
 /** Takes a new post or an answer. Whoever has opened it closes it. */
@@ -66,6 +66,7 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
 
   async #takeUpDraft(): Promise<void> {
     const { draft, content, isPosted } = this.settings;
+    if (!draft) return;
     draft.hold();
     this.on("destroy", () => draft.release());
     const write = () => draft.write(() => (this.isDestroyed ? undefined : { content: this.getFormValues().content }));
