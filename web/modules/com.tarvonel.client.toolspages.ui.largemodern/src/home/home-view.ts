@@ -120,7 +120,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   runConnectivityMonitor(): void {
-    this.#watch.start();
+    if (!this.isDestroyed) this.#watch.start(); // nobody would stop it
   }
 
   /** Reads anew what runs here, and who works with it. */
