@@ -315,7 +315,7 @@ export class Application extends AbstractApplication {
 
   // What the technician is told
 
-  changeApplicationState(change: StateRequest): void {
+  changeApplicationState(change?: StateRequest): void {
     const state = stateOf(change);
     if (state === "BLOCK") this.showSpinner();
     if (state === "UNBLOCK") this.hideSpinner();

@@ -43,7 +43,7 @@ export function notifications(purpose?: string): Notifications | undefined {
   return service;
 }
 
-export function stateOf(request: StateRequest): string {
-  const state = typeof request === "string" ? request : (request.state ?? request.newState);
+export function stateOf(request?: StateRequest): string {
+  const state = typeof request === "string" ? request : (request?.state ?? request?.newState);
   return String(state ?? "").toUpperCase();
 }

@@ -137,9 +137,14 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     if (this.isBackShowing) this.states.back();
   }
 
+  /** The state below. */
+  _getPriorState(): NavigationState | null {
+    return this.states.getPriorState() ?? null;
+  }
+
   /** What leads back to the state below; screens with a left side of their own show it there. */
   _getPriorStateBackText(): NavigationState["backText"] {
-    return this.states.getPriorState()?.backText;
+    return this._getPriorState()?.backText;
   }
 
   enableProgressBar(): void {

@@ -19,9 +19,9 @@ export class TransientStateService extends EventDispatcher {
   }
 
   /** Takes a popup out, wherever it stands. */
-  pullState(entry: TransientState): boolean {
-    const index = this.#indexOf(entry);
-    if (index < 0) return false;
+  pullState(entry?: TransientState): boolean {
+    const index = entry ? this.#indexOf(entry) : -1;
+    if (!entry || index < 0) return false;
     this.#states.splice(index, 1);
     this.triggerStateRemoved(entry);
     return true;
