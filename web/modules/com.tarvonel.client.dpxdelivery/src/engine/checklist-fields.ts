@@ -41,6 +41,10 @@ export class DPXPageQuestionField extends ChecklistField {
     return (this.info as Question | undefined)?.questionType ?? "";
   }
 
+  isFieldRequired(): boolean {
+    return this.required;
+  }
+
   /** The answers to choose from. */
   override getPicklistValues(): Choice[] {
     return this.choices();

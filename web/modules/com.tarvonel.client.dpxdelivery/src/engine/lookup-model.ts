@@ -60,6 +60,11 @@ export class DPXPageLookupModel extends BaseObject {
     handler.call(context as never, outcome);
   }
 
+  /** For a screen that closes: nobody waits for an answer any more. */
+  destroy(): void {
+    this.#searches++;
+  }
+
   /** In the configured order. */
   getResultFieldsInfo(): ResultColumn[] {
     const columns = this.#columns().map((column) => {
