@@ -55,18 +55,9 @@ function fillFromChoice(section: DPXPageDetail, grid: LineGrid, records: PageDat
   if (chosen.length === 0 || !store || !(lookup instanceof DPXPageReferenceField)) return;
   const rows = Array.from({ length: store.getCount() }, (_, index) => store.getAt(index)!);
   const byId = new Map(rows.map((row) => [row.data["Id"], row]));
-  const types = section.getAllFieldTypes();
   for (const [index, { sobjectinfo }] of records.entries()) {
     const row = byId.get((sobjectinfo as { Id?: string }).Id);
-    if (!row || !chosen[index]) continue;
-    section.root.executeFieldMappings(lookup, chosen[index], {
-      bindings: {},
-      types,
-      store({ name, pair }) {
-        // a new line may refer to something that the chosen record doesn't know
-        if (pair.key || types[name] !== "reference") section.fill(row, name, pair);
-      },
-    });
+    if (chosen[index]) section.executeGridFieldMappings(lookup, chosen[index], row);
   }
 }
 

@@ -66,6 +66,16 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     return this.getFieldInfo(Constants.RECORD_TYPE_ID);
   }
 
+  /** Those that only decide what others offer. */
+  getControllingPicklistFields(): DPXPageField[] {
+    return this.#fields.filter((field) => !field.isPlaced && field.fieldName !== Constants.RECORD_TYPE_ID);
+  }
+
+  /** As the layout places the field, or else as the object describes it. */
+  getControllingPicklistFieldDataFromName(fieldName: string): FieldRecord | undefined {
+    return this.getFieldInfoFromName(fieldName)?.getFieldData() ?? this.getFieldMetaInfoFromName(fieldName);
+  }
+
   getFieldLabel(field: FieldRecord): string {
     return this.root.getFieldLabel(this.objectName, field);
   }
@@ -107,8 +117,9 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     this.#recordTypeId = recordTypeId;
   }
 
-  getCurrentRecordTypeInfo(): RecordType | undefined {
-    return this.root.getCurrentRecordTypeInfo(this.#recordTypeId, this.objectName);
+  /** Of the record that is shown, unless another type is named. */
+  getCurrentRecordTypeInfo(recordTypeId = this.#recordTypeId): RecordType | undefined {
+    return this.root.getCurrentRecordTypeInfo(recordTypeId, this.objectName);
   }
 
   override resolveDependencies(): void {

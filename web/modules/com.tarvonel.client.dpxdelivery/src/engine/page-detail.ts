@@ -6,6 +6,7 @@ import type {
   LayoutField,
   LineSectionDescription,
   LinkedProcess,
+  ValueSource,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { nameParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/parent-of-line";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
@@ -14,8 +15,9 @@ import { addLines, type LineGrid } from "./add-lines.ts";
 import type { DPXPageModelBinding, DPXPageModelDetailBinding, Getter, Pair, Setter, Validation } from "./binding.ts";
 import { EditedLine, type LineRow } from "./edited-line.ts";
 import { supportedEvents } from "./events.ts";
-import type { ChosenRecord } from "./field-mapping.ts";
+import type { ChosenRecord, MappingTarget } from "./field-mapping.ts";
 import { FieldOwner } from "./field-owner.ts";
+import { type FieldRecord, fieldNameOf } from "./layout-fields.ts";
 import type { DPXPageField } from "./page-field.ts";
 import { labelSetting } from "./page-section.ts";
 import { DPXPageReferenceField } from "./reference-field.ts";
@@ -133,9 +135,36 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     row.set?.(fieldName, shown);
   }
 
-  /** By field. */
+  /** Of all fields of the object, by name. */
   getAllFieldTypes(): FieldTypes[string] {
     return this.root.getFieldTypes()[this.objectName] ?? {};
+  }
+
+  getAllObjectFieldTypes(): FieldTypes[string] {
+    return this.getAllFieldTypes();
+  }
+
+  /** Of those that the layout places, as it has them. */
+  getFieldTypes(): FieldTypes[string] {
+    const { fields } = this._data;
+    return Object.fromEntries(
+      fields.map((field) => [fieldNameOf(field), packageField(field.fieldDetail, "DataType__c") ?? ""]),
+    );
+  }
+
+  override isFieldRequired(field: FieldRecord): boolean {
+    return this.root.getDetailMetaModel()!.isFieldRequired(this.objectName, field);
+  }
+
+  /** Also one that no screen shows. */
+  getControllingFieldInfo(fieldName: string): DPXPageField | undefined {
+    return this.getFieldInfo(fieldName);
+  }
+
+  /** What filters of lookups compare with, in the given line or else in the one that is being edited. */
+  getRelatedBindingValue(fieldName: string, source?: ValueSource, line?: LineRow["data"]): unknown {
+    if (source === "CURRENTRECORDHEADER" || !line) return this.record.getRelatedValue(fieldName, source);
+    return storedValue(line[`${fieldName}__key`] ?? line[fieldName]) ?? "";
   }
 
   addNew(grid: LineGrid): Promise<void> {
@@ -189,11 +218,27 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   }
 
   override executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {
-    this.root.executeFieldMappings(field, chosen, {
+    const target: MappingTarget = {
       bindings: this.getBindingHash(),
       types: this.getAllFieldTypes(),
       store: ({ name, pair }) => this.record.setValueToPath(name, pair),
-    });
+    };
+    this.root.getFieldMappings().fill(target, field.fieldMappingId, chosen);
+  }
+
+  /** The same for a line that no editor shows. */
+  executeGridFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord, row?: LineRow): void {
+    if (!row) return;
+    const types = this.getAllFieldTypes();
+    const target: MappingTarget = {
+      bindings: {},
+      types,
+      store: ({ name, pair }) => {
+        // the line may refer to something that the chosen record doesn't know
+        if (pair.key || types[name] !== "reference") this.fill(row, name, pair);
+      },
+    };
+    this.root.getFieldMappings().fill(target, field.fieldMappingId, chosen);
   }
 
   /** Without a choice the line has the record type that it had. */

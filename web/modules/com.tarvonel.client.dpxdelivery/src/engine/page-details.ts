@@ -1,6 +1,12 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, packageField } from "#lib/utils";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { LineSectionDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type {
+  LayoutField,
+  LineSectionDescription,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { handOn } from "./hand-on.ts";
+import type { FieldRecord } from "./layout-fields.ts";
 import { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
@@ -40,9 +46,36 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     return this.#sections.get(path.split(".")[1] ?? "");
   }
 
+  /** The object may do without a value that the layout asks for. */
+  isFieldRequired(objectName: string, field: FieldRecord): boolean {
+    const { fieldDetail } = field as Partial<LayoutField>;
+    return this.root.isFieldRequired(objectName, field) || Boolean(packageField(fieldDetail, "Required__c"));
+  }
+
+  /** As the object describes the field. */
+  getFieldMetaInfoFromName(objectName: string, fieldName: string): TransactionField | undefined {
+    return this.root.getFieldInfoFromName(objectName, fieldName);
+  }
+
   override resolveDependencies(): void {
     for (const section of this.#sections.values()) section.resolveDependencies();
   }
 }
+
+handOn<DPXPageDetails, DPXPageMetaModel>(
+  DPXPageDetails,
+  [
+    "getFieldLabel",
+    "getPrecision",
+    "getScale",
+    "isFieldAccessible",
+    "isFieldReadOnly",
+    "getPicklistValues",
+    "getControllingPicklist",
+    "getAllPicklists",
+    "getCurrentRecordTypeInfo",
+  ],
+  (details) => details.getParent(),
+);
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageDetails", DPXPageDetails);

@@ -241,12 +241,25 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#fieldMappings;
   }
 
-  /** Fills other fields from the record that was chosen in a lookup field: those of the header, unless a line is named. */
+  /**
+   * Fills other fields from the record that was chosen in a lookup field: those of the header, unless others are named. What
+   * no editor shows goes into the given store, or else into the page's record.
+   */
   executeFieldMappings(
     { fieldMappingId }: { fieldMappingId?: string | null },
     chosen: ChosenRecord,
-    target: MappingTarget = this.#header(),
+    bindings?: MappingTarget["bindings"] | null,
+    values?: Record<string, unknown> | null,
+    types?: MappingTarget["types"] | null,
   ): void {
+    const target: MappingTarget = {
+      bindings: bindings ?? this.getBindingHash(),
+      types: types ?? this.getHeaderMetaModel().getFieldTypes(),
+      store: ({ name, value }) => {
+        if (values) values[name] = value;
+        else this.__dataModel.setValueToPath(name, value);
+      },
+    };
     this.#fieldMappings.fill(target, fieldMappingId, chosen);
   }
 
@@ -317,14 +330,6 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
 
   setAssociatedViewProcesses(processes: readonly Process[] = []): void {
     this.associatedViewProcesses = processes.map((process) => new DPXPageAssociatedViewProcesses(process));
-  }
-
-  #header(): MappingTarget {
-    return {
-      bindings: this.getBindingHash(),
-      types: this.getHeaderMetaModel().getFieldTypes(),
-      store: ({ name, value }) => this.__dataModel.setValueToPath(name, value),
-    };
   }
 }
 

@@ -2,6 +2,7 @@ import { KLOR, packageField } from "#lib/utils";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { SectionDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { FieldOwner } from "./field-owner.ts";
+import { handOn } from "./hand-on.ts";
 import type { DPXPageField } from "./page-field.ts";
 
 /** Some fields of the header, below a title of their own. */
@@ -16,7 +17,10 @@ export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
   readonly labelAlignment = labelSetting("align");
   readonly labelStyle = labelSetting("style");
 
-  constructor(data: SectionDescription, header: FieldOwner) {
+  constructor(
+    data: SectionDescription,
+    readonly header: FieldOwner,
+  ) {
     super(data, header);
     this._children["fields"] = data.fields.map((field) => header.addField(field));
   }
@@ -26,6 +30,30 @@ export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
     return (this.getChildNode("fields") as DPXPageField[]).find((field) => field.fieldName === fieldName);
   }
 }
+
+handOn<DPXPageSection, FieldOwner>(
+  DPXPageSection,
+  [
+    "getObjectName",
+    "getFieldLabel",
+    "getPrecision",
+    "getScale",
+    "isFieldAccessible",
+    "isFieldRequired",
+    "isFieldReadOnly",
+    "getPicklistValues",
+    "getControllingPicklist",
+    "getControllingPicklistFields",
+    "getControllingPicklistFieldDataFromName",
+    "getFieldInfoFromName",
+    "getFieldMetaInfoFromName",
+    "getLookupContextFieldInfo",
+    "getRecordTypeField",
+    "getCurrentRecordTypeInfo",
+    "setCurrentRecordType",
+  ],
+  ({ header }) => header,
+);
 
 /** Where labels stand, and their style, if the configuration or the theme has a wish. */
 export function labelSetting(name: "align" | "style"): string {

@@ -10,6 +10,7 @@ import { Constants } from "../constants.ts";
 import { translate } from "../translate.ts";
 import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
 import type { FieldOwner } from "./field-owner.ts";
+import { handOn } from "./hand-on.ts";
 import { DPXPageField, type FieldChange } from "./page-field.ts";
 import { storedValue } from "./values.ts";
 
@@ -90,6 +91,12 @@ export class DPXPagePicklistField extends DPXPageField {
     return own?.picklistValues[0]?.value;
   }
 }
+
+handOn<DPXPagePicklistField, FieldOwner>(
+  DPXPagePicklistField,
+  ["getRecordTypeField", "getControllingPicklistFields"],
+  ({ owner }) => owner,
+);
 
 /** Its value is a text such as "A;C". */
 export class DPXPageMultiPicklistField extends DPXPagePicklistField {
