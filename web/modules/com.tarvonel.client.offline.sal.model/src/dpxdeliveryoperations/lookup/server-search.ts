@@ -27,6 +27,7 @@ export async function searchServer(
   try {
     const { data: isConnected } = await Facade.createConnectivityRequest().execute();
     if (String(isConnected).toLowerCase() !== "true") return undefined;
+    noteFilters(search, filters);
     const lookupRequest = await requestFor(question, search, filters);
     const { data } = await Facade.createHTTPRequest().execute<Reply>({
       url: `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/DPXDeliveryServiceIntf/getLookupData/9.0/`,
@@ -65,18 +66,24 @@ function nameIn(referred: unknown, field: DescribedField): unknown {
   return record[nameBehind(field)] ?? record["Name"];
 }
 
+/** As the office has written them: what takes the places of placeholders is somebody's record. */
+function noteFilters(search: NamedSearch, { preFilter, switchedOn }: Filters): void {
+  for (const { criteria, filterName, filterCriteria } of switchedOn) {
+    if (criteria) logger().info(`Online Advanced filter name: ${filterName} - ${filterCriteria}`);
+  }
+  const row = preFilter && search.filters.find(({ rule_type }) => rule_type === "SRCH_OBJECT");
+  if (row) logger().info(`Online Pre filter criteria: ${row.parent_object_criteria}`);
+}
+
 async function requestFor(question: LookupQuestion, search: NamedSearch, filters: Filters): Promise<object> {
   const { ObjectName, KeyWord, SearchOperator = "contains", LookupContext, LookupQueryField } = question;
   const { defaultColumn, limit, brought, searched } = search;
   const { preFilter, switchedOn, placeholders } = filters;
-  const textOf = async (criteria: Criteria | undefined, objectName: string, name: string) => {
-    const text = criteria ? await toServerText(criteria, objectName, placeholders) : "";
-    if (text) logger().info(`Online ${name}${text}`);
-    return text;
-  };
+  const textOf = (criteria: Criteria | undefined, objectName: string) =>
+    criteria ? toServerText(criteria, objectName, placeholders) : "";
   const advFilters = switchedOn.map(async ({ criteria, ...filter }) => ({
     ...filter,
-    filterCriteria: await textOf(criteria, filter.filterObject, `Advanced filter name: ${filter.filterName} - `),
+    filterCriteria: await textOf(criteria, filter.filterObject),
     allowOverride: filter.allowOverride === "true",
     defaultOn: filter.defaultOn === "true",
   }));
@@ -96,7 +103,7 @@ async function requestFor(question: LookupQuestion, search: NamedSearch, filters
         queryColumns: [...new Set(["Id", getNameField(ObjectName), ...brought.map(({ field }) => field.name)])].join(
           ", ",
         ),
-        preFilterCriteria: await textOf(preFilter, ObjectName, "Pre filter criteria: "),
+        preFilterCriteria: await textOf(preFilter, ObjectName),
         displayFields: brought.map(describe),
         searchFields: searched.map((search) => ({ ...describe(search), refObjectNameField: nameBehind(search.field) })),
       },
