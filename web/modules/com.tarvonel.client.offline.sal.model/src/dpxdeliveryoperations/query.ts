@@ -1,13 +1,43 @@
 /** The queries of transactions. Support reads in the log which statement has failed. */
 
 import { KLOR, type Outcome } from "#lib/utils";
-import { withoutSqlValues } from "#lib/utils/sql-literal";
+import { sqlLiteral, withoutSqlValues } from "#lib/utils/sql-literal";
 import type { SqlRow } from "../nativeservice.ts";
 import { type Query, execQuery as run, readOrRetry as runOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 
-export function execQuery<Row extends object = SqlRow>(query: Query<Row>): Outcome<Row[]> {
+type Callback = (this: unknown, ...answer: unknown[]) => void;
+
+/** What a query is asked with that is no part of this module. */
+interface AskedQuery extends Omit<Query, "onSuccess" | "onError"> {
+  /** By itself, or by its name in the context. */
+  onSuccess?: Callback | string;
+  onError?: Callback | string;
+  context?: unknown;
+  /** Goes to the callback, before the event. */
+  state?: unknown;
+}
+
+/** Each "{{name}}" stands in quotes and becomes one value there, or one for each entry of a list, whatever they hold. */
+export function execQuery<Row extends object = SqlRow>(asked: AskedQuery): Outcome<Row[]> {
+  const { onSuccess, onError, context, state, queryParams, ...statement } = asked;
+  const callbackFor = (callback?: Callback | string) => {
+    const found = typeof callback === "string" ? (context as Record<string, Callback>)[callback] : callback;
+    return found && ((event: unknown) => found.apply(context, state === undefined ? [event] : [state, event]));
+  };
+  const query: Query<Row> = {
+    ...statement,
+    queryParams: queryParams && inQuotes(queryParams),
+    onSuccess: callbackFor(onSuccess),
+    onError: callbackFor(onError),
+  };
   return noteFailure(query, run(query));
+}
+
+/** Without the quotes at both ends: those stand in the query. */
+function inQuotes(values: Record<string, unknown>): Record<string, string> {
+  const textOf = (value: unknown) => sqlLiteral([value].flat().map((each) => String(each ?? ""))).slice(1, -1);
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, textOf(value)]));
 }
 
 export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Outcome<Row[]> {
