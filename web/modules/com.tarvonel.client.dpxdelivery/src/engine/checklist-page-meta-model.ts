@@ -75,6 +75,11 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return this.#questions.get(field) ?? super.getFieldInfo(objectName, field);
   }
 
+  /** A checklist has only its own object described. */
+  override getObjectLabel(objectName: string): string {
+    return this.getObjectInfo(objectName)?.label || "Unknown";
+  }
+
   /** What was answered is shown as it was given: a formula may name the day on which it is read. */
   override evaluateFieldUpdateRules(): void {
     if (!this.isDisplayOnly) super.evaluateFieldUpdateRules();
