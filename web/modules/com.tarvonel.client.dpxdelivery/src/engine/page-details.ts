@@ -57,6 +57,11 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     return this.root.getFieldInfoFromName(objectName, fieldName);
   }
 
+  /** Sections also ask for fields that they don't show. */
+  getControllingPicklistFieldDataFromName(objectName: string, fieldName: string): TransactionField | undefined {
+    return this.getFieldMetaInfoFromName(objectName, fieldName);
+  }
+
   override resolveDependencies(): void {
     for (const section of this.#sections.values()) section.resolveDependencies();
   }

@@ -82,8 +82,8 @@ function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>
 /** For others who read describes themselves. */
 class Utilities extends BaseObject {
   /** Completes the describe in place. */
-  static processDescribeResult(describeResult: ObjectDescribe, describeLayoutResult?: LayoutDescribe): void {
-    Object.assign(describeResult, processDescribeResult(describeResult, describeLayoutResult));
+  static processDescribeResult(describeResult: ObjectDescribe, describeLayoutResult?: LayoutDescribe | null): void {
+    Object.assign(describeResult, processDescribeResult(describeResult, describeLayoutResult ?? undefined));
   }
 }
 
