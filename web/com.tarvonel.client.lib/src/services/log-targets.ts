@@ -18,8 +18,13 @@ export interface LogLine {
 export class AbstractLogTarget extends BaseObject {
   targetName: string;
   /** Takes lines also where no configuration names a target. */
-  isDefaultTarget = false;
-  defaultLogLevel: LogLevel = "ERROR";
+  declare isDefaultTarget: boolean;
+  declare defaultLogLevel: LogLevel;
+
+  static {
+    // a field of each target would hide what a class of plain members says
+    Object.assign(AbstractLogTarget.prototype, { isDefaultTarget: false, defaultLogLevel: "ERROR" });
+  }
 
   constructor({ targetName = "" }: LogTargetOptions = {}) {
     super();

@@ -40,6 +40,18 @@ describe("logging", () => {
     ]);
   });
 
+  it("asks targets of plain members too where no configuration names a level", () => {
+    tests.Class("Plain", AbstractLogTarget, {
+      isDefaultTarget: true,
+      defaultLogLevel: "INFO",
+      log: (message: unknown) => void written.push(`plain ${message}`),
+    });
+    service.setTargetSettings({ targets: { plain: { "class-name": "com.tarvonel.client.test.logging.Plain" } } });
+    service.getLogger("VIEW").debug("1");
+    service.getLogger("VIEW").info("2");
+    expect(written).toEqual(["plain 2"]);
+  });
+
   it("never fails its caller, and does not log without end about itself", () => {
     class Broken extends Target {
       override log(message: unknown, line: LogLine): void {
