@@ -1,4 +1,4 @@
-import { type Accessors, Configurable } from "./configurable.ts";
+import { type Accessors, Configurable, withBodyOf } from "./configurable.ts";
 import type { Container } from "./container.ts";
 import { Floating, type FloatingOptions } from "./floating.ts";
 import { byId, forget, giveId, remember } from "./living.ts";
@@ -113,8 +113,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   #floating?: Floating;
   #observer?: ResizeObserver;
 
-  constructor(settings?: Options) {
-    super(settings);
+  constructor(settings: Options = {} as Options) {
+    super(withBodyOf(new.target, settings));
     this.lifetime = this.#lifetime.signal;
   }
 
@@ -165,15 +165,6 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   /** The type is the class, whatever else the settings carry. */
   protected override takeMember(name: string, value: unknown): void {
     if (name !== "xtype") super.takeMember(name, value);
-  }
-
-  override getClassName(): string {
-    return namesOf(this.constructor).className;
-  }
-
-  override toString(description?: string): string {
-    const name = this.getClassName().replace(/^com\.tarvonel\.client\./, "client.");
-    return `${name} (${["toolkit", description].filter(Boolean).join(" ")})`;
   }
 
   /** The type name that the class was last registered with. */

@@ -1,4 +1,6 @@
+import type { AnyClass } from "#lib/utils";
 import { Observable } from "./observable.ts";
+import { namesOf } from "./registry.ts";
 
 /** `getTitle` and `setTitle` for an option `title`. */
 export type Accessors<Options> = {
@@ -87,6 +89,15 @@ export class Configurable<Options extends object = object> extends Observable {
     this.#values[name] = value;
   }
 
+  override getClassName(): string {
+    return namesOf(this.constructor).className;
+  }
+
+  override toString(description?: string): string {
+    const name = this.getClassName().replace(/^com\.tarvonel\.client\./, "client.");
+    return `${name} (${["toolkit", description].filter(Boolean).join(" ")})`;
+  }
+
   /** Sets several options, each through its own setter. */
   configure(options: object): void {
     for (const [name, value] of Object.entries(options)) {
@@ -150,6 +161,27 @@ function addAccessors(declaring: typeof Configurable): void {
 
 function capitalized(name: string): string {
   return name.charAt(0).toUpperCase() + name.slice(1);
+}
+
+const bodies = new WeakMap<object, [name: string, value: unknown][]>();
+
+/** What a screen gives, and before it what a class says in its body that was written without `class`. */
+export function withBodyOf<Settings extends object>(declaring: AnyClass, settings: Settings): Settings {
+  const body = bodyOf(declaring);
+  if (body.length === 0) return settings;
+  return { ...Object.fromEntries(body.map(([name, value]) => [name, copied(value)])), ...settings };
+}
+
+/** Only such classes have members that can be listed. */
+function bodyOf(declaring: AnyClass): [name: string, value: unknown][] {
+  let body = bodies.get(declaring);
+  if (!body) {
+    const base = Object.getPrototypeOf(declaring) as AnyClass;
+    const own = Object.entries(declaring.prototype).filter(([, member]) => typeof member !== "function");
+    body = base.prototype ? [...bodyOf(base), ...own] : own;
+    bodies.set(declaring, body);
+  }
+  return body;
 }
 
 /** Each object has lists of its own. */

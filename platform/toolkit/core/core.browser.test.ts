@@ -107,14 +107,18 @@ describe("components", () => {
 
   it("can be derived by modules that know no classes of the language, and then be items of screens", () => {
     KLOR.Package("com.example").Class("Alarm", Badge, {
+      count: 2,
+      heard: ["siren"],
       updateCount(this: { __base(...counts: number[]): void; element: Element }, count: number) {
         this.__base(count);
         this.element.textContent += "!";
       },
     });
-    const screen = make(Container.create({ items: [{ xtype: "com.example.Alarm", count: 3 }] }));
+    const alarm = { xtype: "com.example.Alarm" };
+    const screen = make(Container.create({ items: [{ ...alarm, count: 3 }, alarm] }));
     expect(screen.getAt(0)?.getClassName()).toBe("com.example.Alarm");
-    expect(screen.element.textContent).toBe("3!");
+    expect(screen.element.textContent).toBe("3!2!");
+    expect(screen.getAt(1)).toHaveProperty("heard.0", "siren");
   });
 
   it("follow the screen when it turns, but not when a keyboard takes a part of it", async () => {
