@@ -27,6 +27,41 @@ export interface Validity {
 }
 
 /**
+ * Shows the value of a read-only field. A derived class may put another one in its place, such as a "klor.label", by its own
+ * `generateReadOnlyLabel`.
+ */
+export interface ReadOnlyLabel {
+  setHtml(markup: string): void;
+  show(): void;
+  hide(): void;
+  addCls(cls: string): void;
+  removeCls(cls: string): void;
+  setDisabled(isDisabled: boolean): void;
+}
+
+/** A page may have hundreds of read-only fields: a component for each would keep the technician waiting. */
+const LABEL: ReadOnlyLabel & ThisType<HTMLElement> = {
+  setHtml(markup) {
+    this.innerHTML = markup;
+  },
+  show() {
+    this.hidden = false;
+  },
+  hide() {
+    this.hidden = true;
+  },
+  addCls(cls) {
+    this.classList.add(cls);
+  },
+  removeCls(cls) {
+    this.classList.remove(cls);
+  },
+  setDisabled(isDisabled) {
+    this.inert = isDisabled;
+  },
+};
+
+/**
  * A label and a value. Fires "change" (field, value, old value). A read-only field hides its input and shows the value as
  * text; a class says how with `getReadOnlyValue`.
  */
@@ -54,7 +89,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   __emptyReadonlyTag = "";
   /** Whether the read-only text is markup. */
   __allowHtmlValue = false;
-  __readOnlyLabel?: HTMLElement;
+  __readOnlyLabel?: HTMLElement & ReadOnlyLabel;
   #readOnlyMarkup?: string;
 
   /** The row of the input and what belongs to it. */
@@ -200,7 +235,8 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     if (isReadOnly !== wasReadOnly) {
       const showsText = isReadOnly && this.hidesInput();
       if (isReadOnly) this.generateReadOnlyLabel();
-      if (this.__readOnlyLabel) this.__readOnlyLabel.hidden = !showsText;
+      if (showsText) this.__readOnlyLabel?.show();
+      else this.__readOnlyLabel?.hide();
       this.inputElement.hidden = showsText;
       this.tell("ariaReadOnly", isReadOnly);
       this.toggleCls("klor-readonly-editor", isReadOnly);
@@ -220,7 +256,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
       });
     }
     this.bodyElement.append(label);
-    this.__readOnlyLabel = label;
+    this.__readOnlyLabel = Object.assign(label, LABEL);
   }
 
   updateReadOnlyValue(_field?: unknown, value: unknown = this.getValue()): void {
@@ -235,12 +271,13 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
       (this.__allowHtmlValue ? String(shown ?? "") : escapeMarkup(String(shown ?? ""))) || "&nbsp;",
     );
     const meant = isEmptyText(shown) ? this.getReadOnlyValue(this.getValue()) : shown;
-    label.classList.toggle("klor-empty-editor", isEmptyText(meant));
+    if (isEmptyText(meant)) label.addCls("klor-empty-editor");
+    else label.removeCls("klor-empty-editor");
   }
 
   /** Somebody may be choosing words to copy, or pressing a link, when a sync brings the same value again. */
   protected fillReadOnlyLabel(markup: string): void {
-    if (markup !== this.#readOnlyMarkup) this.__readOnlyLabel!.innerHTML = markup;
+    if (markup !== this.#readOnlyMarkup) this.__readOnlyLabel!.setHtml(markup);
     this.#readOnlyMarkup = markup;
   }
 

@@ -236,6 +236,23 @@ describe("every field", () => {
     expect(field.input.checkVisibility()).toBe(true);
   });
 
+  it("shows its value in the label that a derived class brings", () => {
+    const base = KLOR.getClass("com.tarvonel.client.ui.components.modern.controls.form.KLORTextField")!;
+    KLOR.Package("com.example").Class("Address", base, {
+      generateReadOnlyLabel(this: TextField) {
+        const label = KLOR.create("klor.label", { cls: "own" });
+        this.innerElement.append(label.element);
+        Object.assign(this, { __readOnlyLabel: label });
+      },
+    });
+    const field = KLOR.create<TextField>("com.example.Address", { value: "<Mill> 3", readOnly: true });
+    const label = field.element.querySelector<HTMLElement>(".own")!;
+    expect([label.textContent, field.inputElement.hidden]).toEqual(["<Mill> 3", true]);
+    field.setReadOnly(false);
+    expect([label.hidden, field.inputElement.hidden]).toEqual([true, false]);
+    field.destroy();
+  });
+
   it.each([
     ["5 again, after the page has computed 6 over what was typed", "5", "7", "6", "{Backspace}5", "5"],
     ["nothing, after the 0 has made room and another number has gone", 0, "7", 7, "{Backspace}", undefined],
