@@ -22,8 +22,11 @@ const WIDTH = "max(80%, min(100%, 576px))";
 /** A tap that opened the dialog must not close it. */
 const SETTLED = 250;
 
+/** Does what a tap beside it and the back key do. */
+type Dialog = KLORSheet & { maskTapHandler(): void };
+
 /** Shows a component in a sheet over the screen. Whoever opened it closes it by `destroy`. */
-function showDialog(component: Item, dialogConfig: DialogConfig = {}): KLORSheet {
+function showDialog(component: Item, dialogConfig: DialogConfig = {}): Dialog {
   const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig;
   const settings = { width: WIDTH, height: "80%", layout: "fit", items: [component], ...others };
   const dialog = KLOR.create<KLORSheet>(xtype, settings);
@@ -40,7 +43,7 @@ function showDialog(component: Item, dialogConfig: DialogConfig = {}): KLORSheet
   reportOpen(dialog, leave, screen);
   screen.add(dialog);
   dialog.show();
-  return dialog;
+  return Object.assign(dialog, { maskTapHandler: leave });
 }
 
 KLOR.showDialog = showDialog;
