@@ -61,6 +61,9 @@ export const FILEIO = {
     }
   },
 
+  /** Where a path lies that begins with one of the base folders. */
+  __convertBaseDirectory: convertBaseDirectory,
+
   readTextFile: ({ FileName }: FileParameters) =>
     attempt(async () => ask("FileSystem", "readText", place(FileName)), "File Not Found"),
 
