@@ -37,6 +37,8 @@ function dateOf(value: unknown): Date {
  */
 export class Model extends Configurable<Row> {
   static readonly fields: readonly (ModelField | string)[] = [];
+  /** Where a class of plain members lists them. */
+  declare readonly fields?: typeof Model.fields;
 
   /** An application whose records get other ids says here which one counts by now. */
   static currentIdOf = (id: string): string => id;
@@ -58,7 +60,7 @@ export class Model extends Configurable<Row> {
   }
 
   getFields(): ModelField[] {
-    const { fields } = this.constructor as typeof Model;
+    const fields = this.fields ?? (this.constructor as typeof Model).fields;
     return fields.map((field) => (typeof field === "string" ? { name: field } : field));
   }
 

@@ -1,4 +1,4 @@
-import { type Accessors, Configurable } from "../core/configurable.ts";
+import { type Accessors, Configurable, withBodyOf } from "../core/configurable.ts";
 import { findClass } from "../core/registry.ts";
 import { Model, type ModelField, type Row } from "./model.ts";
 
@@ -62,6 +62,10 @@ export class Store extends Configurable<StoreOptions> {
   #shown: (Model | Row)[] = this.#all;
   #filter?: (record: Model) => boolean;
   #ownModel?: typeof Model;
+
+  constructor(settings: StoreOptions = {}) {
+    super(withBodyOf(new.target, settings));
+  }
 
   protected updateStoreId(storeId: string): void {
     stores.set(storeId, this);
