@@ -16,6 +16,10 @@ export class Label<Options extends LabelOptions = LabelOptions> extends Componen
     return { ...settings, html };
   }
 
+  getText(): string | undefined {
+    return this.getHtml();
+  }
+
   setText(text: string): void {
     this.setHtml(captionMarkup(text));
   }

@@ -22,6 +22,8 @@ type Hook = (value: unknown, old: unknown) => unknown;
  */
 export class Configurable<Options extends object = object> extends Observable {
   static readonly options: object = {};
+  /** Options that a class keeps as fields. They have `getX` and `setX` too, but no hooks. */
+  static readonly fieldOptions: readonly string[] = [];
 
   readonly #values: Record<string, unknown> = {};
   /** What is still to be set while the object is being made. */
@@ -142,21 +144,29 @@ function optionsOf(declaring: typeof Configurable): Record<string, unknown> {
 /** Gives a class `getX` and `setX` for its own options, where it has no such methods itself. */
 function addAccessors(declaring: typeof Configurable): void {
   for (const name of Object.keys(declaring.options)) {
-    const ending = capitalized(name);
-    const accessors = {
-      [`get${ending}`](this: Configurable) {
-        return this.readOption(name);
-      },
-      [`set${ending}`](this: Configurable, value: unknown) {
-        this.writeOption(name, value);
-      },
-    };
-    for (const [method, value] of Object.entries(accessors)) {
-      if (!(method in declaring.prototype)) {
-        Object.defineProperty(declaring.prototype, method, { value, writable: true, configurable: true });
-      }
-    }
+    addMethod(declaring, `get${capitalized(name)}`, function () {
+      return this.readOption(name);
+    });
+    addMethod(declaring, `set${capitalized(name)}`, function (value) {
+      this.writeOption(name, value);
+    });
   }
+  for (const name of declaring.fieldOptions) {
+    addMethod(declaring, `get${capitalized(name)}`, function () {
+      return Reflect.get(this, name);
+    });
+    addMethod(declaring, `set${capitalized(name)}`, function (value) {
+      Reflect.set(this, name, value);
+    });
+  }
+}
+
+function addMethod(
+  { prototype }: typeof Configurable,
+  method: string,
+  value: (this: Configurable, value: unknown) => unknown,
+): void {
+  if (!(method in prototype)) Object.defineProperty(prototype, method, { value, writable: true, configurable: true });
 }
 
 function capitalized(name: string): string {

@@ -63,6 +63,11 @@ function boxLayout(type: "hbox" | "vbox", across: Alignment = "start", along: Al
 
 /** Components beside each other. */
 export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
+  static override readonly fieldOptions: readonly string[] = ["halign", "valign"];
+
+  readonly halign: Alignment = "start";
+  readonly valign: Alignment = "start";
+
   protected override prepare(settings: Options): Options {
     return { ...super.prepare(settings), layout: boxLayout("hbox", settings.valign, settings.halign) };
   }
@@ -70,6 +75,11 @@ export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> e
 
 /** Components below each other. */
 export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
+  static override readonly fieldOptions: readonly string[] = ["halign", "valign"];
+
+  readonly halign: Alignment = "start";
+  readonly valign: Alignment = "start";
+
   protected override prepare(settings: Options): Options {
     return { ...super.prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
   }

@@ -27,6 +27,8 @@ const STRIP = 0.5;
 export class Signature extends KLORContainer<SignatureOptions> {
   static override readonly options: SignatureOptions & Record<string, unknown> = { width: "100%", height: "100%" };
 
+  static override readonly fieldOptions: readonly string[] = ["waterMarkText"];
+
   readonly waterMarkText: string = "";
   #pad?: SignaturePad;
   #canvas = document.createElement("canvas");

@@ -30,6 +30,8 @@ const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -
 export class KLORCalendarPanel extends Component<CalendarOptions> {
   static override readonly options: CalendarOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
 
+  static override readonly fieldOptions: readonly string[] = ["weekstart", "days", "months", "minDate", "maxDate"];
+
   readonly weekstart: number | string = 0;
   readonly days: string[] = namesOf(7, (day) => DatetimeUtil.getFormattedDatetime(new Date(2023, 0, 1 + day), "dd"));
   readonly months: string[] = namesOf(12, (month) => DatetimeUtil.getFormattedDatetime(new Date(2023, month), "MMMM"));

@@ -64,6 +64,8 @@ export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOpti
     readOnly: null,
   };
 
+  static override readonly fieldOptions: readonly string[] = ["overrideFieldLabelAlign"];
+
   overrideFieldLabelAlign = true;
 
   protected override doAdd(item: Component, index: number): void {
@@ -107,6 +109,8 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     required: false,
     value: undefined,
   };
+
+  static override readonly fieldOptions: readonly string[] = ["name", "delimiter"];
 
   readonly name: string = "";
   readonly delimiter: string = ";";

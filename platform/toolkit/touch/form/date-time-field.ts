@@ -37,6 +37,8 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     format: undefined,
   };
 
+  static override readonly fieldOptions: readonly string[] = ["returnType", "dateOnly"];
+
   readonly returnType: string = "string";
   readonly dateOnly: boolean = false;
   /** What stood here before somebody began to type, until the field is left with a date in it. */

@@ -52,6 +52,8 @@ export interface MomentPickerOptions extends PickerOptions {
 
 /** Chooses a moment, or a day, on the user's clock. Each face shows it in its own way, as "klor.datetimepicker". */
 export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
+  static override readonly fieldOptions: readonly string[] = ["dateOnly", "format"];
+
   readonly dateOnly: boolean = false;
   readonly format: string = DatetimeUtil.getDefaultDatetimeFormat();
   readonly useAmPm?: boolean;

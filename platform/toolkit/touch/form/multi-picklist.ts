@@ -44,6 +44,8 @@ export class KLORMultiPicklistField<
     emptyValue: "",
   };
 
+  static override readonly fieldOptions: readonly string[] = ["delimiter", "mode", "doneButton", "clearButton"];
+
   delimiter = ";";
   readonly mode: "MULTI" | "SINGLE" = "MULTI";
   readonly doneButton: ButtonSetting = true;

@@ -33,6 +33,8 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     cls: "x-field-textarea-extended",
   };
 
+  static override readonly fieldOptions: readonly string[] = ["moreLink", "editLink"];
+
   readonly moreLink: string = "...";
   readonly editLink: string = "...";
 

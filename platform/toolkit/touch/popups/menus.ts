@@ -34,6 +34,8 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     modal: true,
   };
 
+  static override readonly fieldOptions: readonly string[] = ["side", "stretchY", "autoWidth"];
+
   readonly side: Edge = "right";
   readonly stretchY: boolean = true;
   readonly autoWidth: boolean = true;
@@ -123,6 +125,8 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
     cls: "klor-info-dropdown",
   };
 
+  static override readonly fieldOptions: readonly string[] = ["dismissOnTap"];
+
   override readonly side: Edge = "top";
   readonly dismissOnTap: boolean = true;
 
@@ -139,6 +143,8 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
 /** Says something and goes by itself. */
 export class KLORToast extends KLORInfoDropDown {
   static override readonly options: InfoDropDownOptions & Record<string, unknown> = { scrollable: null };
+
+  static override readonly fieldOptions: readonly string[] = ["duration"];
 
   readonly duration: number = 5000;
 

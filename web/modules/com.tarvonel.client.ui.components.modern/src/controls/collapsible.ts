@@ -25,6 +25,12 @@ export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
     titleAlign: "left",
   };
 
+  static override readonly fieldOptions: readonly string[] = [
+    "boundComp",
+    "boundComponentStateExpandedCls",
+    "boundComponentStateCollapsedCls",
+  ];
+
   readonly boundComp?: Collapsible;
   readonly boundComponentStateExpandedCls: string = "comp-state-expanded";
   readonly boundComponentStateCollapsedCls: string = "comp-state-collapsed";
@@ -82,6 +88,8 @@ export class CollapsibleGrid<
     autoHeight: true,
     cls: "klor-collapsible-grid",
   };
+
+  static override readonly fieldOptions: readonly string[] = ["collapsible", "collapsed"];
 
   readonly collapsible: boolean = false;
   collapsed = false;

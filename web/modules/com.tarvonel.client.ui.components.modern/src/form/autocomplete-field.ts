@@ -27,6 +27,14 @@ const COLLAPSE = 500;
 export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
   static override readonly options: AutocompleteOptions & Record<string, unknown> = { enableBarcode: false };
 
+  static override readonly fieldOptions: readonly string[] = [
+    "keyField",
+    "labelField",
+    "resultsHeight",
+    "searchFunc",
+    "searchFuncContext",
+  ];
+
   readonly keyField: string = "Id";
   readonly labelField: string = "name";
   readonly resultsHeight: number = 300;
