@@ -18,13 +18,8 @@ export interface LogLine {
 export class AbstractLogTarget extends BaseObject {
   targetName: string;
   /** Takes lines also where no configuration names a target. */
-  declare isDefaultTarget: boolean;
-  declare defaultLogLevel: LogLevel;
-
-  static {
-    // a field of each target would hide what a class of plain members says
-    Object.assign(AbstractLogTarget.prototype, { isDefaultTarget: false, defaultLogLevel: "ERROR" });
-  }
+  isDefaultTarget = false;
+  defaultLogLevel: LogLevel = "ERROR";
 
   constructor({ targetName = "" }: LogTargetOptions = {}) {
     super();

@@ -135,6 +135,23 @@ describe("classes of plain members", () => {
       },
     });
     expect(new Office({ title: "Tasks" }).show!()).toBe("Tasks of the office Office");
+    class Step extends BaseObject {
+      readonly section: string = "ALL";
+      readonly run = () => "native";
+
+      constructor(readonly name: string) {
+        super();
+      }
+    }
+    const Prices = declare("Prices", Step, {
+      section: "PRICES",
+      name: "any",
+      run(this: { __base: () => string }) {
+        return `${this.__base()} and plain`;
+      },
+    });
+    expect(new Prices("first")).toMatchObject({ section: "PRICES", name: "first" });
+    expect(new Prices("first").run!()).toBe("native and plain");
     const Bus = declare("Bus", EventDispatcher, {
       __constructor(this: { __base: () => void }) {
         this.__base();

@@ -41,6 +41,7 @@ function subclass(base: Constructor): Constructor {
     try {
       const made = Reflect.construct(base, args, object.constructor);
       if (made !== object) Object.assign(object, made); // by a class that has another root
+      uncoverMembers(object, args);
     } finally {
       unfinished = undefined;
     }
@@ -69,6 +70,25 @@ function subclass(base: Constructor): Constructor {
   });
   First.prototype.constructor = plain;
   return plain;
+}
+
+/**
+ * Native classes keep values, and some operations, on each object, where they hide those of the plain classes. They give way,
+ * unless the constructor was given them; a member without a value only says that there is one.
+ */
+function uncoverMembers(object: Members, args: unknown[]): void {
+  const members: Members = Object.getPrototypeOf(object);
+  for (const name in members) {
+    const [member, native] = [members[name], object[name]];
+    if ((member ?? undefined) === undefined || !Object.hasOwn(object, name) || isGiven(native, args)) continue;
+    if (typeof member === "function" && typeof native === "function") {
+      object[name] = withBase(member as Operation, native as Operation);
+    } else delete object[name];
+  }
+}
+
+function isGiven(value: unknown, args: unknown[]): boolean {
+  return args.some((arg) => arg === value || (typeof arg === "object" && Object.values(arg ?? {}).includes(value)));
 }
 
 function override(target: Members, members: Members): void {
