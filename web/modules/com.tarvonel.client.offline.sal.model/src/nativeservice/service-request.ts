@@ -37,7 +37,10 @@ export abstract class ServiceRequest<Asked = undefined, Answer extends object = 
     }
   }
 
-  abstract _commandFor(asked: Asked): Command;
+  /** What is sent. Requests of others hand `execute` the command itself. */
+  _commandFor(asked: Asked): Command {
+    return asked as Command;
+  }
 
   /** Puts a successful response into the form that the asker wants; it may turn out to be a failure after all. */
   _read(response: ServiceResponse): ServiceResponse {
