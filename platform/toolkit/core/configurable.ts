@@ -182,12 +182,14 @@ export function withBodyOf<Settings extends object>(declaring: AnyClass, setting
   return { ...Object.fromEntries(body.map(([name, value]) => [name, copied(value)])), ...settings };
 }
 
-/** Only such classes have members that can be listed. */
+/** Only such classes have members that can be listed. One without a value just says that there is one. */
 function bodyOf(declaring: AnyClass): [name: string, value: unknown][] {
   let body = bodies.get(declaring);
   if (!body) {
     const base = Object.getPrototypeOf(declaring) as AnyClass;
-    const own = Object.entries(declaring.prototype).filter(([, member]) => typeof member !== "function");
+    const isSetting = ([, member]: [string, unknown]) =>
+      typeof member !== "function" && (member ?? undefined) !== undefined;
+    const own = Object.entries(declaring.prototype).filter(isSetting);
     body = base.prototype ? [...bodyOf(base), ...own] : own;
     bodies.set(declaring, body);
   }

@@ -22,8 +22,10 @@ const WIDTH = "max(80%, min(100%, 576px))";
 /** A tap that opened the dialog must not close it. */
 const SETTLED = 250;
 
-/** Does what a tap beside it and the back key do. */
-type Dialog = KLORSheet & { maskTapHandler(): void };
+type Dialog = KLORSheet & {
+  /** Does what a tap beside the dialog and the back key do. */
+  maskTapHandler(): void;
+};
 
 /** Shows a component in a sheet over the screen. Whoever opened it closes it by `destroy`. */
 function showDialog(component: Item, dialogConfig: DialogConfig = {}): Dialog {
