@@ -152,6 +152,12 @@ describe("classes of plain members", () => {
     });
     expect(new Prices("first")).toMatchObject({ section: "PRICES", name: "first" });
     expect(new Prices("first").run!()).toBe("native and plain");
+    const Offers = declare("Offers", Prices, {
+      run(this: { __base: () => string }) {
+        return `${this.__base()} twice`;
+      },
+    });
+    expect(new Offers("second").run!()).toBe("native and plain twice");
     const Bus = declare("Bus", EventDispatcher, {
       __constructor(this: { __base: () => void }) {
         this.__base();

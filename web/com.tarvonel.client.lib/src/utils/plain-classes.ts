@@ -103,11 +103,17 @@ function override(target: Members, members: Members): void {
 function withBase(operation: Operation, replaced: Operation): Operation {
   return function (...args) {
     const outer = this["__base"];
-    this["__base"] = replaced;
-    try {
-      return operation.apply(this, args);
-    } finally {
-      this["__base"] = outer;
-    }
+    // what is replaced may itself have one to call: that of the native class, which each object keeps
+    return callWith(this, (...given: unknown[]) => callWith(this, outer, replaced, given), operation, args);
   };
+}
+
+function callWith(object: Members, base: unknown, operation: Operation, args: unknown[]): unknown {
+  const before = object["__base"];
+  object["__base"] = base;
+  try {
+    return operation.apply(object, args);
+  } finally {
+    object["__base"] = before;
+  }
 }
