@@ -25,7 +25,7 @@ let openQuestions = 0;
 function evaluate(expression: string, context: unknown, callback: SnippetCallback, callbackContext?: unknown): void {
   const answer = new Deferred<unknown>().done((value) => callback.call(callbackContext, value));
   const fail = (reason: unknown) => {
-    $EXPR.Logger.error(`The evaluation has failed, please review the syntax of the snippet: ${reason}`);
+    $EXPR.Logger.error(`Error while performing EVAL! Please check for syntax error in the JS snippet! =>${reason}`);
     answer.resolve(context);
   };
   let silences = 0;
