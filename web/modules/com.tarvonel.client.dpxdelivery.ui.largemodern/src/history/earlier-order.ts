@@ -1,4 +1,3 @@
-import type { Deferred } from "#lib/utils";
 import type { HistoryRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Row } from "#toolkit/toolkit";
@@ -12,9 +11,6 @@ export interface EarlierOrder extends Omit<HistoryRow, "online"> {
 
 export class HistoryModel extends KLORModel {
   static override readonly fields = ["name", "productDesc", "createdDate"];
-
-  /** Gives its latest download up, if somebody has asked for the order. */
-  cancellation?: Deferred;
 
   get order(): EarlierOrder {
     return this.data as Row & EarlierOrder;

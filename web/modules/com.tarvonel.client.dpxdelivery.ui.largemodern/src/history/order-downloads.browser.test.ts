@@ -23,7 +23,7 @@ beforeAll(() => {
     (event: Event<Question>) => void asked.push(questionOf(event)),
   );
   application.bind(STATUS_CHANGED, ({ data }: Event<DownloadStatus>) => {
-    told.push(`${data!.record.order.Id} ${data!.status}`);
+    told.push(`${data!.record.get("Id")} ${data!.status}`);
   });
 });
 

@@ -5,16 +5,20 @@ import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { Configurable, define } from "#toolkit/toolkit";
-import type { HistoryModel } from "./earlier-order.ts";
+import { Configurable, define, type Model } from "#toolkit/toolkit";
 
 /** What the application fires whenever the download of an earlier order begins or ends. */
 export const STATUS_CHANGED = "DPXDELIVERY.DOWNLOAD_STATUS_CHANGED";
 
+/** A row with the `Id` of an order, in our lists or in those of others. */
+export interface OrderRow extends Model {
+  /** Gives its latest download up, if somebody has asked for the order. */
+  cancellation?: Deferred;
+}
+
 export interface DownloadStatus {
   status: "downloading" | "downloaded" | "error" | "cancel";
-  /** The row of the order. */
-  record: HistoryModel;
+  record: OrderRow;
 }
 
 const LIMIT = 3;
@@ -23,7 +27,7 @@ const running = new Set<Deferred>();
 
 /** Brings earlier work orders to the device, unless they are given up. */
 export class OrderDownloads extends Configurable {
-  downloadRecord(row: HistoryModel): void {
+  downloadRecord(row: OrderRow): void {
     if (running.size >= LIMIT) {
       const text = translate("TODO", "You can download maximum of {{most}} record(s) at a time.");
       KLOR.Msg.toast({ text: KLOR.string.substitute(text, { most: LIMIT }) });
@@ -34,11 +38,11 @@ export class OrderDownloads extends Configurable {
     void this.#download(row, row.cancellation);
   }
 
-  async #download(row: HistoryModel, cancellation: Deferred): Promise<void> {
+  async #download(row: OrderRow, cancellation: Deferred): Promise<void> {
     running.add(cancellation);
     row.set("dodstatus", "downloading");
     this.triggerDownloadStatusEvent("downloading", row);
-    const data = { recordId: row.order.Id, objectName: packageName("Service_Order__c") };
+    const data = { recordId: String(row.get("Id")), objectName: packageName("Service_Order__c") };
     try {
       const ask = { data, dodDefer: cancellation.promise() };
       await request(KLOR.getCurrentApplication()!, "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", ask);
@@ -54,7 +58,7 @@ export class OrderDownloads extends Configurable {
   }
 
   /** What has been stored meanwhile is taken back. */
-  cancelDownloadRecord(row: HistoryModel): void {
+  cancelDownloadRecord(row: OrderRow): void {
     const { cancellation } = row;
     if (!cancellation) return;
     running.delete(cancellation);
@@ -63,12 +67,12 @@ export class OrderDownloads extends Configurable {
     this.triggerDownloadStatusEvent("cancel", row);
   }
 
-  openRecord({ order }: HistoryModel): void {
+  openRecord(row: OrderRow): void {
     const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
-    void openRecord(view as TransactionView, order.Id);
+    void openRecord(view as TransactionView, String(row.get("Id")));
   }
 
-  triggerDownloadStatusEvent(status: DownloadStatus["status"], record: HistoryModel): void {
+  triggerDownloadStatusEvent(status: DownloadStatus["status"], record: OrderRow): void {
     KLOR.getCurrentApplication()?.triggerEvent(new Event(STATUS_CHANGED, this, { status, record }));
   }
 }
