@@ -41,8 +41,9 @@ export class DropDownButton<Options extends DropDownOptions = DropDownOptions> e
     this.#menu?.add(items);
   }
 
-  /** What lies below the button is not tapped. */
+  /** What lies below the button is not tapped. Only a tap opens the menu, not the button's own notice of it. */
   override onTap(event: Event): boolean {
+    if (!(event instanceof Event)) return false;
     event.stopPropagation();
     openMenu(this.getMenu(), this.element, this.getMenuPosition());
     return false;

@@ -83,7 +83,7 @@ export class HomeView extends RecordHome {
   }
 
   isTroubleShootingEnabled(): boolean {
-    const { headerLayout } = this.pageModel!.getRawPageMetaData().page.header;
+    const { headerLayout } = this.pageModel?.getRawPageMetaData().page.header ?? {};
     return Boolean(packageField(headerLayout, "Enable_Troubleshooting__c"));
   }
 

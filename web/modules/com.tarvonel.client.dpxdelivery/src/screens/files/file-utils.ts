@@ -64,11 +64,11 @@ export class FileUtils extends BaseObject {
 }
 
 async function complete<Entry extends Partial<CompletedEntry>>(entry: Entry): Promise<Entry> {
+  if (!entry?.file?.getPath()) return entry; // there may be no entry at all
   const { Id = "", file, size = 0 } = entry;
-  if (!file?.getPath()) return entry;
   const { isHere, realPath, size: found } = await placeOf({ Id, file, size, downloaded: "true" });
   entry.realPath = realPath ?? (entry.realPath || null);
   if (realPath) Object.assign(entry, { downloaded: "true", size: found });
-  else if (!isHere) entry.downloaded = "false";
+  else if (Id && !isHere) entry.downloaded = "false";
   return entry;
 }

@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { Deferred, escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { Configurable } from "#toolkit/toolkit";
 import { translate } from "../../translate.ts";
 import type { PhoneNumber } from "./requests.ts";
@@ -12,10 +12,12 @@ declare module "#lib/utils" {
 /** Lets the technician choose a number. */
 export class PhonePopup extends Configurable {
   /** Fails when the technician leaves it, or there is none. */
-  async show({ data = [] }: { data?: PhoneNumber[] } = {}): Promise<string> {
-    const phone = data.length > 0 && (await choosePhone(data));
-    if (!phone) throw new Error("No number has been chosen");
-    return phone;
+  show({ data = [] }: { data?: PhoneNumber[] } = {}): Outcome<string> {
+    const outcome = new Deferred<string>();
+    const answer = (phone?: string) => (phone ? outcome.resolve(phone) : outcome.reject("No number has been chosen"));
+    if (data.length > 0) void choosePhone(data).then(answer);
+    else answer();
+    return outcome.promise();
   }
 }
 
