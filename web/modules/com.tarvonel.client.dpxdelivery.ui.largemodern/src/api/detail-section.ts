@@ -3,6 +3,8 @@ import type {
   DeliveryEngineImpl,
   DPXPageDetail,
   DPXPageField,
+  FlatLines,
+  Validation,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { Issue } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
@@ -13,7 +15,7 @@ import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.mod
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
+import { type Accessors, type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
 import { ColumnDefFactory } from "../columndeffactory.ts";
 
 declare module "#lib/utils" {
@@ -22,10 +24,7 @@ declare module "#lib/utils" {
   }
 }
 
-export interface DetailSectionOptions extends PanelOptions {
-  sectionModel: DPXPageDetail;
-  /** A view whose lines can be changed is a `LineEditingView`. */
-  view: TransactionView;
+interface Arrangement {
   readOnly?: boolean;
   /** Laptops have room for all columns, and no finger that swipes. */
   isDesktop?: boolean;
@@ -33,6 +32,14 @@ export interface DetailSectionOptions extends PanelOptions {
   /** False leaves out the last of so many. */
   showLastColumn?: boolean;
 }
+
+export interface DetailSectionOptions extends PanelOptions, Arrangement {
+  sectionModel: DPXPageDetail;
+  /** A view whose lines can be changed is a `LineEditingView`. */
+  view: TransactionView;
+}
+
+export interface DetailSection extends Accessors<Required<Arrangement>> {}
 
 /** The first column says which line it is. */
 const NAME_WIDTH = 150;
@@ -42,24 +49,29 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   static override readonly options: Partial<DetailSectionOptions> & Record<string, unknown> = {
     cls: "dpx-lines",
     layout: { type: "vbox", align: "stretch" },
+    readOnly: false,
+    isDesktop: false,
+    maxCols: 4,
+    showLastColumn: true,
   };
 
   /** Lines that were chosen in a lookup say enough already. */
   readonly #lines = new SectionLines(this, !this.getSectionModel().multiAddSearchField);
-  readonly #grid = KLORGrid.create({
-    store: this.getStore(),
-    columns: this.#columns(),
-    autoHeight: true,
-    disableSelection: true,
-  });
+  #grid!: KLORGrid;
 
   protected override initialize(): void {
     super.initialize();
-    this.add(this.#grid);
-    const viewId = this.#isReadOnly ? "linedetails" : "editdetails";
-    this.#grid.on("itemtap", (_grid, _index, _row, line: Model) => this.#lines.open(line, viewId));
+    this.#grid = this.add<KLORGrid>(
+      KLORGrid.create({
+        store: this.getStore(),
+        columns: this.#columns(),
+        autoHeight: true,
+        disableSelection: true,
+      }),
+    );
+    this.#grid.on("itemtap", this.doItemTap, this);
     this.getStore().on("refresh", this.#showCount, this);
-    if (!this.#isReadOnly) this.#offerChanges();
+    if (!this.getReadOnly()) this.#offerChanges();
     this.#showCount();
   }
 
@@ -69,6 +81,24 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   getSectionModel(): DPXPageDetail {
     return this.settings.sectionModel;
+  }
+
+  /** What the layout says of the section. */
+  getData(): unknown {
+    return this.getSectionModel().getData();
+  }
+
+  /** The section's id in the layout. */
+  getDetailId(): string {
+    return this.getSectionModel().layoutId;
+  }
+
+  getObjectName(): string {
+    return this.getSectionModel().objectName;
+  }
+
+  getObjectLabel(): string {
+    return this.getSectionModel().root.getObjectLabel(this.getObjectName());
   }
 
   getView(): TransactionView {
@@ -89,18 +119,30 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     if (line) this.#lines.open(line);
   }
 
-  get #isReadOnly(): boolean {
-    return this.settings.readOnly ?? false;
+  doItemTap(_grid: KLORGrid, index: number, _row: HTMLElement, line: Model): void {
+    this.onDetailRecordSelect(line, index);
+  }
+
+  onDetailRecordSelect(line: Model, _index?: number): void {
+    this.#lines.open(line, this.getReadOnly() ? "linedetails" : "editdetails");
+  }
+
+  protected updateMaxCols(): void {
+    this.#grid?.setColumns(this.#columns());
+  }
+
+  protected updateShowLastColumn(): void {
+    this.updateMaxCols();
   }
 
   #columns(): Column[] {
     const factory = new ColumnDefFactory(this.getView());
-    const { isDesktop = false, maxCols = isDesktop ? 200 : 4, showLastColumn = true } = this.settings;
-    const actions = this.#isReadOnly
+    const [isDesktop, maxCols] = [this.getIsDesktop(), this.getMaxCols()];
+    const actions = this.getReadOnly()
       ? undefined
       : factory.createActionColumnWithNavigationBtnDefinition({ isDesktop }, this);
     const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
-    const fields = this.#lines.fields.slice(0, maxCols - inFront.length - (showLastColumn ? 0 : 1));
+    const fields = this.#lines.fields.slice(0, maxCols - inFront.length - (this.getShowLastColumn() ? 0 : 1));
     const name = { minWidth: NAME_WIDTH, heldAt: inFront[0]?.width ?? 0 };
     const columns = fields.map((field, index) => this.createColumnDefinition(field, index === 0 ? name : {}, factory));
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
@@ -120,7 +162,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   #offerChanges(): void {
     const { allowNewLines, allowDeleteLines } = this.getSectionModel();
     const view = this.getView() as LineEditingView;
-    if (allowDeleteLines && !this.settings.isDesktop) {
+    if (allowDeleteLines && !this.getIsDesktop()) {
       this.#grid.on("deleterow", this.doDeleteRow, this);
     }
     if (!allowNewLines) return;
@@ -143,6 +185,20 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     const line = this.getStore().getAt(rowIndex);
     const place = line ? this.#lines.placeOf(line) : -1;
     if (place >= 0) (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, place);
+  }
+
+  // The lines as the page has them
+
+  setValueHandler(...lines: Parameters<SectionLines["show"]>): void {
+    this.#lines.show(...lines);
+  }
+
+  getValueHandler(): FlatLines {
+    return this.#lines.read();
+  }
+
+  validationHandler(): Validation {
+    return this.#lines.validate();
   }
 
   onAddRecordsComplete(_count: number, records: PageDataSet[]): void {

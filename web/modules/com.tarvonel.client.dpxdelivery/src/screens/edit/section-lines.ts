@@ -28,8 +28,8 @@ export class SectionLines {
     private readonly opensAdded: boolean,
   ) {
     this.store = KLORStore.create({ fields: numbersIn(this.fields) });
-    const binding = this.#model.createBinding(this.#show as never, this.#read as never, this);
-    binding.setValidator({ handler: this.#validate as never, context: this });
+    const binding = this.#model.createBinding(this.show as never, this.read as never, this);
+    binding.setValidator({ handler: this.validate as never, context: this });
   }
 
   get #model(): DPXPageDetail {
@@ -93,7 +93,7 @@ export class SectionLines {
 
   // What the page asks
 
-  #show(this: SectionLines, lines: FlatLines | ChangedLine | { rowIndex: number }[], notice?: { type: string }): void {
+  show(lines: FlatLines | ChangedLine | { rowIndex: number }[], notice?: { type: string }): void {
     if (Array.isArray(lines)) this.#remove(lines);
     else if ("values" in lines) this.#change(lines);
     else if (notice?.type === "ADDED") this.store.add(lines.lines);
@@ -116,12 +116,12 @@ export class SectionLines {
   }
 
   /** In the page's own order: to sort lines on screen changes nothing. */
-  #read(this: SectionLines): FlatLines {
+  read(): FlatLines {
     const typeOf = (fieldName: string) => this.#model.getFieldInfo(fieldName)?.datatype;
     return { lines: this.store.getAll().map((line) => changedLine(line, typeOf)) };
   }
 
-  #validate(this: SectionLines): Validation {
+  validate(): Validation {
     const view = this.section.getView() as LineEditingView;
     const errorCorrectionhandler = (params?: unknown) => view.errorCorrectionhandler(this.section, params);
     const missing = this.opensAdded && this.#findMissing();
