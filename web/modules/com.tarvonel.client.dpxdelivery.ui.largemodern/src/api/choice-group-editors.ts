@@ -1,6 +1,7 @@
 import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
 import type { DPXPageField, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
+import { offerGetters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/offer-getters";
 import {
   type ChoiceGroupOptions,
   KLORCheckboxGroup,
@@ -77,3 +78,5 @@ function pairOf(value: unknown): Pair {
 const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";
 define(`${api}.RadioGroupField`, "dpx.field.radiogroup", RadioGroupField);
 define(`${api}.CheckboxGroupField`, "dpx.field.checkboxgroup", CheckboxGroupField);
+offerGetters(RadioGroupField, "compositionMetamodel");
+offerGetters(CheckboxGroupField, "compositionMetamodel");

@@ -184,7 +184,7 @@ export class CheckListEditView extends EditView {
 
   // Leaving
 
-  protected override async askToLeave(): Promise<unknown> {
+  protected override async confirmCancel(): Promise<unknown> {
     if (!this.dataModel || this.pageModel.isDisplayOnly) return "DISCARD";
     const ui = "klor-button-square";
     const text =

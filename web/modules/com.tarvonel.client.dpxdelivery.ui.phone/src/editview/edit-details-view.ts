@@ -50,7 +50,7 @@ class EditDetailsView extends LinePage {
   /** A new line has no name yet. */
   get #title(): string {
     const { objectName, title } = this.sectionModel;
-    return String(this.row.data[MetaData.getNameField(objectName)] || title);
+    return String(this.dataModel.data[MetaData.getNameField(objectName)] || title);
   }
 
   #way(button: ItemSettings, explanation: string): Item {

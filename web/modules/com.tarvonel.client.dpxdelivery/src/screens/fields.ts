@@ -16,9 +16,9 @@ import {
   TimeOfDayField,
   UrlField,
 } from "./fields/editors.ts";
-import type { FieldEditor } from "./fields/field-taps.ts";
 import { LookupField } from "./fields/lookup-editor.ts";
 import { MultiPicklistField, PicklistField, RecordTypeField } from "./fields/picklist-editors.ts";
+import { offerGetters } from "./offer-getters.ts";
 
 export * from "./fields/checkbox-editor.ts";
 export * from "./fields/editors.ts";
@@ -56,12 +56,7 @@ export function nameEditors(api: string): void {
   for (const [type, named] of Object.entries(editors)) {
     for (const [name, Editor] of Object.entries(named)) {
       define(`${api}.${name}`, `dpx.field.${type}`, Editor);
-      Object.assign(Editor.prototype, { getCompositionMetamodel });
+      offerGetters(Editor, "compositionMetamodel");
     }
   }
-}
-
-/** The field that an editor shows, for those who listen to its changes. */
-function getCompositionMetamodel(this: FieldEditor): FieldEditor["compositionMetamodel"] {
-  return this.compositionMetamodel;
 }

@@ -1,6 +1,6 @@
 import type { Event } from "#lib/api";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { DeliveryEngineImpl } from "../engine.ts";
+import type { ChosenRecord, DeliveryEngineImpl, DPXPageReferenceField } from "../engine.ts";
 
 type ApplicationState = string | { newState?: string };
 
@@ -13,6 +13,11 @@ export class TransactionView<Settings extends ViewSettings = ViewSettings> exten
 
   override get deliveryEngine(): DeliveryEngineImpl {
     return this.getDeliveryEngine() as DeliveryEngineImpl;
+  }
+
+  /** A chosen record also fills the fields that are mapped from it. */
+  executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {
+    field.owner.executeFieldMappings(field, chosen);
   }
 
   /** Covers the view while the engine is at work. */

@@ -11,12 +11,10 @@ import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.m
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Item } from "#toolkit/toolkit";
 import {
-  type ChosenRecord,
   type DPXPageAction,
   type DPXPageDetail,
   type DPXPageMetaModel,
   type DPXPageModel,
-  type DPXPageReferenceField,
   stillNewIn,
   type UnsavedInput,
   unsavedInputOf,
@@ -84,13 +82,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   /** The answer "DISCARD" leaves the page; with any other it stays. */
-  protected async askToLeave(): Promise<unknown> {
+  protected async confirmCancel(): Promise<unknown> {
     return this._needConfirmCancel ? confirmCancel() : "DISCARD";
-  }
-
-  /** The chosen record also fills the fields that are mapped from it. */
-  executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {
-    field.owner.executeFieldMappings(field, chosen);
   }
 
   // Opening
@@ -227,7 +220,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   async cancel(): Promise<void> {
     if (this.isSaving || this.#isAsking) return;
     this.#isAsking = true;
-    const answer = await this.askToLeave();
+    const answer = await this.confirmCancel();
     this.#isAsking = false;
     if (answer !== "DISCARD" || this.isDestroyed) return;
     // from a line's process it goes back to a page that may still have made a new record

@@ -3,6 +3,7 @@ import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/sc
 import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import type { LineOptions } from "../hosts.ts";
+import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { confirmCancel } from "./discard-question.ts";
 import { removeLine } from "./remove-line.ts";
@@ -19,7 +20,8 @@ export abstract class LinePage extends TransactionView {
     return this.getOptions() as unknown as LineOptions;
   }
 
-  protected get row(): LineRow {
+  /** The row of the line. */
+  get dataModel(): LineRow {
     return this.line.detailStore.getAt(this.line.rowIndex) as unknown as LineRow;
   }
 
@@ -28,14 +30,22 @@ export abstract class LinePage extends TransactionView {
     return this.deliveryEngine.getPageMetaData()!.getDetailMetaModel()!.getDetail(`details.${detailId}`)!;
   }
 
+  get recordId(): unknown {
+    return this.dataModel.data["Id"];
+  }
+
+  get allowDelete(): boolean {
+    return this.sectionModel.allowDeleteLines;
+  }
+
   /** Just being added. */
   get isNew(): boolean {
-    return this.row.data["__new"] === true;
+    return this.dataModel.data["__new"] === true;
   }
 
   /** Canceling takes a new line away. One that has come back after an interruption can go, too, whatever the office allows. */
   protected get isRemovable(): boolean {
-    return !this.isNew && (this.sectionModel.allowDeleteLines || Boolean(this.row.data["__new"]));
+    return !this.isNew && (this.allowDelete || Boolean(this.dataModel.data["__new"]));
   }
 
   /** The line can only be read, or taken away. */
@@ -57,7 +67,7 @@ export abstract class LinePage extends TransactionView {
     watchTyping(this);
     // lists and dialogs give the keyboard back when something has been chosen there
     this.element.addEventListener("focusin", () => this.#noteChoice(), { signal: this.lifetime });
-    this.sectionModel.setExtendedEditRowBindingContext(this.row); // it decides what the editors let through
+    this.sectionModel.setExtendedEditRowBindingContext(this.dataModel); // it decides what the editors let through
     this.build();
     this.showLine();
   }
@@ -68,7 +78,7 @@ export abstract class LinePage extends TransactionView {
 
   /** Fills the editors from the line. */
   protected showLine(): void {
-    this.sectionModel.setExtendedEditRowBindingContext(this.row);
+    this.sectionModel.setExtendedEditRowBindingContext(this.dataModel);
     this.sectionModel.executeBindings();
   }
 
@@ -99,7 +109,7 @@ export abstract class LinePage extends TransactionView {
     if (this.isDestroyed || this.#isLeaving) return;
     this.#isLeaving = true;
     try {
-      await removeLine(this.deliveryEngine, this.line.detailId, this.row.data);
+      await removeLine(this.deliveryEngine, this.line.detailId, this.dataModel.data);
       this.done();
     } catch (reason) {
       this.#isLeaving = false;
@@ -150,3 +160,5 @@ export abstract class LinePage extends TransactionView {
     this.sectionModel?.resetRowBindingContext();
   }
 }
+
+offerGetters(LinePage, "dataModel", "recordId", "isNew", "sectionModel", "allowDelete");

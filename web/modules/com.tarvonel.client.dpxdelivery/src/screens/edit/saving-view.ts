@@ -12,6 +12,7 @@ import type { PageSave } from "../../commands/save-target-record.ts";
 import { platform } from "../../engine/platform.ts";
 import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } from "../../engine.ts";
 import type { SaveParameters } from "../hosts.ts";
+import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import { type Issue, type IssueIndicator, type Issues, readMarkup } from "./issue-indicator.ts";
@@ -58,14 +59,6 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Until it has an answer or is stopped, nobody saves a second time or leaves. */
   #isSaving = false;
   #next?: () => void;
-
-  getPageModel(): DPXPageMetaModel | undefined {
-    return this.pageModel;
-  }
-
-  getDataModel(): DPXPageModel | undefined {
-    return this.dataModel;
-  }
 
   /** Also while a save waits for its turn: it would go on under a question whether to discard. */
   get isSaving(): boolean {
@@ -222,7 +215,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.logger.info("Save action completed");
     if (this._needTriggerAddRecentsEvent) this.#addToRecents(state);
     if (!this.#isSaved(state)) return;
-    await this.#tellOthers(state);
+    await this.notifyDataChange(state);
     this.deliveryEngine.closeProcess();
     if (parameters.inPlaceNavigation) this.#openLinkedProcess(parameters);
     else await this.__doneCheckNavigationStack();
@@ -231,7 +224,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   async onQuickSaveTargetRecordComplete(state: SaveState): Promise<void> {
     this.logger.info("Quick Save action completed");
     if (!this.#isSaved(state)) return;
-    await this.#tellOthers(state);
+    await this.notifyDataChange(state);
     this.#endSave();
   }
 
@@ -252,7 +245,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** Other open pages read anew what has been changed here, and what a process has changed beside it. */
-  async #tellOthers({ syncUpdateRecords }: SaveState): Promise<void> {
+  async notifyDataChange({ syncUpdateRecords = [] }: Partial<SaveState> = {}): Promise<void> {
     const { details = {}, ...header } = this.dataModel!.getData()!.getRawValues();
     const lines = Object.values(details).flatMap((section) => section.lines);
     const changedData: { Id?: string }[] = [header, ...lines, ...syncUpdateRecords];
@@ -327,3 +320,5 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.removeAll(true);
   }
 }
+
+offerGetters(SavingView, "pageModel", "dataModel");

@@ -1,6 +1,7 @@
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DPXPageDetail, FlatLine } from "../../engine.ts";
 import type { LineOptions } from "../hosts.ts";
+import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 
 /** All that a line of a record holds, as long as the record has it. */
@@ -46,3 +47,5 @@ export abstract class LineDetails extends TransactionView {
     super.destroy();
   }
 }
+
+offerGetters(LineDetails, "dataModel", "sectionModel");

@@ -10,6 +10,7 @@ import { type ItemSettings, viewport } from "#toolkit/toolkit";
 import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import { isTreeOpen } from "../gearlens/gearlens.ts";
+import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 import type { SummaryCards } from "./summary-cards.ts";
 import type { MenuAction, WizardSteps } from "./wizard-steps.ts";
@@ -65,14 +66,6 @@ export abstract class RecordHome extends TransactionView {
   protected showData(data: DPXPageModel): void {
     this.cards?.update(data);
     void this.#findWizards();
-  }
-
-  getPageModel(): DPXPageMetaModel | undefined {
-    return this.pageModel;
-  }
-
-  getDataModel(): DPXPageModel | undefined {
-    return this.dataModel;
   }
 
   /** The record that the page shows, as it was read last. */
@@ -146,3 +139,5 @@ export abstract class RecordHome extends TransactionView {
     if (isNew) this.setViewInfo(info);
   }
 }
+
+offerGetters(RecordHome, "pageModel", "dataModel", "dpw");
