@@ -13,6 +13,10 @@ export class RecordSection extends KLORPanel<RecordSectionOptions> {
   readonly deliveryEngine!: DeliveryEngineImpl;
   readonly #sources = new Set<EventDispatcher>();
 
+  getDeliveryEngine(): DeliveryEngineImpl {
+    return this.deliveryEngine;
+  }
+
   /** Listens until the section is gone. */
   bind<Data>(source: EventDispatcher | null | undefined, name: string, handler: (event: Event<Data>) => void): void {
     if (!source) return;

@@ -3,6 +3,7 @@ import {
   type Attachment,
   type AttachmentOptions,
   attachmentOf,
+  type FileStore,
   RecordFiles,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -56,6 +57,10 @@ export class AttachmentDocumentSection extends RecordSection {
     if (!mayDelete) return;
     const add = { text: translate("TAG0027", "Add"), handler: () => void files.add() };
     this.add({ cls: "dpx-add", items: [{ xtype: "klor.button", iconCls: "icon-plus", ...add }] });
+  }
+
+  getStore(): FileStore {
+    return this.#files.store;
   }
 
   refreshData(): Promise<void> {

@@ -1,16 +1,16 @@
 import { html, type TemplateResult } from "lit-html";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { Column, Model } from "#toolkit/toolkit";
 import type { HistoryModel } from "./earlier-order.ts";
+import type { HistoryUtils } from "./history-utils.ts";
 
 /** Wide enough for what stands there during a download. */
 const DOWNLOAD_WIDTH = 144;
 
 /** What is told of an earlier work order, and whether it has to be fetched first. */
-export function historyColumns(isConnected: () => boolean): Column[] {
+export function historyColumns(utils: HistoryUtils, isConnected: () => boolean): Column[] {
   return [
-    { text: translate("TODO", "Service Date"), dataIndex: "createdDate", renderer: dateText },
+    { text: translate("TODO", "Service Date"), dataIndex: "createdDate", renderer: utils.getFormatedDate },
     { text: translate("TODO", "Work Order Number"), dataIndex: "name" },
     { text: translate("TODO", "Description"), dataIndex: "productDesc" },
     {
@@ -20,11 +20,6 @@ export function historyColumns(isConnected: () => boolean): Column[] {
       renderer: (_value, record: Model) => drawDownload(record as HistoryModel, isConnected()),
     },
   ];
-}
-
-function dateText(value: unknown): string {
-  const format = DatetimeUtil.getLocale() === "en" ? "MMMM DD, YYYY" : "LL";
-  return DatetimeUtil.getFormattedDatetime(String(value ?? ""), format);
 }
 
 function drawDownload({ order }: HistoryModel, isConnected: boolean): TemplateResult | string {

@@ -11,10 +11,11 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type Button, define, type Model, type Row } from "#toolkit/toolkit";
+import { type Button, define, type Model, type Row, type Store } from "#toolkit/toolkit";
 import { RecordSection } from "../api/record-section.ts";
 import { HistoryModel } from "./earlier-order.ts";
 import { historyColumns } from "./history-grid.ts";
+import { HistoryUtils } from "./history-utils.ts";
 import { type DownloadStatus, OrderDownloads, STATUS_CHANGED } from "./order-downloads.ts";
 
 declare module "#lib/utils" {
@@ -41,12 +42,22 @@ abstract class HistorySection extends RecordSection {
 
   readonly #store = KLOR.create("klor.store", { model: HistoryModel });
   readonly #downloads = OrderDownloads.create();
+  readonly #utils = new HistoryUtils();
   #order: Record<string, unknown> = {};
   /** What the server has told of earlier orders. */
   #found: HistoryRow[] = [];
   #grid!: KLORGrid;
   #isConnected = true;
   #isSearching = false;
+
+  getStore(): Store {
+    return this.#store;
+  }
+
+  /** The order that is shown. */
+  getWoRecord(): Record<string, unknown> {
+    return this.#order;
+  }
 
   updateOptions({ record }: { record: object }): void {
     this.#order = record as Record<string, unknown>;
@@ -67,7 +78,7 @@ abstract class HistorySection extends RecordSection {
       ariaLabel: translate("TODO", this.heading),
       cls: "dpx-delivery-detail-grid",
       store: this.#store,
-      columns: historyColumns(() => this.#isConnected),
+      columns: historyColumns(this.#utils, () => this.#isConnected),
       autoHeight: true,
       itemHeight: 60,
       emptyText: translate("TAG0062", "No records found"),
@@ -124,7 +135,10 @@ abstract class HistorySection extends RecordSection {
   async #searchOnline(): Promise<void> {
     this.#isSearching = true;
     this.#showButton();
-    const endNotice = KLOR.Msg.toast({ text: translate("TODO", "Searching Online History"), duration: 60_000 });
+    const endNotice = this.#utils.displayToast({
+      message: translate("TODO", "Searching Online History"),
+      duration: 60_000,
+    });
     const failure = (): OnlineFailure => ({ isSuccess: false, isConnectivityError: false });
     const searched = this.#common;
     const [stored, found] = await Promise.all([
@@ -133,7 +147,7 @@ abstract class HistorySection extends RecordSection {
     ]);
     endNotice();
     if (this.isDestroyed) return;
-    if (this.element.checkVisibility()) KLOR.Msg.toast({ text: outcomeOf(found), duration: 5000 });
+    if (this.element.checkVisibility()) this.#utils.displayToast({ message: outcomeOf(found), duration: 5000 });
     this.#isSearching = false;
     this.#showButton();
     if (Array.isArray(found)) this.#show(searched, stored, found);
@@ -143,9 +157,8 @@ abstract class HistorySection extends RecordSection {
   #show(searched: string, stored: HistoryRow[], found = this.#found): void {
     if (this.isDestroyed || this.#common !== searched) return;
     this.#found = found;
-    const isStored = ({ Id }: HistoryRow) => stored.some((order) => order.Id === Id);
-    const orders = [...found.filter((order) => !isStored(order)), ...stored];
-    const latest = orders.toSorted((a, b) => (a.name < b.name ? 1 : -1)).slice(0, MOST_ROWS);
+    const orders = [...this.#utils.filterRecords(found, stored), ...stored];
+    const latest = this.#utils.sort(orders, "name").slice(0, MOST_ROWS);
     if (latest.length > 0 || this.#store.getCount() === 0) {
       this.#store.setData(latest.map((order) => this.#rowOf(order)));
     }
