@@ -3,7 +3,10 @@ import { followConnection, type ViewOptions } from "#modules/com.tarvonel.client
 import { numbersIn } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import { type Outcome, RecordLookup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type {
+  LookupFilter,
+  SearchOperator,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Column, define, type ItemSettings, type Model } from "#toolkit/toolkit";
 import type { ShownField } from "../columndeffactory.ts";
@@ -39,10 +42,14 @@ export class LookupView extends RecordLookup {
 
   protected override build(): void {
     this.add(this.getContentItems());
+    this.initializeComponent();
     this.doLookup();
     void this.#describe();
     followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
   }
+
+  /** For dialogs derived from this one: the controls are there. */
+  protected initializeComponent(): void {}
 
   protected getContentItems(): ItemSettings[] {
     return [
@@ -59,7 +66,7 @@ export class LookupView extends RecordLookup {
         field: this.field,
         defaultOperator: this.#defaultOperator,
         listeners: {
-          search: (_bar: SearchBar, isByKey: boolean) => this.doLookup(true, isByKey),
+          search: (_bar: SearchBar, isByKey: boolean) => this.doLookup(undefined, true, isByKey),
           reset: () => this.doLookup(),
           leave: () => this.list.focusRow(0),
         },
@@ -142,13 +149,32 @@ export class LookupView extends RecordLookup {
     this.down<KLORToolbar>("#lookupToolBar")?.setTitle(title);
   }
 
-  /** Somebody who has asked for a search waits for it; the first one and that after a reset come by themselves. */
-  protected doLookup(isAwaited = false, isByKey = false): void {
+  /** Searches with what the filters say now. */
+  applyFilter(): void {
+    this.doLookup(undefined, true);
+  }
+
+  /** Whether another field of the page limits what is found. */
+  getShowOverrideContext(): boolean {
+    return this.field.lookupContext !== undefined;
+  }
+
+  /** Those that the last search had to offer. */
+  getAdvancedFilters(): LookupFilter[] {
+    return this.lookup?.__lookupData?.advFilters ?? [];
+  }
+
+  /**
+   * Searches for the keyword, or else for what stands in the bar. Somebody who has asked for a search waits for it; the first
+   * one and that after a reset come by themselves.
+   */
+  doLookup(keyword?: string, isAwaited = false, isByKey = false): void {
     this.#isCancelled = false;
     this.#isByKey = isByKey;
     this.list.deselectAll();
     KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showSearching(true, isAwaited));
-    this.search(this.#searchBar.getSearch());
+    const search = this.#searchBar.getSearch();
+    this.search({ ...search, keyword: keyword ?? search.keyword });
   }
 
   get #waiting(): string {
@@ -184,7 +210,7 @@ export class LookupView extends RecordLookup {
   }
 
   protected override showRows(rows: Record<string, unknown>[]): void {
-    this.#searchBar.setFilters(this.lookup!.__lookupData!.advFilters);
+    this.#searchBar.setFilters(this.getAdvancedFilters());
     this.#firstColumn ??= this.#setColumns();
     this.__updateFirstColumn(this.#firstColumn.label, rows.length);
     this.list.getStore()!.loadData(rows);

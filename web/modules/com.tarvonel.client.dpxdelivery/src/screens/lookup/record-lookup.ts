@@ -17,6 +17,14 @@ export abstract class RecordLookup extends TransactionView {
     this.field = currentLookupField as DPXPageReferenceField;
   }
 
+  getFieldDef(): DPXPageReferenceField {
+    return this.field;
+  }
+
+  getLookupModel(): DPXPageLookupModel | undefined {
+    return this.lookup;
+  }
+
   override ready(): void {
     // the page below has become another one
     if (this.lookup) return void this.done();
