@@ -3,7 +3,7 @@ import { Event as ApplicationEvent } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { define } from "#toolkit/toolkit";
+import { define, type Item } from "#toolkit/toolkit";
 import { ChecklistListView } from "./checklist-list-view.ts";
 import {
   type ChecklistKind,
@@ -60,13 +60,17 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
       backText: translate("TODO", "Checklists"),
       disableNavMenu: true,
       hideContextMenu: true,
-      rightHeader: {
-        xtype: "klor.button",
-        text: translate("TODO", "Show Completed"),
-        disabled: !hasCompleted,
-        handler: () => this.changeView({ view: "completedchecklistview" }),
-      },
+      rightHeader: this.getRightButton(hasCompleted),
     });
+  }
+
+  protected getRightButton(isEnabled: boolean): Item {
+    return {
+      xtype: "klor.button",
+      text: translate("TODO", "Show Completed"),
+      disabled: !isEnabled,
+      handler: () => this.changeView({ view: "completedchecklistview" }),
+    };
   }
 
   protected override drawEntry(kind: ChecklistKind): TemplateResult {

@@ -1,7 +1,7 @@
 /** What is wrong with a checklist: each issue has the number of its question beside it. */
 import type { Issue, IssueType } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type ButtonOptions, define, type ItemSettings } from "#toolkit/toolkit";
+import { type ButtonOptions, define, type ItemSettings, type LabelOptions } from "#toolkit/toolkit";
 import { IssueIndicator, IssueIndicatorItem, type IssueItemConfig } from "../editview.ts";
 
 interface QuestionNumber {
@@ -10,7 +10,9 @@ interface QuestionNumber {
 }
 
 class ChecklistIssueIndicator extends IssueIndicator {
-  protected override issueIndicatorItemType = "dpx.delivery.checklistissueindicatoritem";
+  static override readonly options: LabelOptions & Record<string, unknown> = {
+    issueIndicatorItemType: "dpx.delivery.checklistissueindicatoritem",
+  };
 
   protected override _getIssueItemConfig(issueType: IssueType, issue: Issue): IssueItemConfig & QuestionNumber {
     return { ...super._getIssueItemConfig(issueType, issue), questionNumber: issue.questionNumber };
@@ -25,8 +27,10 @@ class ChecklistIssueIndicatorItem extends IssueIndicatorItem<IssueItemConfig & Q
 }
 
 class ChecklistIssueIndicatorItemButton extends KLORButton {
-  protected override prepare({ questionNumber, ...settings }: ButtonOptions & QuestionNumber): ButtonOptions {
-    return super.prepare({ ...settings, badgeText: questionNumber ? String(questionNumber) : undefined });
+  static override readonly options: ButtonOptions & Record<string, unknown> = { questionNumber: undefined };
+
+  protected updateQuestionNumber(questionNumber?: number): void {
+    this.setBadgeText(questionNumber ? String(questionNumber) : "");
   }
 }
 

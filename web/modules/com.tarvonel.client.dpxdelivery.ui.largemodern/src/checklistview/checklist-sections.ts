@@ -22,6 +22,7 @@ export interface CheckListSectionsOptions extends CardPanelOptions {
 export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> implements EditorHost {
   static override readonly options: CardPanelOptions & Record<string, unknown> = {
     plugins: [{ type: "dpx.delivery.checklistsectionbuilder", id: "sectionBuilder" }],
+    model: undefined,
   };
 
   protected override initialize(): void {
@@ -29,7 +30,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     const { model, view } = this.settings;
     const builder = this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
     for (const [index, section] of view.getSectionModels().entries()) builder.buildSection(section, index);
-    if (!model.isDisplayOnly) this.#addSubmitCard();
+    if (!model.isDisplayOnly) this.addSubmitSection();
     // it may have been left on a card that is only there while it can be answered
     this.setActiveItem(Math.min(view.getActiveSectionIndex(), this.count - 1));
   }
@@ -47,7 +48,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     this.#addCard(`section_${index}`, questions);
   }
 
-  #addSubmitCard(): void {
+  protected addSubmitSection(): void {
     const text = "If you are satisfied with your answers, press the Submit button.";
     this.#addCard("section_submit", [
       { xtype: "klor.label", cls: "dpx-checklist-end", text: translate("TODO", text) },

@@ -51,6 +51,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     return {
       xtype: "dpx.question",
       fieldIndex: ++this.#count,
+      sectionIndex: this.sectionIndex,
       field: GROUPS.includes(type)
         ? { ...editor, title }
         : { xtype: "klor.fieldset", title, items: { ...editor, placeHolder, ariaLabel: label } },
@@ -73,7 +74,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     return {
       ...verdict,
       message: `${verdict["fieldLabel"]} - ${reason}`,
-      questionNumber: question.settings.fieldIndex,
+      questionNumber: question.getFieldIndex(),
       errorCorrectionhandler: () => question.reveal(editor),
     };
   }

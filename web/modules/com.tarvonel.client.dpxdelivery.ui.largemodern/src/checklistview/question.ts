@@ -1,6 +1,6 @@
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORCardPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import { type Component, type ContainerOptions, define, type Item, TextField } from "#toolkit/toolkit";
+import { type Accessors, type Component, type ContainerOptions, define, type Item, TextField } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -11,13 +11,20 @@ declare module "#lib/utils" {
 export interface QuestionOptions extends ContainerOptions {
   /** Questions are counted through the whole checklist. */
   fieldIndex: number;
+  /** On which card it stands. */
+  sectionIndex?: number;
   /** Where the answer goes. */
   field: Item;
 }
 
 /** A question with its number, and room for the answer. */
+export interface DPXQuestion extends Accessors<Pick<QuestionOptions, "fieldIndex" | "sectionIndex">> {}
 export class DPXQuestion extends KLORContainer<QuestionOptions> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "dpx-question" };
+  static override readonly options: ContainerOptions & Record<string, unknown> = {
+    cls: "dpx-question",
+    fieldIndex: 0,
+    sectionIndex: 0,
+  };
 
   protected override prepare(settings: QuestionOptions): QuestionOptions {
     const { fieldIndex, field } = settings;

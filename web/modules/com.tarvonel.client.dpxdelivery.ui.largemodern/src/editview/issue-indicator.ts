@@ -6,7 +6,7 @@ import {
   IssueIndicator as SharedIndicator,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { define, type ItemSettings } from "#toolkit/toolkit";
+import { type Accessors, define, type ItemSettings, type LabelOptions } from "#toolkit/toolkit";
 
 /** What a row of the list is made of. */
 export interface IssueItemConfig extends ItemSettings {
@@ -20,10 +20,12 @@ export interface IssueItemConfig extends ItemSettings {
 }
 
 /** Its list covers the line, and leads to the cause of each issue. */
+export interface IssueIndicator extends Accessors<{ issueIndicatorItemType: string }> {}
 export class IssueIndicator extends SharedIndicator {
   protected readonly listPosition = "tc-tc?";
-  /** What a row is made of. */
-  protected issueIndicatorItemType = "dpx.delivery.issueindicatoritem";
+  static override readonly options: LabelOptions & Record<string, unknown> = {
+    issueIndicatorItemType: "dpx.delivery.issueindicatoritem",
+  };
 
   protected countText(count: number): string {
     const message = count === 1 ? translate("TODO", "Issue Found") : translate("TODO", "Issues Found");
@@ -44,7 +46,7 @@ export class IssueIndicator extends SharedIndicator {
 
   protected _getIssueItemConfig(issueType: IssueType, issue: Issue): IssueItemConfig {
     return {
-      xtype: this.issueIndicatorItemType,
+      xtype: this.getIssueIndicatorItemType(),
       handler: this,
       issueType,
       message: issue.message,
