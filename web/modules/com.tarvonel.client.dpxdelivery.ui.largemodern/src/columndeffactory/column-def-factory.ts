@@ -9,7 +9,10 @@ import { createActionColumn } from "./action-column.ts";
 import { recordLink, webLink } from "./links.ts";
 
 /** What a column has to know of its field. */
-export type ShownField = Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale">;
+export interface ShownField extends Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale"> {
+  /** What a stored choice is called; empty for one that there isn't. */
+  getPicklistEntryLabelFor?(value: unknown): string;
+}
 
 interface ActionColumn extends Column {
   /** Laptops have a button for what others do by a swipe. */
@@ -59,6 +62,8 @@ const EDITORS: Record<string, string | undefined> = {
   url: "url",
 };
 
+const CHOICES = ["picklist", "multipicklist", "recordtype"];
+
 /** What makes a column for a certain type, whatever type its field has. */
 const CREATORS = {
   createNumberColumnDefinition: "double",
@@ -86,6 +91,14 @@ export class ColumnDefFactory {
   isDisplayOnly = false;
 
   constructor(private readonly view?: TransactionView) {}
+
+  getIsDisplayOnly(): boolean {
+    return this.isDisplayOnly;
+  }
+
+  setIsDisplayOnly(isDisplayOnly: boolean): void {
+    this.isDisplayOnly = isDisplayOnly;
+  }
 
   createColumnDefinition(field: ShownField, column?: Column): Column {
     return this.createColumnDefinitionReadOnly(field, column);
@@ -134,10 +147,15 @@ export class ColumnDefFactory {
     return actions && { ...actions, ...column };
   }
 
-  #rendererOf({ fieldName, datatype, scale }: ShownField): Column["renderer"] {
+  #rendererOf(field: ShownField): Column["renderer"] {
     const { view } = this;
+    const { fieldName, datatype, scale } = field;
     const textOf = cellTexts[datatype];
     if (textOf) return (value) => textOf(value, scale);
+    // lines of pages have the choice itself beside its label, and others only the choice
+    if (CHOICES.includes(datatype) && field.getPicklistEntryLabelFor) {
+      return (value, line) => (line.get(`${fieldName}__key`) ? value : field.getPicklistEntryLabelFor!(value) || value);
+    }
     if (!this.isDisplayOnly) return undefined;
     if (datatype === "url") return webLink;
     if (datatype === "reference" && view) return (value, line) => recordLink(value, line, fieldName, view);
@@ -146,8 +164,10 @@ export class ColumnDefFactory {
 }
 
 for (const [name, datatype] of Object.entries(CREATORS) as [keyof Creators, string][]) {
-  ColumnDefFactory.prototype[name] = function ({ fieldName, fieldLabel, scale }, column) {
-    return this.createColumnDefinition({ fieldName, fieldLabel, scale, datatype }, column);
+  ColumnDefFactory.prototype[name] = function (field, column) {
+    const { fieldName, fieldLabel, scale } = field;
+    const getPicklistEntryLabelFor = (value: unknown) => field.getPicklistEntryLabelFor?.(value) ?? "";
+    return this.createColumnDefinition({ fieldName, fieldLabel, scale, datatype, getPicklistEntryLabelFor }, column);
   };
 }
 
