@@ -1,8 +1,11 @@
 /** The files of a record. */
 import { KLOR } from "#lib/utils";
-import { FileUtils } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
+import { AttachmentModel, FileUtils } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
+import { define } from "#toolkit/toolkit";
 import "./attachments/attachment-list.ts";
 
 export * from "./attachments/attachment-section.ts";
 
-KLOR.Package("com.tarvonel.client.dpxdelivery.ui.largemodern.attachmentview").Class("Utils", FileUtils);
+const attachmentview = "com.tarvonel.client.dpxdelivery.ui.largemodern.attachmentview";
+KLOR.Package(attachmentview).Class("Utils", FileUtils);
+define(`${attachmentview}.AttachmentModel`, undefined, AttachmentModel);

@@ -74,6 +74,17 @@ export class SlaClock extends BaseObject {
     return KLOR.string.capitalize(whose.toLowerCase());
   }
 
+  /** For clocks derived from this one: a time that the record holds, by the field's name after the prefix of the org. */
+  getSLAFieldValue(fieldName: string): Date | undefined {
+    const time = this.getSLAClockPausedValue(fieldName);
+    return time ? DatetimeUtil.parseGMTDate(time) : undefined;
+  }
+
+  /** The same as it is stored. */
+  getSLAClockPausedValue(fieldName: string): string | undefined {
+    return this.#valueOf(fieldName.replace(/^__/, "")) || undefined;
+  }
+
   #valueOf(fieldName: string): string {
     return String(this.#record[packageName(fieldName)] ?? "");
   }

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import {
+  AttachmentModel,
   type AttachmentOptions,
   attachmentOf,
   type FileStore,
@@ -81,4 +82,5 @@ export class AttachmentDocumentView extends TransactionView {
 
 const attachmentview = "com.tarvonel.client.dpxdelivery.ui.phone.attachmentview";
 define(`${attachmentview}.AttachmentDocumentView`, undefined, AttachmentDocumentView);
+define(`${attachmentview}.AttachmentModel`, undefined, AttachmentModel);
 KLOR.Package(attachmentview).Class("Utils", FileUtils);

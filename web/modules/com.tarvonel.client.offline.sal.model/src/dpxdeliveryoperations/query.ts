@@ -2,7 +2,7 @@
 
 import { KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral, withoutSqlValues } from "#lib/utils/sql-literal";
-import type { SqlRow } from "../nativeservice.ts";
+import type { ServiceRequestEvent, SqlRow } from "../nativeservice.ts";
 import { type Query, execQuery as run, readOrRetry as runOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 
@@ -48,4 +48,12 @@ function noteFailure<Row extends object>({ query = "" }: Query<Row>, rows: Outco
   return rows.fail((reason) => logger().error(() => `\nREQUEST_ERROR: ${reason}\nQUERY: ${withoutSqlValues(query)}`));
 }
 
-KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations")["execQuery"] = execQuery;
+/** What the device has answered, for those who hear of it by an event. */
+function getDataFromEvt({ data }: ServiceRequestEvent<{ data?: unknown }>): unknown {
+  return KLOR.toObject(data?.data);
+}
+
+Object.assign(KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations"), {
+  execQuery,
+  getDataFromEvt,
+});

@@ -32,6 +32,8 @@ export function isTreeOpen(): boolean {
 
 /** Opens the explorer: the tree of a customer's places and machines, at the record that is shown. */
 export class Gearlens extends BaseObject {
+  readonly execQuery = execQuery;
+
   isGearlensEnabled(): boolean {
     return syncManager().isGearlensEnabled();
   }
