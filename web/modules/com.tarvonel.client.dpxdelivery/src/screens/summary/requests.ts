@@ -37,15 +37,16 @@ export interface Place {
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
+    // whoever asks without saying anything is answered as well
     "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT": {
       ask: { contactId?: string; contactName?: string };
       answer: Contact;
     };
     "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION": { ask: Place; answer: Place };
     /** False where no appointment says when. */
-    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT": { ask: { workOrderId: string }; answer: VisitTime | false };
-    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.SMS_CONTACT": { ask: { phone: string } };
-    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.TEL_CONTACT": { ask: { phone: string } };
-    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GEO_LOCATION": { ask: { location: Place } };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT": { ask: { workOrderId?: string }; answer: VisitTime | false };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.SMS_CONTACT": { ask: { phone?: string } };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.TEL_CONTACT": { ask: { phone?: string } };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GEO_LOCATION": { ask: { location?: Place } };
   }
 }
