@@ -1,3 +1,4 @@
+import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { cellTexts } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
@@ -86,11 +87,13 @@ type Creators = Record<keyof typeof CREATORS, (field: ShownField, column?: Colum
 
 /** Makes the columns in which the lines of a page stand. */
 export interface ColumnDefFactory extends Creators {}
-export class ColumnDefFactory {
+export class ColumnDefFactory extends BaseObject {
   /** Whether names of records and addresses lead there. In a grid whose rows open something they don't. */
   isDisplayOnly = false;
 
-  constructor(private readonly view?: TransactionView) {}
+  constructor(private readonly view?: TransactionView) {
+    super();
+  }
 
   getIsDisplayOnly(): boolean {
     return this.isDisplayOnly;
