@@ -29,6 +29,7 @@ const relayed = {
 export function nameSummary(module: string, card: typeof SummaryCard): void {
   define(`${module}.api.WOSummaryCard`, "dpx.delivery.summary", card);
   define(`${module}.widgets.DeliveryContactBox`, "dpx.delivery.contactbox", DeliveryContactBox);
+  define(`${module}.widgets.DeliveryContactBox1`, "dpx.delivery.contactbox1", class extends DeliveryContactBox {});
   define(`${module}.widgets.DeliveryDateBox`, "dpx.delivery.datebox", DeliveryDateBox);
   define(`${module}.widgets.DeliveryLocationBox`, "dpx.delivery.locationbox", DeliveryLocationBox);
   define(`${module}.widgets.DeliveryLocationEventBox`, "dpx.delivery.eventlocation", DeliveryLocationEventBox);

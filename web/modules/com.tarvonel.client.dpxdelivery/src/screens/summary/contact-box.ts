@@ -36,6 +36,8 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   protected override initialize(): void {
     super.initialize();
     this.bodyElement.append(this.#message.element, this.#call.element);
+    const { value } = this.settings;
+    if (value) this.setValue(value as Contact);
   }
 
   override getValue(): string | undefined {
