@@ -3,7 +3,6 @@ import { Deferred, type Outcome } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens/sync-manager";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { Model } from "#toolkit/toolkit";
-import { KLORModel } from "#toolkit/touch/data";
 import { placeOf } from "./attachment.ts";
 import { isImage, isImageOrVideo, isVideo } from "./file-names.ts";
 
@@ -17,21 +16,7 @@ export interface CompletedEntry extends AttachmentEntry {
   realPath?: string | null;
 }
 
-/** A row of the lists of files that others make. What it says of the file is "true" or "false". */
-export class AttachmentModel extends KLORModel {
-  static override readonly fields = [
-    ...["Id", "author", "connected", "file", "last_modified", "name", "size", "type"].map((name) => ({ name })),
-    ...["downloaded", "isImage", "isVideo", "isSelectMode", "isSelected"].map((name) => ({
-      name,
-      defaultValue: "false",
-    })),
-    { name: "allowSelect", defaultValue: "true" },
-    { name: "status", defaultValue: "" },
-    { name: "realPath", defaultValue: "" },
-  ];
-}
-
-/** For the same lists. */
+/** For the lists of files that others make. */
 export class FileUtils extends BaseObject {
   readonly isImage = isImage;
   readonly isVideo = isVideo;

@@ -1,0 +1,15 @@
+import { KLORModel } from "#toolkit/touch/data";
+
+/** A row of the lists of files that others make. What it says of the file is "true" or "false". */
+export class AttachmentModel extends KLORModel {
+  static override readonly fields = [
+    ...["Id", "author", "connected", "file", "last_modified", "name", "size", "type"].map((name) => ({ name })),
+    ...["downloaded", "isImage", "isVideo", "isSelectMode", "isSelected"].map((name) => ({
+      name,
+      defaultValue: "false",
+    })),
+    { name: "allowSelect", defaultValue: "true" },
+    { name: "status", defaultValue: "" },
+    { name: "realPath", defaultValue: "" },
+  ];
+}
