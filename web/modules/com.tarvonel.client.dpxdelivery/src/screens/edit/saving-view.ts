@@ -246,7 +246,9 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** Other open pages read anew what has been changed here, and what a process has changed beside it. */
   async notifyDataChange({ syncUpdateRecords = [] }: Partial<SaveState> = {}): Promise<void> {
-    const { details = {}, ...header } = this.dataModel!.getData()!.getRawValues();
+    const data = this.dataModel?.getData();
+    if (!data) return; // on its way in or out the page shows nothing that others could
+    const { details = {}, ...header } = data.getRawValues();
     const lines = Object.values(details).flatMap((section) => section.lines);
     const changedData: { Id?: string }[] = [header, ...lines, ...syncUpdateRecords];
     // the record from which this one was made may show it
