@@ -93,11 +93,9 @@ export abstract class LinePage extends TransactionView {
       return [{ isValid: false, message }];
     }
     const errors = this.sectionModel.validateFields();
-    if (errors.length > 0) {
-      const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
-      for (const { message } of errors) logger.error(message);
-      return errors;
-    }
+    const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
+    for (const { message } of errors) logger.error(message);
+    if (errors.length > 0) return errors;
     // the list takes the change over before it is written down, and a sync must not read the page anew
     if (record.isChanged || this.isNew) this.sectionModel.root.getDataModel().noteChange();
     this.sectionModel.extendedEditPersistBindings();
