@@ -1,5 +1,12 @@
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type ContainerOptions, define, type Field, type ItemSettings, type Model } from "#toolkit/toolkit";
+import {
+  type Accessors,
+  type ContainerOptions,
+  define,
+  type Field,
+  type ItemSettings,
+  type Model,
+} from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -15,7 +22,10 @@ export interface EditableCellOptions extends ContainerOptions {
 }
 
 /** A field in a line. It is read until somebody taps it; the line takes what was typed when they leave it. */
+export interface EditableWidgetCell extends Accessors<Required<Pick<EditableCellOptions, "fieldName">>> {}
 export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
+  static override readonly options: ContainerOptions & Record<string, unknown> = { fieldName: "name" };
+
   #editor!: Field;
 
   protected override initialize(): void {
@@ -31,12 +41,8 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
     this.element.addEventListener("focusout", () => this.#leave(), { signal });
   }
 
-  get #fieldName(): string {
-    return this.settings.fieldName ?? "name";
-  }
-
   #show(): void {
-    this.#editor.showStored(this.settings.record.get(this.#fieldName));
+    this.#editor.showStored(this.settings.record.get(this.getFieldName()));
   }
 
   #edit(event: MouseEvent): void {
@@ -54,7 +60,7 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
   }
 
   #store(): void {
-    this.settings.record.set(this.#fieldName, this.#editor.getStored());
+    this.settings.record.set(this.getFieldName(), this.#editor.getStored());
   }
 
   override destroy(): void {

@@ -40,7 +40,7 @@ export async function placeOf({
   );
   if (info?.FilePath) return { isHere: true, realPath: info.FilePath, size: info.FileSizeInBytes || size };
   // the server has no copy of what was made here: such a file can't be fetched again
-  const isHere = isLocalId(Id);
+  const isHere = !Id || isLocalId(Id);
   if (isHere) logger().warning(`SFAttachments table mismatch, record exists without matching file: ${Id}`);
   return { isHere, size };
 }

@@ -69,6 +69,6 @@ async function complete<Entry extends Partial<CompletedEntry>>(entry: Entry): Pr
   const { isHere, realPath, size: found } = await placeOf({ Id, file, size, downloaded: "true" });
   entry.realPath = realPath ?? (entry.realPath || null);
   if (realPath) Object.assign(entry, { downloaded: "true", size: found });
-  else if (Id && !isHere) entry.downloaded = "false";
+  else if (!isHere) entry.downloaded = "false";
   return entry;
 }
