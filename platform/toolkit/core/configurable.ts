@@ -22,8 +22,6 @@ type Hook = (value: unknown, old: unknown) => unknown;
  */
 export class Configurable<Options extends object = object> extends Observable {
   static readonly options: object = {};
-  /** Options that a class keeps as fields. They have `getX` and `setX` too, but no hooks. */
-  static readonly fieldOptions: readonly string[] = [];
 
   readonly #values: Record<string, unknown> = {};
   /** What is still to be set while the object is being made. */
@@ -151,7 +149,14 @@ function addAccessors(declaring: typeof Configurable): void {
       this.writeOption(name, value);
     });
   }
-  for (const name of declaring.fieldOptions) {
+}
+
+/** Gives a class `getX` and `setX` also for members that it keeps itself, so that others ask for them as for options. */
+export function offerAsOptions<Offered extends Configurable>(
+  declaring: { prototype: Offered },
+  ...members: (keyof Offered & string)[]
+): void {
+  for (const name of members) {
     addMethod(declaring, `get${capitalized(name)}`, function () {
       return Reflect.get(this, name);
     });
@@ -162,7 +167,7 @@ function addAccessors(declaring: typeof Configurable): void {
 }
 
 function addMethod(
-  { prototype }: typeof Configurable,
+  { prototype }: { prototype: Configurable },
   method: string,
   value: (this: Configurable, value: unknown) => unknown,
 ): void {

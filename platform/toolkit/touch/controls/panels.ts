@@ -9,6 +9,7 @@ import {
   type LabelOptions,
   type Layout,
   type MaskOptions,
+  offerAsOptions,
   Panel,
   type PanelOptions,
   Spacer,
@@ -63,8 +64,6 @@ function boxLayout(type: "hbox" | "vbox", across: Alignment = "start", along: Al
 
 /** Components beside each other. */
 export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
-  static override readonly fieldOptions: readonly string[] = ["halign", "valign"];
-
   readonly halign: Alignment = "start";
   readonly valign: Alignment = "start";
 
@@ -73,10 +72,10 @@ export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> e
   }
 }
 
+offerAsOptions(KLORHorizPanel, "halign", "valign");
+
 /** Components below each other. */
 export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
-  static override readonly fieldOptions: readonly string[] = ["halign", "valign"];
-
   readonly halign: Alignment = "start";
   readonly valign: Alignment = "start";
 
@@ -84,6 +83,8 @@ export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> ex
     return { ...super.prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
   }
 }
+
+offerAsOptions(KLORVertPanel, "halign", "valign");
 
 export class KLORToolbar extends Toolbar {
   static override readonly options: TitleBarOptions & Record<string, unknown> = { ui: "klor-default" };

@@ -1,5 +1,6 @@
 import SignaturePad, { type PointGroup } from "signature_pad";
 import type { ContainerOptions } from "#toolkit/toolkit";
+import { offerAsOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 import { KLORContainer } from "./panels.ts";
 import { leavePenToFinger } from "./resting-hand.ts";
@@ -26,8 +27,6 @@ const STRIP = 0.5;
 /** Where a customer signs. The pad is new each time it comes on screen. */
 export class Signature extends KLORContainer<SignatureOptions> {
   static override readonly options: SignatureOptions & Record<string, unknown> = { width: "100%", height: "100%" };
-
-  static override readonly fieldOptions: readonly string[] = ["waterMarkText"];
 
   readonly waterMarkText: string = "";
   #pad?: SignaturePad;
@@ -155,6 +154,8 @@ export class Signature extends KLORContainer<SignatureOptions> {
     super.destroy();
   }
 }
+
+offerAsOptions(Signature, "waterMarkText");
 
 function block(className: string, width: number, height: number): HTMLElement {
   const element = Object.assign(document.createElement("div"), { className });

@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
 import { addDays, addMonths, userNow } from "#toolkit/calendar/days";
-import { Component, type ComponentOptions, texts } from "#toolkit/toolkit";
+import { Component, type ComponentOptions, offerAsOptions, texts } from "#toolkit/toolkit";
 import { MonthChoice, monthsBy } from "./month-choice.ts";
 
 declare module "#lib/utils" {
@@ -29,8 +29,6 @@ const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -
 /** A month of days to choose from; its name leads to all others. A tap fires "change" (calendar, previous date, new date). */
 export class KLORCalendarPanel extends Component<CalendarOptions> {
   static override readonly options: CalendarOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
-
-  static override readonly fieldOptions: readonly string[] = ["weekstart", "days", "months", "minDate", "maxDate"];
 
   readonly weekstart: number | string = 0;
   readonly days: string[] = namesOf(7, (day) => DatetimeUtil.getFormattedDatetime(new Date(2023, 0, 1 + day), "dd"));
@@ -203,6 +201,8 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
     return new Date(year, month, 0).getDate();
   }
 }
+
+offerAsOptions(KLORCalendarPanel, "weekstart", "days", "months", "minDate", "maxDate");
 
 function namesOf(count: number, nameOf: (index: number) => string): string[] {
   return Array.from({ length: count }, (_, index) => nameOf(index));

@@ -8,6 +8,7 @@ import {
   type FieldSetOptions,
   type Item,
   type ItemSettings,
+  offerAsOptions,
   RadioField,
   type Validity,
 } from "#toolkit/toolkit";
@@ -64,8 +65,6 @@ export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOpti
     readOnly: null,
   };
 
-  static override readonly fieldOptions: readonly string[] = ["overrideFieldLabelAlign"];
-
   overrideFieldLabelAlign = true;
 
   protected override doAdd(item: Component, index: number): void {
@@ -86,6 +85,8 @@ export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOpti
     return { isInvalid: this.getIsInvalid(), isRequired: false };
   }
 }
+
+offerAsOptions(KLORFieldSet, "overrideFieldLabelAlign");
 
 export interface ChoiceGroupOptions extends KLORFieldSetOptions {
   /** What the members share; a group without one gets a name of its own. */
@@ -109,8 +110,6 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     required: false,
     value: undefined,
   };
-
-  static override readonly fieldOptions: readonly string[] = ["name", "delimiter"];
 
   readonly name: string = "";
   readonly delimiter: string = ";";
@@ -191,6 +190,8 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isOpen };
   }
 }
+
+offerAsOptions(KLORCheckboxGroup, "name", "delimiter");
 
 /** Boxes of which one is the answer. */
 export class KLORRadioGroup extends KLORCheckboxGroup {

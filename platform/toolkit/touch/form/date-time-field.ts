@@ -2,6 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { Field, TextFieldOptions } from "#toolkit/toolkit";
+import { offerAsOptions } from "#toolkit/toolkit";
 import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 import { type MomentPicker, type MomentPickerOptions, PICKER_SETTINGS } from "./moment-picker.ts";
@@ -36,8 +37,6 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     cls: "klor-datetime-down-arrow",
     format: undefined,
   };
-
-  static override readonly fieldOptions: readonly string[] = ["returnType", "dateOnly"];
 
   readonly returnType: string = "string";
   readonly dateOnly: boolean = false;
@@ -222,6 +221,8 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     super.destroy();
   }
 }
+
+offerAsOptions(KLORDateTimeField, "returnType", "dateOnly");
 
 export class KLORDateField extends KLORDateTimeField {
   override readonly dateOnly: boolean = true;

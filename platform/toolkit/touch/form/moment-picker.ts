@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { userNow } from "#toolkit/calendar/days";
 import type { PickerOptions } from "#toolkit/toolkit";
+import { offerAsOptions } from "#toolkit/toolkit";
 import { KLORPicker } from "./small-fields.ts";
 
 declare module "#lib/utils" {
@@ -52,8 +53,6 @@ export interface MomentPickerOptions extends PickerOptions {
 
 /** Chooses a moment, or a day, on the user's clock. Each face shows it in its own way, as "klor.datetimepicker". */
 export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
-  static override readonly fieldOptions: readonly string[] = ["dateOnly", "format"];
-
   readonly dateOnly: boolean = false;
   readonly format: string = DatetimeUtil.getDefaultDatetimeFormat();
   readonly useAmPm?: boolean;
@@ -103,3 +102,5 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   /** Brings all parts to the time. */
   protected abstract showTime(): void;
 }
+
+offerAsOptions(MomentPicker, "dateOnly", "format");

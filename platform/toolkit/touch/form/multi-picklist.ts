@@ -4,6 +4,7 @@ import {
   buttonOf,
   type List,
   Model,
+  offerAsOptions,
   type Panel,
   type SelectFieldOptions,
   Store,
@@ -43,8 +44,6 @@ export class KLORMultiPicklistField<
     autoSelect: false,
     emptyValue: "",
   };
-
-  static override readonly fieldOptions: readonly string[] = ["delimiter", "mode", "doneButton", "clearButton"];
 
   delimiter = ";";
   readonly mode: "MULTI" | "SINGLE" = "MULTI";
@@ -148,5 +147,7 @@ export class KLORMultiPicklistField<
     return Store.create({ data: [...offered.getRange().map(({ data }) => ({ ...data })), ...rows] });
   }
 }
+
+offerAsOptions(KLORMultiPicklistField, "delimiter", "mode", "doneButton", "clearButton");
 
 offer("controls.form.KLORMultiPicklistField", "klor.field.multipicklist", KLORMultiPicklistField);

@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
+import { offerAsOptions, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -32,8 +32,6 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
   static override readonly options: ExtendedTextAreaOptions & Record<string, unknown> = {
     cls: "x-field-textarea-extended",
   };
-
-  static override readonly fieldOptions: readonly string[] = ["moreLink", "editLink"];
 
   readonly moreLink: string = "...";
   readonly editLink: string = "...";
@@ -104,6 +102,8 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     this.fire("onreadonlytap", this);
   }
 }
+
+offerAsOptions(KLORTextAreaFieldExtended, "moreLink", "editLink");
 
 const unmeasured = new Set<KLORTextAreaFieldExtended>();
 

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Edge, moveByKeys, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
+import { type Edge, moveByKeys, offerAsOptions, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
 import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 
@@ -33,8 +33,6 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     defaultType: "klor.button",
     modal: true,
   };
-
-  static override readonly fieldOptions: readonly string[] = ["side", "stretchY", "autoWidth"];
 
   readonly side: Edge = "right";
   readonly stretchY: boolean = true;
@@ -105,6 +103,8 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
   }
 }
 
+offerAsOptions(KLORMenu, "side", "stretchY", "autoWidth");
+
 export class KLORContextMenu extends KLORMenu {}
 
 export class KLORNavMenu extends KLORMenu {
@@ -125,8 +125,6 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
     cls: "klor-info-dropdown",
   };
 
-  static override readonly fieldOptions: readonly string[] = ["dismissOnTap"];
-
   override readonly side: Edge = "top";
   readonly dismissOnTap: boolean = true;
 
@@ -140,11 +138,11 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
   }
 }
 
+offerAsOptions(KLORInfoDropDown, "dismissOnTap");
+
 /** Says something and goes by itself. */
 export class KLORToast extends KLORInfoDropDown {
   static override readonly options: InfoDropDownOptions & Record<string, unknown> = { scrollable: null };
-
-  static override readonly fieldOptions: readonly string[] = ["duration"];
 
   readonly duration: number = 5000;
 
@@ -163,6 +161,8 @@ export class KLORToast extends KLORInfoDropDown {
     super.showMenu();
   }
 }
+
+offerAsOptions(KLORToast, "duration");
 
 offer("popups.KLORMenu", "klor.menu", KLORMenu);
 offer("popups.KLORContextMenu", "klor.contextmenu", KLORContextMenu);

@@ -1,13 +1,12 @@
 import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
 import type { DPXPageField, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
-import { offerGetters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/offer-getters";
 import {
   type ChoiceGroupOptions,
   KLORCheckboxGroup,
   KLORRadioGroup,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { type Container, define } from "#toolkit/toolkit";
+import { type Container, define, offerAsOptions } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -78,5 +77,5 @@ function pairOf(value: unknown): Pair {
 const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";
 define(`${api}.RadioGroupField`, "dpx.field.radiogroup", RadioGroupField);
 define(`${api}.CheckboxGroupField`, "dpx.field.checkboxgroup", CheckboxGroupField);
-offerGetters(RadioGroupField, "compositionMetamodel");
-offerGetters(CheckboxGroupField, "compositionMetamodel");
+offerAsOptions(RadioGroupField, "compositionMetamodel");
+offerAsOptions(CheckboxGroupField, "compositionMetamodel");

@@ -1,5 +1,5 @@
 /** The fields of pages and lines: their editors, and how these come together in sections. */
-import { define } from "#toolkit/toolkit";
+import { define, offerAsOptions } from "#toolkit/toolkit";
 import { CheckboxField } from "./fields/checkbox-editor.ts";
 import {
   CurrencyField,
@@ -16,9 +16,9 @@ import {
   TimeOfDayField,
   UrlField,
 } from "./fields/editors.ts";
+import type { FieldEditor } from "./fields/field-taps.ts";
 import { LookupField } from "./fields/lookup-editor.ts";
 import { MultiPicklistField, PicklistField, RecordTypeField } from "./fields/picklist-editors.ts";
-import { offerGetters } from "./offer-getters.ts";
 
 export * from "./fields/checkbox-editor.ts";
 export * from "./fields/editors.ts";
@@ -56,7 +56,7 @@ export function nameEditors(api: string): void {
   for (const [type, named] of Object.entries(editors)) {
     for (const [name, Editor] of Object.entries(named)) {
       define(`${api}.${name}`, `dpx.field.${type}`, Editor);
-      offerGetters(Editor, "compositionMetamodel");
+      offerAsOptions<FieldEditor>(Editor, "compositionMetamodel");
     }
   }
 }

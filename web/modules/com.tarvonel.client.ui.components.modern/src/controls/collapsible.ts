@@ -1,5 +1,12 @@
 import { KLOR } from "#lib/utils";
-import { type Component, define, type GridOptions, TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
+import {
+  type Component,
+  define,
+  type GridOptions,
+  offerAsOptions,
+  TitleBar,
+  type TitleBarOptions,
+} from "#toolkit/toolkit";
 import { KLORGrid } from "./grid.ts";
 
 declare module "#lib/utils" {
@@ -24,12 +31,6 @@ export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
     cls: "klor-collapsible-title-bar",
     titleAlign: "left",
   };
-
-  static override readonly fieldOptions: readonly string[] = [
-    "boundComp",
-    "boundComponentStateExpandedCls",
-    "boundComponentStateCollapsedCls",
-  ];
 
   readonly boundComp?: Collapsible;
   readonly boundComponentStateExpandedCls: string = "comp-state-expanded";
@@ -75,6 +76,8 @@ export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
   }
 }
 
+offerAsOptions(CollapsibleTitleBar, "boundComp", "boundComponentStateExpandedCls", "boundComponentStateCollapsedCls");
+
 export interface CollapsibleGridOptions extends GridOptions {
   collapsible?: boolean;
   collapsed?: boolean;
@@ -89,8 +92,6 @@ export class CollapsibleGrid<
     cls: "klor-collapsible-grid",
   };
 
-  static override readonly fieldOptions: readonly string[] = ["collapsible", "collapsed"];
-
   readonly collapsible: boolean = false;
   collapsed = false;
 
@@ -99,6 +100,8 @@ export class CollapsibleGrid<
     return CollapsibleTitleBar.create({ boundComp: this as Collapsible });
   }
 }
+
+offerAsOptions(CollapsibleGrid, "collapsible", "collapsed");
 
 const impl = "com.tarvonel.client.ui.components.modern.controls.impl";
 define(`${impl}.CollapsibleTitleBar`, "klor.collapsibletitlebar", CollapsibleTitleBar);

@@ -1,4 +1,4 @@
-import { define, type List, type Model, type Row, type TextFieldOptions } from "#toolkit/toolkit";
+import { define, type List, type Model, offerAsOptions, type Row, type TextFieldOptions } from "#toolkit/toolkit";
 import { KLORList } from "#toolkit/touch/data/lists";
 import { KLORTextField } from "#toolkit/touch/form/text-fields";
 
@@ -26,14 +26,6 @@ const COLLAPSE = 500;
 /** A text that offers what a search finds for it. Picking one fires "selected" with its key and its text. */
 export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
   static override readonly options: AutocompleteOptions & Record<string, unknown> = { enableBarcode: false };
-
-  static override readonly fieldOptions: readonly string[] = [
-    "keyField",
-    "labelField",
-    "resultsHeight",
-    "searchFunc",
-    "searchFuncContext",
-  ];
 
   readonly keyField: string = "Id";
   readonly labelField: string = "name";
@@ -119,6 +111,8 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
     super.destroy();
   }
 }
+
+offerAsOptions(KLORAutocompleteField, "keyField", "labelField", "resultsHeight", "searchFunc", "searchFuncContext");
 
 define(
   "com.tarvonel.client.ui.components.modern.controls.form.KLORAutocompleteField",

@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { offerAsOptions } from "#toolkit/toolkit";
 import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import type { LineOptions } from "../hosts.ts";
-import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { confirmCancel } from "./discard-question.ts";
 import { removeLine } from "./remove-line.ts";
@@ -159,4 +159,4 @@ export abstract class LinePage extends TransactionView {
   }
 }
 
-offerGetters(LinePage, "dataModel", "recordId", "isNew", "sectionModel", "allowDelete");
+offerAsOptions(LinePage, "dataModel", "recordId", "isNew", "sectionModel", "allowDelete");

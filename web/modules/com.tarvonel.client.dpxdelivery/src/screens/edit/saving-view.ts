@@ -8,11 +8,11 @@ import type {
   SaveState,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { offerAsOptions } from "#toolkit/toolkit";
 import type { PageSave } from "../../commands/save-target-record.ts";
 import { platform } from "../../engine/platform.ts";
 import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } from "../../engine.ts";
 import type { SaveParameters } from "../hosts.ts";
-import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import { type Issue, type IssueIndicator, type Issues, readMarkup } from "./issue-indicator.ts";
@@ -323,4 +323,4 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 }
 
-offerGetters(SavingView, "pageModel", "dataModel");
+offerAsOptions(SavingView, "pageModel", "dataModel");

@@ -1,7 +1,7 @@
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { offerAsOptions } from "#toolkit/toolkit";
 import type { DPXPageDetail, FlatLine } from "../../engine.ts";
 import type { LineOptions } from "../hosts.ts";
-import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 
 /** All that a line of a record holds, as long as the record has it. */
@@ -48,4 +48,4 @@ export abstract class LineDetails extends TransactionView {
   }
 }
 
-offerGetters(LineDetails, "dataModel", "sectionModel");
+offerAsOptions(LineDetails, "dataModel", "sectionModel");

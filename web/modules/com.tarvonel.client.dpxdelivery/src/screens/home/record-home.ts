@@ -6,11 +6,10 @@ import {
 } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import { type Navigation, syncManager, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { type ItemSettings, viewport } from "#toolkit/toolkit";
+import { type ItemSettings, offerAsOptions, viewport } from "#toolkit/toolkit";
 import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import { isTreeOpen } from "../gearlens/gearlens.ts";
-import { offerGetters } from "../offer-getters.ts";
 import { TransactionView } from "../transaction-view.ts";
 import type { SummaryCards } from "./summary-cards.ts";
 import type { MenuAction, WizardSteps } from "./wizard-steps.ts";
@@ -140,4 +139,4 @@ export abstract class RecordHome extends TransactionView {
   }
 }
 
-offerGetters(RecordHome, "pageModel", "dataModel", "dpw");
+offerAsOptions(RecordHome, "pageModel", "dataModel", "dpw");
