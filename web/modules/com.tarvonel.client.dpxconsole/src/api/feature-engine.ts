@@ -15,16 +15,19 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
   protected options: EngineOptions = {};
   protected root?: { destroy?(): void };
   #eventBus?: EngineEventBus;
+  #road?: Promise<View>;
   #view?: View;
 
   override async initAsync({ handler, context }: Callback): Promise<void> {
-    this.#eventBus = new this.busClass(this);
-    this.#view = await openRequestRoad(this.#eventBus, this.viewName);
+    this.#road ??= openRequestRoad(this.getEventBus(), this.viewName);
+    this.#view = await this.#road;
     handler.call(context);
   }
 
+  /** Others may listen before the engine can be asked. */
   getEventBus(): EngineEventBus {
-    return this.#eventBus!;
+    this.#eventBus ??= new this.busClass(this);
+    return this.#eventBus;
   }
 
   triggerEvent(event: Event): void {
@@ -34,13 +37,19 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
   override run(options: EngineOptions = {}): unknown {
     this.options = options;
     const { consoleAppInstance, onReady } = options;
-    this.root = this.#view?.createComponent("ROOTCONTAINER", { deliveryEngine: this, consoleAppInstance });
+    const parameters = { deliveryEngine: this, consoleAppInstance, ...this.dataForRoot() };
+    this.root = this.#view?.createComponent("ROOTCONTAINER", parameters);
     return onReady?.handler.call(onReady.context ?? this);
   }
 
-  reset(): void {
+  /** What a screen of the engine's own is made with, besides the engine. */
+  protected dataForRoot(): object {
+    return {};
+  }
+
+  reset(): unknown {
     this.root?.destroy?.();
-    this.run(this.options);
+    return this.run(this.options);
   }
 
   getRoot(): object | undefined {

@@ -4,6 +4,8 @@ import {
   declareEventBus,
   type EngineOptions,
   FeatureEngine,
+  followWindow,
+  type Size,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
@@ -21,10 +23,19 @@ interface InitOptions extends Callback {
   titleChangedHandler?(title: string): void;
 }
 
+/** A screen that a module of others may bring for new records, in place of the console's view. */
+interface CreateRoot {
+  run(): void;
+  resize(size: Size): void;
+  destroy?(): void;
+}
+
 /** Knows what a technician can create. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "DPXCREATEDELIVERY.VIEW";
   protected override readonly busClass = DPXCreateDeliveryEngineEventBus;
+
+  declare protected root?: CreateRoot;
 
   readonly #model = new CreateMetaModel(this);
   #tellTitle?: (title: string) => void;
@@ -36,23 +47,28 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** Reads it anew. What can't be read is missing, but keeps nobody waiting. */
   override async run(options: EngineOptions = {}): Promise<void> {
+    super.run({ ...options, onReady: undefined }); // the view is to have its list
+    this.options = options;
+    if (this.root) followWindow(this);
     const reading = request(this, "DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO", {});
     this.onGetCreateInfoCompleted(await withFallback(reading, (): false => false));
-    super.run(options);
   }
 
+  /** Shows what can be created. */
   onGetCreateInfoCompleted(processes: CreateProcess[] | false): void {
     if (!processes) this.#tellFailure();
     this.#model.processData(processes);
+    this.root?.run();
+    const { onReady } = this.options;
+    onReady?.handler.call(onReady.context ?? this);
   }
 
   onAppTitleChanged(title: string): void {
     this.#tellTitle?.(title);
   }
 
-  /** For a screen of the engine's own, where a configuration has one. */
-  onResize(size: { width: number; height: number }): void {
-    (this.root as { resize?(size: object): void } | undefined)?.resize?.(size);
+  onResize(size: Size): void {
+    this.root?.resize(size);
   }
 
   getDataModel(): CreateMetaModel {

@@ -62,6 +62,10 @@ export class DeliveryEngineImpl extends FeatureEngine {
     return this.#model;
   }
 
+  protected override dataForRoot(): object {
+    return { dataModel: this.#model };
+  }
+
   override run(options: EngineOptions = {}): Promise<void> {
     this.#logger.info("Running event delivery engine");
     super.run({ ...options, onReady: undefined }); // the views are to have their events

@@ -68,6 +68,10 @@ export class DeliveryEngineImpl extends FeatureEngine {
     this.root?.render(KLOR.getDisplayRootId(), false);
   }
 
+  protected override dataForRoot(): object {
+    return { metamodel: this.#searches };
+  }
+
   onResize(size: Size): void {
     this.root?.resize(size);
   }
