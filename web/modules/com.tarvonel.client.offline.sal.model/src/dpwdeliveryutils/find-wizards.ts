@@ -17,7 +17,7 @@ export interface WizardStep
   action_type: StepType;
   customActionType?: string;
   /** What the record doesn't qualify for is shown all the same. */
-  isEnabled: boolean;
+  expressionPassed: boolean;
 }
 
 /** The wizards that the record qualifies for, with all their steps. */
@@ -29,7 +29,7 @@ export async function findWizards(record: OfflineRecord): Promise<Wizard[]> {
 
   const rowsOfSteps = await orNone(readSteps(qualified.map(({ wizard_id }) => wizard_id)));
   const enabled = await judge(record, rowsOfSteps);
-  const steps = rowsOfSteps.map((step, index) => ({ ...step, isEnabled: enabled[index]! }));
+  const steps = rowsOfSteps.map((step, index) => ({ ...step, expressionPassed: enabled[index]! }));
   if (!KLOR.getClient().getApplicationParameter("InstallBase")) return withSteps(qualified, steps);
   const explorer = await explorerWizard(record);
   return [...explorer, ...withSteps(qualified, await disableInstalledBaseSteps(steps))];

@@ -30,7 +30,7 @@ export async function disableInstalledBaseSteps<Step extends WizardStep>(steps: 
     }),
   );
   const ids = changing.map(({ process_id }) => process_id);
-  return steps.map((step) => (ids.includes(step.process_id) ? { ...step, isEnabled: false } : step));
+  return steps.map((step) => (ids.includes(step.process_id) ? { ...step, expressionPassed: false } : step));
 }
 
 /** The wizard that opens the explorer, if there is one: for orders, and for what is in the installed base itself. */
@@ -48,7 +48,7 @@ export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
   return known.map(() => wizardFor(VIEW, true));
 }
 
-function wizardFor(process_id: string, isEnabled: boolean): Wizard {
+function wizardFor(process_id: string, expressionPassed: boolean): Wizard {
   const texts = getTranslations().getDictionary("DPWDELIVERY");
   const step: WizardStep = {
     local_id: "999999",
@@ -56,7 +56,7 @@ function wizardFor(process_id: string, isEnabled: boolean): Wizard {
     action_name: texts.T("TAG0029", "Open tree view"),
     action_description: "",
     process_id,
-    isEnabled,
+    expressionPassed,
   };
   return { wizard_id: "", wizard_name: texts.T("TAG0028", "Gearlens"), steps: [step] };
 }

@@ -49,7 +49,7 @@ export type StepType = "DPX" | "OUTPUT_DOCUMENT" | "CHECKLIST" | "OTHERS" | "EXT
 export function replyOf(wizards: readonly Wizard[]): WizardEntry[] {
   return wizards.map(({ wizard_id, wizard_name, steps }) => ({
     DPWDef: { Id: wizard_id, ...packageFields({ Name__c: wizard_name }) },
-    actions: steps.map((step) => ({ Enabled: step.isEnabled, actionDef: definitionOf(step) })),
+    actions: steps.map((step) => ({ Enabled: step.expressionPassed, actionDef: definitionOf(step) })),
   }));
 }
 

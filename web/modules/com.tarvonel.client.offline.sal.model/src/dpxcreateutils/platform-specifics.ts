@@ -9,6 +9,11 @@ export class PlatformSpecifics extends BaseObject {
     const processId = await findProcessId(id);
     if (processId) getConsole()!.launchConsoleApp("dpxdelivery", { KLOR_processId: processId });
   }
+
+  /** Calls back with the id by which pages know the process, or false when the device doesn't have it. */
+  __getRealProcessId(processId: string, callback: (processId: string | false) => void): void {
+    void findProcessId(processId).then((found) => callback(found ?? false));
+  }
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxcreateutils").Class("PlatformSpecifics", PlatformSpecifics);
