@@ -4,6 +4,8 @@ import { define } from "#toolkit/toolkit";
 import { forgetFolding } from "./memory.ts";
 
 export class HomeView extends SearchesView {
+  readonly getSyncManager = syncManager;
+
   protected override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_COMPLETED", () => this.syncCompleteRefresh());

@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
@@ -33,6 +33,7 @@ export class ResultsView extends SearchView {
     return mostDownloads();
   }
 
+  readonly getSyncManager = syncManager;
   #search?: DPXSearchProcessMetaModel;
   #bar!: DpxSearchBar;
   #grids: SearchResultGrid[] = [];
@@ -77,7 +78,7 @@ export class ResultsView extends SearchView {
       docked: "top",
       recordLimits: recordLimits(defaultResultsMaxCount, searchResultsMaxCount),
       defaultRecordLimit: defaultResultsMaxCount,
-      onlineSearchEnabled: KLOR.getClient().getApplicationParameter("enable-online-search") === true,
+      onlineSearchEnabled: isTrue(KLOR.getClient().getApplicationParameter("enable-online-search")),
       listeners: {
         search: (_bar: DpxSearchBar, includesOnline: boolean) => this.#searchAnew(includesOnline),
         limit: (_bar: DpxSearchBar, recordLimit: number) => this.#showMore(recordLimit),

@@ -18,9 +18,12 @@ export abstract class SearchView extends View {
   }
 
   /** The search that the view was opened with. */
+  get searchId(): string {
+    return String(this.getOption("searchId") ?? "");
+  }
+
   protected findSearch(): DPXSearchProcessMetaModel | undefined {
-    const searchId = this.getOption("searchId");
-    return this.engine.getMetaModel().find(({ processObjectId }) => processObjectId === searchId);
+    return this.engine.getMetaModel().find(({ processObjectId }) => processObjectId === this.searchId);
   }
 
   /** Answers nothing when the technician looks for something else by then. */

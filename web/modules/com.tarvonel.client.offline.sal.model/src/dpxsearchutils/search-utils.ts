@@ -20,11 +20,11 @@ interface SearchedDescribe extends ObjectDescribe {
 /** What searches are made of, for the operations of others. Whoever asks is called back with a copy of their own. */
 export class Utils extends BaseObject {
   getSearchDefinition(
-    { clearCache }: { clearCache?: boolean },
+    params: { clearCache?: boolean } | null | undefined,
     callback: Callback<SearchDefinition>,
     context?: unknown,
   ): void {
-    void tell(clearCache ? readSearchDefinition() : getSearchDefinition(), NO_SEARCHES, callback, context);
+    void tell(params?.clearCache ? readSearchDefinition() : getSearchDefinition(), NO_SEARCHES, callback, context);
   }
 
   /** Nothing when no search has the object. */
