@@ -8,6 +8,11 @@ export class InitialSyncView extends RunView {
     this.add({ xtype: "tools.sync.progress", message: String(this.getOption("progressMessage") ?? "") });
   }
 
+  /** Also by the device's back key. */
+  async showExitDialog(): Promise<void> {
+    await this.application.getRoot()!.showExitDialog();
+  }
+
   protected override onRunEnded(): void {}
 
   protected override onInterrupted(): void {}

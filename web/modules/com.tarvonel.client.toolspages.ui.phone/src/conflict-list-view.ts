@@ -9,7 +9,9 @@ import { define, type Model, type Row } from "#toolkit/toolkit";
 /** On a phone what waits for a decision comes first, and each conflict has a screen of its own. */
 export class SyncConflictView extends SharedSyncConflictView {
   protected override readonly listOptions = { itemTpl: drawConflict, grouped: true };
-  protected override readonly storeOptions = { grouper: { sortProperty: "override_flag", groupFn: groupOf } };
+  protected override readonly storeOptions = {
+    grouper: { sortProperty: "override_flag", groupFn: (conflict: Model) => String(conflict.get("overrideGroup")) },
+  };
 
   override ready(): void {
     super.ready();
@@ -20,12 +22,6 @@ export class SyncConflictView extends SharedSyncConflictView {
     const total = this.list?.getStore()?.getCount();
     this.changeView({ view: "syncconflictdetail", options: { record: { ...conflict, index: index + 1, total } } });
   }
-}
-
-function groupOf(conflict: Model): string {
-  return conflict.get("override_flag")
-    ? translate("IPAD006_TAG182", "Resolution Selected")
-    : translate("IPAD006_TAG181", "Resolution Needed");
 }
 
 function drawConflict({ label, displayValue }: Row): TemplateResult {

@@ -23,11 +23,11 @@ export class SyncStatus extends SyncStatusCard {
 
   /** Only the status can be tapped; the card itself looks the same. */
   override enable(): void {
-    this.down("#status")!.enable();
+    this.down("#syncStatus")!.enable();
   }
 
   override disable(): void {
-    this.down("#status")!.disable();
+    this.down("#syncStatus")!.disable();
   }
 
   setStatusHandler(handler?: () => void, scope: unknown = this): void {
@@ -35,13 +35,13 @@ export class SyncStatus extends SyncStatusCard {
   }
 
   callStatusHandler(): void {
-    if (!this.down("#status")!.getDisabled()) this.#handler?.();
+    if (!this.down("#syncStatus")!.getDisabled()) this.#handler?.();
   }
 
   /** A blank takes the last class away, nothing leaves it. */
   setStatusCls(cls?: string): void {
     if (!cls) return;
-    const status = this.down("#status")!;
+    const status = this.down("#syncStatus")!;
     status.removeCls(this.#statusCls);
     status.addCls(cls);
     this.#statusCls = cls;

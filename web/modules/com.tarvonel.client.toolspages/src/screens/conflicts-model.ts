@@ -25,7 +25,15 @@ export class Conflicts extends KLORModel {
     "detailId",
     "error_message",
     { name: "displayValue", convert: (_value: unknown, row: Row) => nameToShow(row["nameValue"]) },
+    { name: "overrideGroup", convert: (_value: unknown, row: Row) => groupOf(row["override_flag"]) },
   ];
+}
+
+/** Whether something is left to decide. */
+function groupOf(resolution: unknown): string {
+  return resolution
+    ? translate("IPAD006_TAG182", "Resolution Selected")
+    : translate("IPAD006_TAG181", "Resolution Needed");
 }
 
 /** What a record is called that the org has still to number, or that is gone. */

@@ -34,7 +34,7 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
         },
         {
           xtype: "klor.button",
-          itemId: "status",
+          itemId: "syncStatus",
           cls: "tools-card-status",
           disabled: true,
           text: "-",
@@ -45,16 +45,21 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
   }
 
   setLastSync(text: string): void {
-    this.down("#lastSync")?.setHtml(text);
+    this.down("#lastSync")?.setHtml(text || " ");
   }
 
   setNextSync(text: string): void {
     this.down("#nextSync")?.setHtml(text);
   }
 
-  setStatus(text: string, outcome?: Outcome, canTap = false): void {
-    const status = this.down("#status")!;
-    status.setHtml(text || "-");
+  setStatus(text: string): void {
+    this.down("#syncStatus")!.setHtml(text || " ");
+  }
+
+  /** The status in its colour, and whether a tap on it leads anywhere. */
+  showOutcome(text: string, outcome?: Outcome, canTap = false): void {
+    this.setStatus(text);
+    const status = this.down("#syncStatus")!;
     status.toggleCls("tools-sync-status-success", outcome === "success");
     status.toggleCls("tools-sync-status-conflicts", outcome === "failure");
     status.setDisabled(!canTap);

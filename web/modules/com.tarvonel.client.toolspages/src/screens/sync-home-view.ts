@@ -74,7 +74,7 @@ export abstract class SyncHomeView extends View {
     const isRunning = syncManager().getIsRunning();
     if (isRunning) {
       this.disableButtons();
-      this.card("DATA").setStatus(translate(...IN_PROGRESS));
+      this.card("DATA").showOutcome(translate(...IN_PROGRESS));
     }
     for (const [kind] of CARDS) {
       this.card(kind).setLastSync(translate("IPAD006_TAG163", "Loading..."));
@@ -92,19 +92,19 @@ export abstract class SyncHomeView extends View {
     if (this.isDestroyed) return;
     this.card(kind).setLastSync(time);
     const status = OUTCOMES[outcome] ? translate(...OUTCOMES[outcome]) : " ";
-    if (kind !== "DATA") this.card(kind).setStatus(status, outcome);
+    if (kind !== "DATA") this.card(kind).showOutcome(status, outcome);
     else if (!isRunning) {
       syncManager().getConflictCount((found) => {
         if (this.isDestroyed) return;
         if (found?.count) this.showConflicts(found.count);
-        else this.card("DATA").setStatus(found ? status : " ", found ? outcome : undefined);
+        else this.card("DATA").showOutcome(found ? status : " ", found ? outcome : undefined);
       });
     }
   }
 
   protected showConflicts(conflictCount: number): void {
     const text = KLOR.string.substitute(translate(...CONFLICTS), { conflictCount });
-    this.card("DATA").setStatus(text, "failure", true);
+    this.card("DATA").showOutcome(text, "failure", true);
   }
 
   /** A data sync goes by several names. This screen knows only one kind. */
@@ -155,7 +155,7 @@ export abstract class SyncHomeView extends View {
     if (type === "CONFIG") this.goToConfigSyncPage();
     if (type === "PURGE") this.goToPurgeSyncPage();
     if (type === "INITIAL") this.goToResetSyncPage();
-    if (manager.isDataSync(type)) this.card("DATA")?.setStatus(translate(...IN_PROGRESS));
+    if (manager.isDataSync(type)) this.card("DATA")?.showOutcome(translate(...IN_PROGRESS));
   }
 
   /** A stop that names no type ended no run: there is nothing new to show. */
