@@ -28,6 +28,12 @@ export class WeekEventLayout extends EventLayoutBase {
   /** By the ids of the events. */
   readonly #extents = new Map<string, Extent>();
 
+  /** Whether an event goes on in the slot that begins then. */
+  override eventFilterFn(event: CalendarEventRecord, _unused: null, time: number): boolean {
+    const start = this.startOf(event).getTime();
+    return start - (start % this.slotLength) <= time && this.endOf(event).getTime() >= time;
+  }
+
   override generateEventBars(): void {
     if (this.eventBarStore) return;
     this.#extents.clear();

@@ -63,25 +63,45 @@ export class CalendarPanel extends KLORVertPanel<CalendarPanelOptions> {
     };
   }
 
+  get calendarHeader(): Component {
+    return this.down("#calendarHeader")!;
+  }
+
+  get prevButton(): Component {
+    return this.down("#prevButton")!;
+  }
+
+  get dateLabel(): Component {
+    return this.down("#dateLabel")!;
+  }
+
+  get nextButton(): Component {
+    return this.down("#nextButton")!;
+  }
+
+  get eventWeekNav(): Container {
+    return this.down<Container>("#eventWeekNav")!;
+  }
+
   setPrevNextDisabled(isDisabled: boolean): void {
-    for (const id of ["prevButton", "nextButton"]) this.down(`#${id}`)!.setDisabled(isDisabled);
+    for (const button of [this.prevButton, this.nextButton]) button.setDisabled(isDisabled);
   }
 
   setPrevText(text: string): void {
-    this.down("#prevButton")!.setHtml(text);
+    this.prevButton.setHtml(text);
   }
 
   setNextText(text: string): void {
-    this.down("#nextButton")!.setHtml(text);
+    this.nextButton.setHtml(text);
   }
 
   setDateText(text: string): void {
-    this.down("#dateLabel")!.setHtml(text);
+    this.dateLabel.setHtml(text);
   }
 
   /** Names the days above their columns; without any, the strip is away. */
   setWeekDays(days: ItemSettings[] = []): void {
-    const strip = this.down<Container>("#eventWeekNav")!;
+    const strip = this.eventWeekNav;
     const spacer = { xtype: "klor.spacer", cls: "dpxevent-week-nav-spacer", width: 45 };
     strip.setItems(days.length > 0 ? [spacer, ...days] : []);
     strip.setHidden(days.length === 0);

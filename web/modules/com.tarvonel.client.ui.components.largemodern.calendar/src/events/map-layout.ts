@@ -1,6 +1,7 @@
 import { EventLayoutBase, type EventLayoutOptions } from "#toolkit/calendar/events/event-layout";
 import type { CalendarEventRecord, EventAddress } from "#toolkit/calendar/events/event-record";
 import type { CalendarGridView } from "#toolkit/calendar/view";
+import type { Store } from "#toolkit/toolkit";
 import { DayPlot } from "../map/day-plot.ts";
 import { type CalendarMap, clearMap, type Stop } from "./map-object.ts";
 
@@ -14,7 +15,21 @@ export class MapEventLayout extends EventLayoutBase {
     if (!map || !date || date === map.lastDate) return;
     if (map.container?.isHidden()) return; // the day is drawn when somebody chooses the map
     map.lastDate = date;
-    const orders = this.getFilteredEvents().filter((event) => this.eventFilterFn(event));
+    this.#plot(map, this.getFilteredEvents());
+  }
+
+  /** Shows others in the place of the day's own. */
+  override renderEventBars(bars: Store): void {
+    const map = this.getMap();
+    if (map)
+      this.#plot(
+        map,
+        this.barsOf(bars).map(({ Record }) => Record),
+      );
+  }
+
+  #plot(map: CalendarMap, events: CalendarEventRecord[]): void {
+    const orders = events.filter((event) => this.eventFilterFn(event));
     void new DayPlot(map, (order) => this.getCalendar().fire("eventtap", order)).draw(orders);
   }
 
