@@ -124,7 +124,7 @@ export class ResultsView extends SearchView {
 
   /** Searches as if the technician had asked for that; what isn't told stays as they left it. */
   fireSearch({ KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder = {}): void {
-    if (!this.finder) return;
+    if (!this.finder || this.isDestroyed) return;
     const { keyWord, operator, recordLimit } = this.#bar.getCriteria();
     this.#bar.setCriteria({
       keyWord: KeyWord ?? keyWord,
@@ -132,6 +132,10 @@ export class ResultsView extends SearchView {
       recordLimit: RecordLimit ?? recordLimit,
     });
     this.#searchAnew(includeOnline);
+  }
+
+  performSearch(search: SearchOrder): void {
+    this.fireSearch(search);
   }
 
   #showMore(recordLimit: number): void {
@@ -166,7 +170,8 @@ export class ResultsView extends SearchView {
 
   /** The results stay as they are. */
   cancelSearch(): void {
-    this.finder!.stop();
+    if (!this.finder || this.isDestroyed) return;
+    this.finder.stop();
     this.showProgress(false);
   }
 

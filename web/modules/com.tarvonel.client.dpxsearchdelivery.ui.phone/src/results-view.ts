@@ -33,7 +33,7 @@ export class ResultsView extends SearchView {
     this.setViewInfo({ windowTitle: this.#search.name });
     this.#build(this.#search);
     this.finder = new Finder(this.engine, this.#search, (results) => this.#showResults(results));
-    this.#findAnew();
+    this.performSearch();
   }
 
   #build({ keyWord = "" }: DPXSearchProcessMetaModel): void {
@@ -98,10 +98,11 @@ export class ResultsView extends SearchView {
     const keyWord = String(this.#field.getValue() ?? "").trim();
     if (keyWord === (this.#search!.keyWord ?? "")) return;
     this.#search!.keyWord = keyWord;
-    this.#findAnew();
+    this.performSearch();
   }
 
-  #findAnew(): void {
+  /** Looks for what stands with the search. */
+  performSearch(): void {
     this.#list.getScrollable()?.scrollTo(null, 0);
     void this.find({ keyWord: this.#search!.keyWord ?? "", operator: "Contains", recordLimit: MOST });
   }

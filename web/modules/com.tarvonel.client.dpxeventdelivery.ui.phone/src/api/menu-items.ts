@@ -33,8 +33,9 @@ interface MenuItemHandler {
 export class CalendarMenuNameInstance extends AbstractNamedInstance<MenuItem, Params> {
   #items: ItemSettings[] = [];
 
-  override initialize(_name: string, configurations: readonly InstanceConfiguration<MenuItem>[], params: Params): void {
+  override initialize(_name: string, configurations: readonly InstanceConfiguration<MenuItem>[], params: Params): this {
     this.#items = configurations.flatMap(({ data }) => data.map((item) => buildItem(item, params)));
+    return this;
   }
 
   getMenuConfigItems(): ItemSettings[] {
