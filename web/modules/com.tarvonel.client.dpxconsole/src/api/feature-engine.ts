@@ -35,16 +35,20 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
   }
 
   override run(options: EngineOptions = {}): unknown {
-    this.options = options;
-    const { consoleAppInstance, onReady } = options;
-    const parameters = { deliveryEngine: this, consoleAppInstance, ...this.dataForRoot() };
-    this.root = this.#view?.createComponent("ROOTCONTAINER", parameters);
-    return onReady?.handler.call(onReady.context ?? this);
+    this.createRoot(options);
+    return this.tellReady();
   }
 
-  /** What a screen of the engine's own is made with, besides the engine. */
-  protected dataForRoot(): object {
-    return {};
+  /** Makes the engine's own screen, where a configuration has one, and hands it what the engine knows. */
+  protected createRoot(options: EngineOptions, data: object = {}): void {
+    this.options = options;
+    const { consoleAppInstance } = options;
+    this.root = this.#view?.createComponent("ROOTCONTAINER", { deliveryEngine: this, consoleAppInstance, ...data });
+  }
+
+  protected tellReady(): unknown {
+    const { onReady } = this.options;
+    return onReady?.handler.call(onReady.context ?? this);
   }
 
   reset(): unknown {

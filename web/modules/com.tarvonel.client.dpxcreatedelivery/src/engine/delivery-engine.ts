@@ -47,8 +47,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** Reads it anew. What can't be read is missing, but keeps nobody waiting. */
   override async run(options: EngineOptions = {}): Promise<void> {
-    super.run({ ...options, onReady: undefined }); // the view is to have its list
-    this.options = options;
+    this.createRoot(options);
     if (this.root) followWindow(this);
     const reading = request(this, "DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO", {});
     this.onGetCreateInfoCompleted(await withFallback(reading, (): false => false));
@@ -59,8 +58,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     if (!processes) this.#tellFailure();
     this.#model.processData(processes);
     this.root?.run();
-    const { onReady } = this.options;
-    onReady?.handler.call(onReady.context ?? this);
+    this.tellReady();
   }
 
   onAppTitleChanged(title: string): void {

@@ -62,14 +62,9 @@ export class DeliveryEngineImpl extends FeatureEngine {
     return this.#model;
   }
 
-  protected override dataForRoot(): object {
-    return { dataModel: this.#model };
-  }
-
   override run(options: EngineOptions = {}): Promise<void> {
     this.#logger.info("Running event delivery engine");
-    super.run({ ...options, onReady: undefined }); // the views are to have their events
-    this.options = options;
+    this.createRoot(options, { dataModel: this.#model });
     if (this.root && !options.onReady) {
       this.root.render(KLOR.getDisplayRootId());
       followWindow(this);
@@ -97,8 +92,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   onGetDataCompleted(data?: EventData): void {
     if (data) this.#model.processData(data);
     this.root?.run();
-    const { onReady } = this.options;
-    onReady?.handler.call(onReady.context ?? this);
+    this.tellReady();
   }
 
   onResize(size: Size): void {

@@ -59,17 +59,14 @@ export class DeliveryEngineImpl extends FeatureEngine {
     if (user) this.onGetUserInfoCompleted(user);
     this.onGetSearchResultLimitSettingsCompleted(limits ?? { maxLimit: null, defaultLimit: 25 });
     Object.assign(KLOR.getCurrentApplication() ?? {}, { defaultSearchInstance: this });
-    super.run(options);
+    this.createRoot(options, { metamodel: this.#searches });
     this.root?.run({
       keyWord: KLOR.getUrlParameter("KLOR_keyWord"),
       processId: KLOR.getUrlParameter("KLOR_SearchName"),
       processObjectId: KLOR.getUrlParameter("KLOR_SearchId"),
     });
     this.root?.render(KLOR.getDisplayRootId(), false);
-  }
-
-  protected override dataForRoot(): object {
-    return { metamodel: this.#searches };
+    this.tellReady();
   }
 
   onResize(size: Size): void {
