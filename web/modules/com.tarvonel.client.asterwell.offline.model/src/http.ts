@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { Deferred, isTrue, KLOR, withFallback } from "#lib/utils";
+import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { explorer, type RequestChoice } from "./explorer.ts";
@@ -57,6 +57,7 @@ interface Call {
   url: string;
   method: "GET" | "POST";
   data?: unknown;
+  headers?: Record<string, string>;
 }
 
 interface CallOptions {
@@ -116,15 +117,15 @@ export class Http extends BaseObject {
   }
 
   /** For an office's own code, which is answered with all that the org says: the `data` and the `headers`. */
-  doGet<Body>({ url }: { url: string }): Promise<HttpReply<Body>> {
-    return this.#send({ url, method: "GET" });
+  doGet<Body>({ url, headers }: Pick<Call, "url" | "headers">): Outcome<HttpReply<Body>> {
+    return Deferred.of(this.#send<Body>({ url, method: "GET", headers })).promise();
   }
 
-  doPost<Body>({ url, data = {} }: { url: string; data?: unknown }): Promise<HttpReply<Body>> {
-    return this.#send({ url, method: "POST", data });
+  doPost<Body>({ url, data = {}, headers }: Pick<Call, "url" | "data" | "headers">): Outcome<HttpReply<Body>> {
+    return Deferred.of(this.#send<Body>({ url, method: "POST", data, headers })).promise();
   }
 
-  doHttpGetQuery<Row>(query: string): Promise<HttpReply<QueryReply<Row>>> {
+  doHttpGetQuery<Row>(query: string): Outcome<HttpReply<QueryReply<Row>>> {
     return this.doGet({ url: addressOf(query) });
   }
 

@@ -1,5 +1,5 @@
 import { Event, EventDispatcher } from "#lib/api";
-import { KLOR, withFallback } from "#lib/utils";
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import {
   Http,
@@ -34,7 +34,7 @@ import { NewFieldsProvider } from "./providers/new-fields.ts";
 import type { SyncProvider } from "./providers/sync-provider.ts";
 import { TranslationProvider } from "./providers/translations.ts";
 import { machinesToKeep, machinesWithUnsentWork } from "./purge.ts";
-import { SyncRun } from "./sync-run.ts";
+import { noteStored, type StoredRecords, SyncRun } from "./sync-run.ts";
 import { tellOfClosedFields } from "./upload/closed-fields.ts";
 import { tellOfLostEdits } from "./upload/lost-edits.ts";
 import { settleNewRecords } from "./upload/new-records.ts";
@@ -168,6 +168,11 @@ export class Service extends EventDispatcher implements SyncService {
     return this.#state;
   }
 
+  /** For code that writes records of its own during a run. */
+  updateSyncState(stored: StoredRecords): void {
+    if (this.#state) noteStored(this.#state, stored);
+  }
+
   getQueryObject(options?: { query?: string }): Query {
     return new Query(options);
   }
@@ -193,7 +198,7 @@ export class Service extends EventDispatcher implements SyncService {
     return { name, columns };
   }
 
-  async getUserInfo(): Promise<Partial<LoginInfo>> {
+  getUserInfo(): Outcome<Partial<LoginInfo>> {
     return withFallback(
       Facade.createLoginInfoRequest()
         .execute(undefined)
@@ -203,15 +208,15 @@ export class Service extends EventDispatcher implements SyncService {
   }
 
   /** Nobody counts as changed because the device doesn't say who it is. */
-  async hasUserChanged(): Promise<boolean> {
-    try {
-      const known = await cached("UserInfo");
-      if (!known) return true;
-      const [before, now] = [KLOR.toObject<Partial<LoginInfo>>(known), await this.getUserInfo()];
-      return Boolean(before.UserName && now.UserName) && !isSameTechnician(before, now);
-    } catch {
-      return false;
-    }
+  hasUserChanged(): Outcome<boolean> {
+    return withFallback(Deferred.of(this.#isOthers()), () => false);
+  }
+
+  async #isOthers(): Promise<boolean> {
+    const known = await cached("UserInfo");
+    if (!known) return true;
+    const [before, now] = [KLOR.toObject<Partial<LoginInfo>>(known), await this.getUserInfo()];
+    return Boolean(before.UserName && now.UserName) && !isSameTechnician(before, now);
   }
 
   /** Whether the device has changes that the org hasn't got; also where nobody can tell. */
@@ -220,35 +225,45 @@ export class Service extends EventDispatcher implements SyncService {
     return unsent.length > 0;
   }
 
-  /** Fails when the device was never filled. */
-  async getLastConfigSyncDetails(): Promise<{ Key: string; Value: string }[]> {
-    const Value = await cached("LastConfigSyncTime");
-    if (!Value) throw new NeverFilled();
-    return [{ Key: "LastConfigSyncTime", Value }];
+  /** Fails when the device was never filled. Callbacks run in the context. */
+  getLastConfigSyncDetails(context: unknown = this): Outcome<{ Key: string; Value: string }[]> {
+    const answer = new Deferred<{ Key: string; Value: string }[]>();
+    cached("LastConfigSyncTime").then(
+      (Value) => {
+        if (Value) answer.resolveWith(context, [[{ Key: "LastConfigSyncTime", Value }]]);
+        else answer.rejectWith(context, [new NeverFilled()]);
+      },
+      (reason) => answer.rejectWith(context, [reason]),
+    );
+    return answer.promise();
   }
 
-  async getSObjectInfo(objectName: string): Promise<ObjectDescribe | undefined> {
-    return (await this.getSObjectInfos([objectName]))?.[0];
+  getSObjectInfo(objectName: string): Outcome<ObjectDescribe | undefined> {
+    return this.getSObjectInfos([objectName]).then((infos) => infos?.[0]);
   }
 
-  async getSObjectInfos(objectNames: string[]): Promise<ObjectDescribe[] | undefined> {
+  getSObjectInfos(objectNames: string[]): Outcome<ObjectDescribe[] | undefined> {
     const query = selectFrom("SFObjectDescribe", { object_name: objectNames });
-    const rows = await withFallback(readOrRetry<{ object_describe: string }>({ query }), () => []);
-    return rows.length > 0 ? this.getLabelDetail(rows) : undefined;
+    const read = withFallback(readOrRetry<{ object_describe: string }>({ query }), () => []);
+    return read.then((rows) => (rows.length > 0 ? this.getLabelDetail(rows) : undefined));
   }
 
   getLabelDetail(rows: { object_describe: string }[]): ObjectDescribe[] {
     return rows.map((row) => KLOR.toObject<ObjectDescribe>(row.object_describe));
   }
 
-  async getObjectName(): Promise<{ name: string }[] | undefined> {
+  getObjectName(): Outcome<{ name: string }[] | undefined> {
     const query = "SELECT name FROM sqlite_master WHERE type = 'table'";
-    const tables = await withFallback(readOrRetry<{ name: string }>({ query }), () => []);
-    return tables.length > 0 ? tables : undefined;
+    const read = withFallback(readOrRetry<{ name: string }>({ query }), () => []);
+    return read.then((tables) => (tables.length > 0 ? tables : undefined));
   }
 
   /** With `reset` the org is asked first. */
-  async getTranslations(reset: boolean): Promise<DisplayTag[]> {
+  getTranslations(reset: boolean): Outcome<DisplayTag[]> {
+    return Deferred.of(this.#readTranslations(reset)).promise();
+  }
+
+  async #readTranslations(reset: boolean): Promise<DisplayTag[]> {
     if (reset) await this.#fetchTranslations();
     // texts without a tag belong to every part of the application
     const common = "module_id IN ('COMMON', '')";

@@ -128,18 +128,7 @@ export class SyncRun {
       await execQuery({ query: SQLSchema.getInsertReplaceQuery(objectName, rows, true, copyOf(objectName)) });
     }
     if (this.isOver) throw new Error("The sync is over");
-    this.#note(objectName, records);
-  }
-
-  #note(objectName: string, records: StoredRecord[]): void {
-    const { inserted, referenced } = this.state;
-    inserted[objectName] = [...(inserted[objectName] ?? []), ...records.map(({ Id }) => Id)];
-    for (const { name, referenceTo } of this.describe(objectName).fields) {
-      const target = referenceTo?.at(-1);
-      if (!target) continue;
-      const ids = records.flatMap((record) => (record[name] as string | null) || []);
-      referenced[target] = [...new Set([...(referenced[target] ?? []), ...ids])];
-    }
+    noteStored(this.state, { objectInfo: this.describe(objectName), records, isInserted: true });
   }
 
   /** Unless the run has brought new ones. */
@@ -165,5 +154,26 @@ export class SyncRun {
   learn(describe: ObjectDescribe): void {
     this.describes.set(describe.name, describe);
     SQLSchema.addSObjectSchema(withHiddenFields(describe));
+  }
+}
+
+/** Records that a run has written. */
+export interface StoredRecords {
+  objectInfo: Pick<ObjectDescribe, "name" | "fields">;
+  records?: StoredRecord[];
+  isInserted?: boolean;
+}
+
+/** Also the names of those to which they refer are fetched in the end. */
+export function noteStored(
+  { inserted, referenced }: SyncState,
+  { objectInfo: { name: objectName, fields }, records = [], isInserted }: StoredRecords,
+): void {
+  if (isInserted) inserted[objectName] = [...(inserted[objectName] ?? []), ...records.map(({ Id }) => Id)];
+  for (const { name, referenceTo } of fields) {
+    const target = referenceTo?.at(-1);
+    if (!target) continue;
+    const ids = records.flatMap((record) => (record[name] as string | null) || []);
+    referenced[target] = [...new Set([...(referenced[target] ?? []), ...ids])];
   }
 }

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { englishTexts } from "./english-texts.ts";
 
@@ -26,9 +26,10 @@ export class Translation extends BaseObject {
   }
 
   /** Always ends: without an answer the texts stay as they are. */
-  async refresh(): Promise<void> {
-    const rows = await withFallback(ask("ASTERWELL.GET_TRANSLATIONS"), () => []);
-    for (const { tag_id: tag, value } of rows) if (tag && !(tag in BaseObject.prototype)) this[tag] = value;
+  refresh(): Outcome<void> {
+    return withFallback(ask("ASTERWELL.GET_TRANSLATIONS"), () => []).then((rows) => {
+      for (const { tag_id: tag, value } of rows) if (tag && !(tag in BaseObject.prototype)) this[tag] = value;
+    });
   }
 
   __getValueFromTag(text: unknown, fallback: string): string {

@@ -1,8 +1,10 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { accessData } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import { isLaptopApplicationThere } from "../laptop.ts";
+
+type Reply = { success: boolean; data: string } | [];
 
 interface FieldValue {
   name: string;
@@ -41,8 +43,14 @@ export class API extends BaseObject {
     return this.#set({ criteria });
   }
 
-  /** Answers what the application says, and an empty list on a device without it. */
-  async execute(): Promise<{ success: boolean; data: string } | []> {
+  /** Answers what the application says, and an empty list on a device without it. Callbacks run in the context. */
+  execute(context: unknown = this): Outcome<Reply> {
+    const answer = new Deferred<Reply>();
+    void this.#send().then((reply) => answer.resolveWith(context, [reply]));
+    return answer.promise();
+  }
+
+  async #send(): Promise<Reply> {
     if (!(await isLaptopApplicationThere())) return [];
     try {
       const [data = ""] = await accessData(this.#access);

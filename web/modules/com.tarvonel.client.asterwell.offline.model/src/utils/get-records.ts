@@ -1,12 +1,12 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { explorer } from "../explorer.ts";
 import { checkConnectivity, Http, RequestCanceled } from "../http.ts";
 import { columnsOf, holdsText, type OrgList } from "../org-list.ts";
 
 /** Finds records at the org. Without a connection, and for a technician who gives up, it finds none. */
 export class GetRecords extends BaseObject {
-  fromServer<Row>({ objectName, ...list }: OrgList & { objectName: string }): Promise<Row[]> {
+  fromServer<Row>({ objectName, ...list }: OrgList & { objectName: string }): Outcome<Row[]> {
     const condition = list.searchFields?.length ? holdsText(list) : "";
     const where = condition && ` WHERE ${condition}`;
     const limit = explorer().getSearchResultsLimit();
@@ -14,10 +14,14 @@ export class GetRecords extends BaseObject {
   }
 
   /** Of each query the org's first answer counts. */
-  async FromServerWithPreBuildQuery<Row>(queries: string | string[]): Promise<Row[]> {
+  FromServerWithPreBuildQuery<Row>(queries: string | string[]): Outcome<Row[]> {
+    return Deferred.of(this.#find<Row>([queries].flat())).promise();
+  }
+
+  async #find<Row>(queries: string[]): Promise<Row[]> {
     if (!(await checkConnectivity())) return [];
     try {
-      const pages = await Promise.all([queries].flat().map((query) => new Http().query<Row>(query)));
+      const pages = await Promise.all(queries.map((query) => new Http().query<Row>(query)));
       return pages.flatMap(({ records }) => records);
     } catch (error) {
       if (error instanceof RequestCanceled) return [];

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { createQueue, KLOR } from "#lib/utils";
+import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -78,21 +78,24 @@ export class SyncData extends BaseObject {
   }
 
   /** For an office's own code that has written records by itself: the next sync sends the whole of each. */
-  static async createSyncLogs(
+  static createSyncLogs(
     objectName: string,
     recordIds: readonly string[],
     operation: Edit["operation"],
     required?: RequiredFields,
-  ): Promise<void> {
-    if (operation === "delete") await Promise.all(recordIds.map(SyncData.deleteSyncLog));
-    else await SyncData.inTurn(() => logStored(objectName, recordIds, required));
+  ): Outcome<unknown> {
+    const isDeleted = operation === "delete";
+    const work = isDeleted
+      ? Promise.all(recordIds.map(SyncData.deleteSyncLog))
+      : SyncData.inTurn(() => logStored(objectName, recordIds, required));
+    return Deferred.of<unknown>(work).promise();
   }
 
   /** The next sync won't send the record. */
-  static async deleteSyncLog(recordId: string): Promise<void> {
+  static deleteSyncLog(recordId: string): Outcome<void> {
     const removal = withoutEntries(changeLog().allIdsOf(recordId));
-    await SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markPending()])]));
-    tellStatus(recordId, true);
+    const work = SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markPending()])]));
+    return Deferred.of(work).then(() => tellStatus(recordId, true));
   }
 
   /** The office may no longer ask for the value that a record waits for: then that one goes with the next sync. */
@@ -110,7 +113,7 @@ export class SyncData extends BaseObject {
   static readonly inTurn = createQueue();
 
   /** Has a row when the record lacks a required value. */
-  static async getSyncLogTransient(recordId: string): Promise<{ Id: string }[]> {
+  static getSyncLogTransient(recordId: string): Outcome<{ Id: string }[]> {
     const query = selectFrom("ClientSyncLogTransient", { Id: changeLog().allIdsOf(recordId) }).replace("*", "Id");
     return execQuery<{ Id: string }>({ query });
   }

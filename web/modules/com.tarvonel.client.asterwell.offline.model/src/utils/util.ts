@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import {
   type ObjectDescribe,
   shareDescribe,
@@ -14,25 +14,26 @@ import { storedAmong } from "../stored-tables.ts";
 /** What an office's own code asks of the explorer's records. It always gets an answer: what can't be read isn't there. */
 export class Util extends BaseObject {
   /** All machines below one. */
-  static async getAllChildren4IB(machineId: string): Promise<{ Id: string }[]> {
-    const [, ...below] = await orElse(familyOf({ Id: machineId, nodeType: "IB" }), []);
-    return below.map(({ Id }) => ({ Id }));
+  static getAllChildren4IB(machineId: string): Outcome<{ Id: string }[]> {
+    return orElse(familyOf({ Id: machineId, nodeType: "IB" }), []).then(([, ...below]) => {
+      return below.map(({ Id }) => ({ Id }));
+    });
   }
 
   /** From the machine itself up to the topmost. */
-  static getAllParents4IB(machineId: string): Promise<Ancestor[]> {
+  static getAllParents4IB(machineId: string): Outcome<Ancestor[]> {
     return orElse(ancestorsOf(machineId), []);
   }
 
-  static getObjectDescribeByName(objectName: string): Promise<Readonly<ObjectDescribe> | undefined> {
+  static getObjectDescribeByName(objectName: string): Outcome<Readonly<ObjectDescribe> | undefined> {
     return orElse(shareDescribe(objectName), undefined);
   }
 
-  static async isTableInDatabase(table: string): Promise<boolean> {
-    return (await orElse(storedAmong([table]), [])).length > 0;
+  static isTableInDatabase(table: string): Outcome<boolean> {
+    return orElse(storedAmong([table]), []).then(({ length }) => length > 0);
   }
 
-  static getUserConfiguration(): Promise<ExplorerConfiguration> {
+  static getUserConfiguration(): Outcome<ExplorerConfiguration> {
     return orElse(readConfiguration("user"), {});
   }
 
@@ -41,12 +42,8 @@ export class Util extends BaseObject {
   }
 }
 
-async function orElse<Found, Other>(work: PromiseLike<Found>, other: Other): Promise<Found | Other> {
-  try {
-    return await work;
-  } catch {
-    return other;
-  }
+function orElse<Found, Other>(work: PromiseLike<Found>, other: Other): Outcome<Found | Other> {
+  return withFallback(Deferred.of(work), () => other);
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils").Class("Util", Util);
