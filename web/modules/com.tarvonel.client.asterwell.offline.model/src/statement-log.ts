@@ -8,6 +8,7 @@ import {
   type SqlRow,
   type Statement,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 
 const SHOWN = 150;
 
@@ -21,6 +22,15 @@ class LoggedSQLRequest extends SQLRequest {
     this.#text = statement.query ?? statement.queryArray?.join("; ") ?? "";
     logger().info(() => `Executing QUERY: ${withoutSqlValues(this.#text).slice(0, SHOWN)}`);
     return super.execute<Row>(statement);
+  }
+
+  /** Here the texts for a query are values, which an office's own code puts into quotes. */
+  override _commandFor(statement: Statement): Command {
+    const { queryParams } = statement;
+    if (!queryParams) return super._commandFor(statement);
+    const quotable = (value: unknown) => String(value ?? "").replaceAll("'", "''");
+    const values = Object.entries(queryParams).map(([name, value]) => [name, quotable(value)]);
+    return super._commandFor({ ...statement, queryParams: Object.fromEntries(values) });
   }
 
   override _executeError(response: ServiceResponse): void {
