@@ -3,6 +3,7 @@ import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { explorer, type RequestChoice } from "./explorer.ts";
+import { host } from "./host.ts";
 
 /** So often a request is sent before the technician is asked. */
 const ATTEMPTS = { connection: 2, server: 3 };
@@ -230,7 +231,7 @@ function timeBefore(headers: Record<string, string> = {}, milliseconds: number):
 async function attempt<Body>(call: Call): Promise<HttpReply<Body>> {
   let answer: HttpReply<Body>;
   try {
-    answer = await Facade.createHTTPRequest().execute<Body>(call);
+    answer = await connection().createHTTPRequest().execute<Body>(call);
   } catch (error) {
     throw failureOf(error);
   }
@@ -264,8 +265,14 @@ function readObject(text: string): { StatusCode?: number | string; ResponseBody?
 }
 
 export async function checkConnectivity(): Promise<boolean> {
-  const answer = await withFallback(Facade.createConnectivityRequest().execute({ delay: 0 }), () => undefined);
+  const answer = await withFallback(connection().createConnectivityRequest().execute({ delay: 0 }), () => undefined);
   return isTrue(answer?.data);
+}
+
+/** In the application's window that one alone reaches the org. */
+function connection(): typeof Facade {
+  const requests = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice");
+  return (requests?.["Facade"] as typeof Facade | undefined) ?? Facade;
 }
 
 /** The address of a query holds what it looks for. */

@@ -1,6 +1,6 @@
 /** The explorer's own sync, as all its layers know it. Inside the application it never runs: that syncs for both. */
 import type { EventDispatcher } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import type { LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
@@ -65,16 +65,16 @@ export interface SyncService extends EventDispatcher {
   start(order?: SyncOrder): void;
   notify(status: SyncStatus): void;
   /** Empty when the device doesn't say. */
-  getUserInfo(): PromiseLike<Partial<LoginInfo>>;
-  hasUserChanged(): PromiseLike<boolean>;
+  getUserInfo(): Outcome<Partial<LoginInfo>>;
+  hasUserChanged(): Outcome<boolean>;
   hasUnsentChanges(): PromiseLike<boolean>;
   /** Fails with `NeverFilled` on an empty device, and otherwise when it can't be read. */
-  getLastConfigSyncDetails(): PromiseLike<unknown>;
-  getSObjectInfo(objectName: string): PromiseLike<ObjectDescribe | undefined>;
-  getSObjectInfos(objectNames: string[]): PromiseLike<ObjectDescribe[] | undefined>;
+  getLastConfigSyncDetails(): Outcome<unknown>;
+  getSObjectInfo(objectName: string): Outcome<ObjectDescribe | undefined>;
+  getSObjectInfos(objectNames: string[]): Outcome<ObjectDescribe[] | undefined>;
   /** The tables of the database. */
-  getObjectName(): PromiseLike<{ name: string }[] | undefined>;
-  getTranslations(reset: boolean): PromiseLike<DisplayTag[]>;
+  getObjectName(): Outcome<{ name: string }[] | undefined>;
+  getTranslations(reset: boolean): Outcome<DisplayTag[]>;
 }
 
 export function explorerSync(): SyncService {

@@ -1,6 +1,7 @@
 /** How operations of other modules ask the org, and tell the screen what it said. */
 import { Event, type EventDispatcher, ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { ServiceParameters, ServiceRequest } from "#modules/com.tarvonel.client.sal/src/impl";
 
 /** An operation: its bus hears of failures. Without one, the application does. */
@@ -28,7 +29,9 @@ type Failure = Event<{ xhr?: { statusText?: string; responseText?: string } }>;
 export class OnlineRequests extends ModuleActivator {
   createServiceRequest({ handler, context, options = {} }: ServiceQuestion, owner?: Owner): void {
     const { type = "REST", endPoint = "" } = options;
-    KLOR.getClient().getServiceInstanceAsync("com.tarvonel.client.sal.service.factory", {
+    // inside the application's window that one alone reaches the org
+    const { KLOR: connected } = host() ?? { KLOR };
+    connected.getClient().getServiceInstanceAsync("com.tarvonel.client.sal.service.factory", {
       handler: (factory) => {
         const request = factory!.createServiceManager({ type, endPoint, nameSpace: "KLORDEV" }).createService();
         this.registerForSALEvents(request, owner);
@@ -55,7 +58,7 @@ export class OnlineRequests extends ModuleActivator {
       const { message = failed.message, details: msgDetail } = failed.msgDetails ?? {};
       tellFailure({ message, msgDetail }, owner);
       const texts = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")!;
-      log().error(`${operationName} : ${texts.getDictionary("DPXDELIVERY").T("TAG035")} ${message}`);
+      log().error(`${operationName} : ${texts.getDictionary("DPXDELIVERY").T("TAG035", "Error")} ${message}`);
       return false;
     }
     const { message, messageType: type } = (data?.response?.message ? data.response : data) ?? {};

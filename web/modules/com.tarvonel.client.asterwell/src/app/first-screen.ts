@@ -1,3 +1,4 @@
+import { withFallback } from "#lib/utils";
 import { explorerSync, NeverFilled } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import type { Application } from "./application.ts";
 
@@ -14,10 +15,10 @@ export async function openFirstScreen(application: Application): Promise<void> {
 
 /** Until a first sync has ended there is nothing to show but what to fetch. A failed read is no ground for another one. */
 export function isFilled(): PromiseLike<boolean> {
-  return explorerSync()
-    .getLastConfigSyncDetails()
-    .then(
-      () => true,
-      (reason) => !(reason instanceof NeverFilled),
-    );
+  return withFallback(
+    explorerSync()
+      .getLastConfigSyncDetails()
+      .then(() => true),
+    (reason) => !(reason instanceof NeverFilled),
+  );
 }
