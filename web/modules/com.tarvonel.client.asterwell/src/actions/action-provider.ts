@@ -34,11 +34,10 @@ export class ActionProvider {
     if (!run) throw new Error("Please override this method <ActionProvider.act()>");
     return run(this._context[0]!);
   }
+
+  protected _getTargetRecordIds(parent: Actions): string[] {
+    return parent.getNodesSelected().map(({ id }) => id);
+  }
 }
 
-/** One that the office has set up. */
-export class CustomActionProvider extends ActionProvider {}
-
-const actions = KLOR.Package("com.tarvonel.client.asterwell.actions");
-actions.Class("ActionProvider", ActionProvider);
-actions.Class("CustomActionProvider", CustomActionProvider);
+KLOR.Package("com.tarvonel.client.asterwell.actions").Class("ActionProvider", ActionProvider);

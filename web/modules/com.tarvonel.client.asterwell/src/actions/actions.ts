@@ -7,7 +7,7 @@ import type { ContentArea } from "../ui/contentarea/content-area.ts";
 import type { IBTree } from "../ui/ibtree/ib-tree.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import type { ActionProvider } from "./action-provider.ts";
-import { officeActions } from "./office-actions.ts";
+import { CustomActionProvider, customActions } from "./custom-action.ts";
 import { treeActions } from "./tree-actions.ts";
 
 interface ActionsOptions extends MenuButtonOptions {
@@ -27,14 +27,19 @@ export class Actions extends MenuButton<ActionsOptions> {
   protected override initialize(): void {
     super.initialize();
     this.setText(translate("GRLENS001_TAG047"));
-    this.meta.bind("MODEL.UPDATE", this.#offer, this);
-    this.#offer();
+    this.meta.bind("MODEL.UPDATE", this.refresh, this);
+    this.refresh();
   }
 
   /** Offers another module's `ActionProvider`, by the name of its class. */
   addActionProvider({ className }: { className: string }): void {
     this.#added.push(KLOR.create<ActionProvider>(className));
-    this.#offer();
+    this.refresh();
+  }
+
+  /** Until the office's configuration is read again. */
+  removeCustomActions(): void {
+    this.#offer(this.#actions.filter((action) => !(action instanceof CustomActionProvider)));
   }
 
   /** The chosen node, or the customer. */
@@ -46,12 +51,16 @@ export class Actions extends MenuButton<ActionsOptions> {
     return this.tree.parent as ContentArea;
   }
 
-  #offer(): void {
-    this.#actions = [...treeActions(this.tree), ...this.#added, ...officeActions(this.meta, this.tree)];
+  refresh(): void {
+    this.#offer([...treeActions(this.tree), ...this.#added, ...customActions(this.meta)]);
+  }
+
+  #offer(actions: ActionProvider[]): void {
+    this.#actions = actions;
     this.setMenuItems(
-      this.#actions.map((action) => ({ text: action.getName(), handler: (entry: Button) => this.#act(action, entry) })),
+      actions.map((action) => ({ text: action.getName(), handler: (entry: Button) => this.#act(action, entry) })),
     );
-    this.#enableFitting(); // the menu may be open
+    this.handleNodeSelect(); // the menu may be open
   }
 
   #act(action: ActionProvider, entry: Button): void {
@@ -61,8 +70,8 @@ export class Actions extends MenuButton<ActionsOptions> {
     });
   }
 
-  #enableFitting(): void {
-    const nodes = this.getNodesSelected();
+  /** Enables what can be done with the nodes. */
+  handleNodeSelect(nodes = this.getNodesSelected()): void {
     for (const [position, entry] of this.entries.entries()) {
       const action = this.#actions[position]!;
       action.setContext(nodes);
@@ -71,7 +80,7 @@ export class Actions extends MenuButton<ActionsOptions> {
   }
 
   override onTap(event: Event): boolean {
-    this.#enableFitting();
+    this.handleNodeSelect();
     return super.onTap(event);
   }
 }

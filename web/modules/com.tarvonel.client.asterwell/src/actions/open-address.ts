@@ -1,20 +1,23 @@
 import { packageName, withFallback } from "#lib/utils";
 import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
-import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { openLink } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/open-link";
 import { application } from "../ui/screen.ts";
 import { addressFor } from "./address.ts";
 
-/** Hands an address to the device, with what it says of a record. */
-export async function openAddress(address: CustomUrl, id: string): Promise<void> {
-  const record = await ask("ASTERWELL.GET_PAGEDATA", { objectName: address.sourceObjectName, id });
+/** An address with what it says of a record. */
+export async function addressOf(address: CustomUrl, record: StoredRecord | undefined): Promise<string> {
   const { object, objectId = "" } = application().getObjectInfo() ?? {};
-  const link = addressFor(address, record ?? {}, {
+  return addressFor(address, record ?? {}, {
     "KLOR.GEARLENSWORKORDERID": object === packageName("Service_Order__c") ? objectId : "",
     "KLOR.USERNAME": application().getUserInfo().UserLogin ?? "",
     "KLOR.DATAACCESSAPIKEY": await dataAccessKey(),
   });
+}
+
+/** Hands it to the device. */
+export async function openAddress(link: string): Promise<void> {
   if (link) await openLink(link).catch(({ message }: Error) => application().showQuickMessage("error", message));
 }
 

@@ -1,0 +1,82 @@
+import { KLOR } from "#lib/utils";
+import type {
+  ConfiguredAction,
+  CustomUrl,
+  FieldUpdateMap,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { Button } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../metamodel/root.ts";
+import type { IBNode } from "../ui/ibtree/node.ts";
+import { saving } from "../ui/saving.ts";
+import { application } from "../ui/screen.ts";
+import { ActionProvider } from "./action-provider.ts";
+import type { Actions } from "./actions.ts";
+import { addressOf, openAddress } from "./open-address.ts";
+
+/** What the office has set up, with the values or the address that it names. */
+interface CustomAction extends ConfiguredAction {
+  mapping?: FieldUpdateMap;
+  customUrls?: CustomUrl;
+}
+
+/** Puts values into the chosen record, or opens an address that tells of it. */
+export class CustomActionProvider extends ActionProvider {
+  declare protected readonly _meta: CustomAction;
+
+  override isValid(): boolean {
+    const { actionType, mapping } = this._meta;
+    if (actionType === "customurl") return this.#source !== undefined;
+    const [node] = this._context;
+    return actionType === "fieldupdate" && node !== undefined && mapping?.targetObjectName === objectOf(node.nodeType);
+  }
+
+  override async act(_source: Button, parent: Actions): Promise<void> {
+    if (this._meta.actionType === "customurl") await openAddress(await this.getCustomURL());
+    else await this.#update(this._getTargetRecordIds(parent));
+  }
+
+  async #update(targetIds: string[]): Promise<void> {
+    const choices = { cascade: translateWords("Apply to child nodes") };
+    const answer = await confirm({ message: translate("GRLENS001_TAG125"), choices });
+    if (!answer) return;
+    const question = { targetIds, mapName: this._meta.action, cascade: answer.cascade };
+    await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), (isWhole) => {
+      if (!isWhole) application().showQuickMessage("error", "Only the office can change some of these fields.");
+      return application().getRootContainer().home.tree.readAnew();
+    });
+  }
+
+  /** The address with what it says of the record. */
+  async getCustomURL({ customUrls }: CustomAction = this._meta): Promise<string> {
+    return customUrls ? addressOf(customUrls, await this.getRecord()) : "";
+  }
+
+  async getRecord({ customUrls }: CustomAction = this._meta): Promise<StoredRecord | undefined> {
+    const source = this.#source;
+    return source && ask("ASTERWELL.GET_PAGEDATA", { objectName: customUrls!.sourceObjectName, id: source.id });
+  }
+
+  /** An address tells of the chosen record, or of the place or customer where a chosen machine is. */
+  get #source(): IBNode | undefined {
+    const [node] = this._context;
+    const isMachine = node?.nodeType === "IB";
+    const known = isMachine ? application().getRootContainer().home.tree.pathOf(node) : [node ?? []].flat();
+    return known.find(({ nodeType }) => objectOf(nodeType) === this._meta.customUrls?.sourceObjectName);
+  }
+}
+
+export function customActions({ actions = [], mappings, customUrls }: Metamodel): CustomActionProvider[] {
+  return actions
+    .filter(({ isHidden }) => isHidden !== true)
+    .map((configured) => {
+      const isMeant = ({ name }: { name: string }) => name === configured.action;
+      const meta = { ...configured, mapping: mappings?.find(isMeant), customUrls: customUrls?.find(isMeant) };
+      return new CustomActionProvider(meta);
+    });
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.actions").Class("CustomActionProvider", CustomActionProvider);
