@@ -11,6 +11,7 @@ import home from "./ui/home/home.css?inline";
 import search from "./ui/ibSearch/search.css?inline";
 import moving from "./ui/ibtree/moving.css?inline";
 import tree from "./ui/ibtree/tree.css?inline";
+import "./ui/klorPopup/popup-message.ts";
 import progress from "./ui/progress/progress.css?inline";
 import record from "./ui/record/record.css?inline";
 import attributes from "./ui/recordDetails/attributes.css?inline";
