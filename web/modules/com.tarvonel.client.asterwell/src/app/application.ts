@@ -8,6 +8,7 @@ import { type Tag, translate, translateWords } from "#modules/com.tarvonel.clien
 import type { Controller, Model } from "#modules/com.tarvonel.client.mvc/src/impl";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { SentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/external-records";
 import { viewport } from "#toolkit/toolkit";
 import type { GuestApplication } from "#toolkit/touch/popups";
 import type { LaunchMessage } from "../launch-message.ts";
@@ -20,7 +21,7 @@ import { Blocks } from "./blocks.ts";
 import { closeTopmost } from "./close-topmost.ts";
 import { ConnectionQuestions } from "./connection-questions.ts";
 import { openFirstScreen } from "./first-screen.ts";
-import { followLaptop, hearLaptop } from "./laptop-messages.ts";
+import { followLaptop, hearLaptop, tell } from "./laptop-messages.ts";
 import { followSyncs } from "./sync-completion.ts";
 import { meetTechnician } from "./technician.ts";
 
@@ -137,6 +138,15 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   /** Does what the application beside the explorer says. */
   externalMessage(message: LaunchMessage | string): void {
     void followLaptop(this, KLOR.toObject<LaunchMessage>(message));
+  }
+
+  errorFromQDL(error: Parameters<typeof tell>[0]): void {
+    void tell(error);
+  }
+
+  /** Puts the org's ids in the place of those that records of the application beside the explorer had before. */
+  updateDependentRecords(data: SentRecords): void {
+    this.externalMessage({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data });
   }
 
   /** Brings the explorer's window to the front. */

@@ -47,7 +47,8 @@ export async function followLaptop(
   } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.handleIncrementalSync();
 }
 
-function tell({ type, message }: NonNullable<Answer["error"]>): PromiseLike<unknown> {
+/** What it says of a sync that it couldn't do. */
+export function tell({ type, message }: NonNullable<Answer["error"]>): PromiseLike<unknown> {
   const title = translate(type === "SYNC_FAILED" ? "GRLENS001_TAG057" : "GRLENS001_TAG056");
   return alert({ title, message: message || translateWords(REFUSED) });
 }

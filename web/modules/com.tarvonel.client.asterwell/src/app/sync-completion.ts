@@ -21,7 +21,7 @@ async function follow(application: Application, status: SyncStatus): Promise<voi
   if (type !== "complete" && type !== "canceled") return;
   const root = application.getRootContainer();
   if (syncType !== "incremental" && syncType !== "insert_local_records") {
-    if (type === "canceled" && !(await isFilled())) root.setActiveItem(root.findAndGet!);
+    if (type === "canceled" && !(await isFilled())) root.setActiveItem(root.findandget!);
     else root.handleHome({ type: "sync_complete", params: status });
     return;
   }

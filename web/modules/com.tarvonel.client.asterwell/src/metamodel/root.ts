@@ -27,6 +27,10 @@ export class Root extends EventDispatcher {
     explorerSync().bind<Event<SyncStatus>, Root>("SYNC.STATUS", this.#followSync, this);
   }
 
+  initialize(): Promise<void> {
+    return this.refresh();
+  }
+
   /** What the office has taken away is gone. Everything stays as it was when it can't be read. */
   async refresh(): Promise<void> {
     const read = () => ask("ASTERWELL.GET_METADATA");

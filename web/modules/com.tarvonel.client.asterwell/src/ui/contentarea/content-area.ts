@@ -6,6 +6,7 @@ import type { IBNode } from "../ibtree/node.ts";
 import { Record } from "../record/record.ts";
 import { RecordDetails } from "../recordDetails/record-details.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
+import type { HomeFocus } from "../root/root.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 
 /** The tree, and beside it the record of what is chosen there. Fires "node_selected" (node) as the tree does. */
@@ -45,6 +46,10 @@ export class ContentArea extends Container<ScreenOptions> {
 
   selectTreeNode(recordId: string): Promise<boolean> {
     return this.tree.selectTreeNode(recordId);
+  }
+
+  refreshContent(focus?: HomeFocus): void {
+    this.tree.refreshContent(focus);
   }
 
   refreshRecord(): Promise<void> {

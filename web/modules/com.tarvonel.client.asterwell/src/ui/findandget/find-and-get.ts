@@ -84,32 +84,30 @@ export class FindAndGet extends Panel<ScreenOptions> {
     this.#grid.getStore()!.loadData([]);
     this.#count.setText("");
     void this.#showColumns();
-    if (syncType !== "ib") void this.#begin();
+    if (syncType !== "ib") void this.findFDIBs();
   }
 
-  async #begin(): Promise<void> {
+  /** Finds what stands where the other application's work orders lead. */
+  async findFDIBs(): Promise<void> {
     application().blockUI();
     const places = await withFallback(ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS"), () => undefined);
     application().unblockUI();
     const isAutomatic = places !== undefined && (await isLaptopApplicationThere());
-    if (places?.length) {
-      this.#places = places;
-      if (!(await this.find(""))) return;
-      this.#grid.select(this.#grid.getStore()!.getRange());
-    }
+    if (places?.length && !(await this.find("", "FIND_BY_IB", places, true))) return;
     const isInSight = application().getRootContainer().currentView === this;
     if (isAutomatic && isInSight) void this.getIBs();
   }
 
-  async #findText(): Promise<void> {
-    this.#places = undefined;
-    await this.find(textOf(this.#text));
+  #findText(): Promise<boolean> {
+    return this.find(textOf(this.#text));
   }
 
-  /** Shows what the text finds. False when the org hasn't answered. */
-  async find(text: string): Promise<boolean> {
+  /** Shows what the text finds, or what stands at some places. False when the org hasn't answered. */
+  async find(text: string, _kind?: "FIND_BY_IB", places?: string[], selectsAll = false): Promise<boolean> {
+    this.#places = places;
     try {
       await this.#fill(text);
+      if (selectsAll) this.#grid.select(this.#grid.getStore()!.getRange());
       return true;
     } catch {
       return false; // the technician has given up waiting

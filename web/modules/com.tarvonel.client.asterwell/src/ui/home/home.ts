@@ -7,7 +7,7 @@ import { define, Panel } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { ContentArea } from "../contentarea/content-area.ts";
 import { ToolBarItems } from "../ibToolBar/tool-bar-items.ts";
-import type { Root } from "../root/root.ts";
+import type { HomeFocus, Root } from "../root/root.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { Title } from "./title.ts";
 
@@ -67,6 +67,19 @@ export class Home extends Panel<HomeOptions> {
   #followAccount({ data }: Event<{ accountId?: string } | string>): void {
     const { accountId } = KLOR.toObject<{ accountId?: string } | undefined>(data) ?? {};
     if (accountId) this.meta.accountId = accountId;
+  }
+
+  handleFocus(focus?: HomeFocus): void {
+    this.#contentArea.refreshContent(focus);
+  }
+
+  selectTreeNode(recordId: string): Promise<boolean> {
+    return this.#contentArea.selectTreeNode(recordId);
+  }
+
+  /** Inside the application there is none. */
+  getMenu(): ReturnType<Title["getMenu"]> | undefined {
+    return this.#title?.getMenu();
   }
 
   showLoading(isLoading: boolean): void {

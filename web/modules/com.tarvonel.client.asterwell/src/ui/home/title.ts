@@ -30,6 +30,10 @@ export class Title extends TitleBar<TitleOptions> {
     this.#ring.hidden = !isLoading;
   }
 
+  getMenu(): ReturnType<MenuButton["getMenu"]> {
+    return this.#menu.getMenu();
+  }
+
   entry(itemId: string): Component {
     return this.#menu.entries.find((entry) => entry.getItemId() === itemId)!;
   }

@@ -80,9 +80,13 @@ export class IBSearch extends Panel<ScreenOptions> {
   /** All of the customer's machines come first. */
   handleFocus(): void {
     this.#results.getStore()!.removeAll();
-    this.#field.setValue("");
+    this.reSetScreen();
     this.#definition = readDefinition(this.meta);
     void this.#search();
+  }
+
+  reSetScreen(): void {
+    this.#field.setValue("");
   }
 
   /** Typing goes on meanwhile. The last search counts, whichever answers last. */

@@ -22,7 +22,7 @@ import { TreeChanges } from "./changes.ts";
 import { afterHostSyncs } from "./host-syncs.ts";
 import { InstalledBase } from "./installed-base.ts";
 import { type IBNode, nodeOf } from "./node.ts";
-import { type NodeFilter, NodeView } from "./node-view.ts";
+import { isNodeFilter, NodeView } from "./node-view.ts";
 import { type TransientFilter, TreeFilters } from "./tree-filters.ts";
 import { TreeHead } from "./tree-head.ts";
 import { TreeReader } from "./tree-reader.ts";
@@ -104,8 +104,9 @@ export class IBTree extends Container<ScreenOptions> {
   }
 
   /** Syncs tell the tree themselves that they have ended. */
-  refreshContent({ type }: HomeFocus): void {
-    if (type !== "initialize") return;
+  refreshContent(focus?: HomeFocus): void {
+    if (!focus) void this.#load();
+    if (focus?.type !== "initialize") return;
     const message = application().getPendingMessage();
     if (message?.recordIds) void this.#follow(message);
     else void this.#load({ wanted: [] });
@@ -188,6 +189,15 @@ export class IBTree extends Container<ScreenOptions> {
     this.#view.narrowTo(shownAlone);
   }
 
+  /** Where the nodes are drawn. */
+  getTree(): NodeView {
+    return this.#view;
+  }
+
+  getTreeDataById(): Record<string, IBNode> {
+    return this.installedBase.byId;
+  }
+
   toggleOptions(): void {
     this.#filters.setHidden(!this.#filters.isHidden());
     this.#head.showFilters(this.#filters);
@@ -206,14 +216,32 @@ export class IBTree extends Container<ScreenOptions> {
     return this.#filters.launches;
   }
 
-  /** Leaves out places, or machines that were swapped. */
-  hideNodes(filter: NodeFilter): void {
-    this.#view.hideKind(filter, true);
-    this.#lockAccount();
+  deleteTransientFilters(): void {
+    this.#filters.removeLaunches();
+    void this.#load();
   }
 
-  showNodes(filter: NodeFilter): void {
-    this.#view.hideKind(filter, false);
+  /** Leaves out places ("loc"), machines that were swapped ("swap"), or all but those of a work order, by its number. */
+  hideNodes(filter: string): void {
+    this.#narrow(filter, true);
+  }
+
+  showNodes(filter: string): void {
+    this.#narrow(filter, false);
+  }
+
+  enableNodeFilter(filter: string): void {
+    this.#narrow(filter, true);
+  }
+
+  disableNodeFilter(filter: string): void {
+    this.#narrow(filter, false);
+  }
+
+  #narrow(filter: string, isNarrowed: boolean): void {
+    const launch = this.#filters.launches.find((each) => each.getAlias() === filter);
+    launch?.setChecked(isNarrowed);
+    if (isNodeFilter(filter)) this.#view.hideKind(filter, isNarrowed);
     this.#lockAccount();
   }
 
@@ -243,6 +271,12 @@ export class IBTree extends Container<ScreenOptions> {
     this.installedBase.rename(recordId, name);
   }
 
+  /** Of a record to which the rules object. */
+  updateRecordWithErrorStar(recordId: string, name: string): void {
+    this.updateRecordName(recordId, name);
+    this.setTreeNodeTransient(recordId);
+  }
+
   /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
   setTreeNodeTransient(recordId: string, isTransient = true): void {
     this.installedBase.mark(recordId, isTransient);
@@ -260,7 +294,7 @@ export class IBTree extends Container<ScreenOptions> {
     if (message !== this.#latestMessage) return;
     const root = application().getRootContainer();
     application().emptyPendingMessage();
-    if (isFromBeside && root.currentView === root.search) root.handleNavigateBack();
+    if (isFromBeside && root.currentView === root.ibSearch) root.handleNavigateBack();
     if (!accountId) {
       if (isFromBeside) application().getAppFocus();
       application().showQuickMessage("error", translate("GRLENS001_TAG119"));

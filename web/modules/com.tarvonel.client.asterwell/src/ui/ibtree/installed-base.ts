@@ -47,6 +47,10 @@ export class InstalledBase extends Observable {
     return otherId === undefined ? undefined : this.#nodes.get(otherId);
   }
 
+  get byId(): Record<string, IBNode> {
+    return Object.fromEntries(this.#nodes);
+  }
+
   /** All nodes above a node, the nearest first. */
   above(node: IBNode): IBNode[] {
     const parent = this.find(node.parentId);

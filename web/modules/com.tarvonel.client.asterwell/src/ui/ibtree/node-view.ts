@@ -22,7 +22,11 @@ const NODE_FILTERS = {
   swap: ({ isSwapped }: IBNode) => isSwapped === true,
 };
 
-export type NodeFilter = keyof typeof NODE_FILTERS;
+type NodeFilter = keyof typeof NODE_FILTERS;
+
+export function isNodeFilter(name: string): name is NodeFilter {
+  return name in NODE_FILTERS;
+}
 
 /** Draws the installed base, or what of it belongs to a few records. */
 export class NodeView extends MovableTree<NodeViewOptions> {

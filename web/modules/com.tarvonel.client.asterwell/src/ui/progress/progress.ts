@@ -38,7 +38,11 @@ export class Progress extends Panel<ScreenOptions> {
 
   handleFocus({ syncType }: ProgressFocus): void {
     const title = TITLES[syncType];
-    this.setTitle(title ? `${translate(title)}...` : "");
+    this.setProgressTitle(title && `${translate(title)}...`);
+  }
+
+  setProgressTitle(title = ""): void {
+    this.setTitle(title);
   }
 
   /** A step is told when it begins. */

@@ -11,11 +11,13 @@ import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { IBNode } from "../ibtree/node.ts";
 import { saveWhileTyping } from "../saving.ts";
 import { clearedBy } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, readAfterSaves } from "./edited-record.ts";
 import { readHeldEdit } from "./held-edits.ts";
 import { pageFields } from "./page-fields.ts";
+import type { Record as RecordPage } from "./record.ts";
 import { ShownField } from "./shown-field.ts";
 
 interface RecordViewOptions extends ContainerOptions {
@@ -65,6 +67,23 @@ export class RecordView extends Container<RecordViewOptions> {
     return listedFields(this.meta, objectOf(this.nodeType));
   }
 
+  /** Their places on the page, by name. */
+  getFields(): Record<string, number> {
+    return Object.fromEntries(this.getPriorityFields().map(({ name, priority }) => [name, priority]));
+  }
+
+  getRequiredField(): RecordInfo["requiredFields"] {
+    return requiredFields(this.meta, objectOf(this.nodeType));
+  }
+
+  renderNode(node: IBNode): Promise<void> {
+    return (this.parent as RecordPage).showNode(node);
+  }
+
+  refreshData(): Promise<void> {
+    return (this.parent as RecordPage).refreshData();
+  }
+
   async #prepare(): Promise<RecordInfo | undefined> {
     const objectName = objectOf(this.nodeType);
     const answer = await ask("ASTERWELL.GET_PAGELAYOUT", { objectName });
@@ -76,7 +95,7 @@ export class RecordView extends Container<RecordViewOptions> {
       objectName,
       meta: answer.DescribeResult.fields.map((field) => ({ ...field, readOnly: !field.updateable })),
       dataValidationRules: answer.dataValidationRules,
-      requiredFields: requiredFields(this.meta, objectName),
+      requiredFields: this.getRequiredField(),
     };
   }
 

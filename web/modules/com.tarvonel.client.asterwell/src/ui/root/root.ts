@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { type Component, Container, define } from "#toolkit/toolkit";
+import type { Application } from "../../app/application.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { Conflict } from "../conflict/conflict.ts";
 import { FindAndGet } from "../findandget/find-and-get.ts";
@@ -29,22 +30,22 @@ export class Root extends Container<ScreenOptions> {
 
   readonly meta!: Metamodel;
   readonly home = Home.create({ meta: this.settings.meta, root: this });
-  readonly search = IBSearch.create({ meta: this.settings.meta });
+  readonly ibSearch = IBSearch.create({ meta: this.settings.meta });
 
   /** Inside the application these three are missing: it syncs for both. */
   readonly #isAlone = !application().isAppEmbedded();
-  readonly findAndGet = this.#isAlone ? FindAndGet.create({ meta: this.settings.meta }) : undefined;
+  readonly findandget = this.#isAlone ? FindAndGet.create({ meta: this.settings.meta }) : undefined;
   readonly progress = this.#isAlone ? Progress.create({ meta: this.settings.meta }) : undefined;
   readonly conflict = this.#isAlone ? new Conflict() : undefined;
   readonly syncs = new Syncs(this);
 
-  #navigationStack: Component[] = [];
+  readonly navigationStack: Component[] = [];
   /** What the device holds belongs to somebody else, until a first sync has replaced it. */
   #isOthers = false;
 
   protected override initialize(): void {
     super.initialize();
-    this.add([this.home, this.findAndGet, this.progress, this.search].filter((card) => card !== undefined));
+    this.add([this.home, this.findandget, this.progress, this.ibSearch].filter((card) => card !== undefined));
     KLOR.getClient().bind("IB_SEARCH_ACTION_CALL", this.#handleSearch, this);
   }
 
@@ -55,11 +56,11 @@ export class Root extends Container<ScreenOptions> {
   handleHome(focus: HomeFocus): void {
     if (focus.params?.type === "complete") this.#isOthers = false;
     if (this.#isOthers) {
-      this.setActiveItem(this.findAndGet!); // as it was: it must not begin again by itself
+      this.setActiveItem(this.findandget!); // as it was: it must not begin again by itself
       return;
     }
     this.setActiveItem(this.home);
-    this.home.tree.refreshContent(focus);
+    this.home.handleFocus(focus);
   }
 
   handleProgress(focus: ProgressFocus): void {
@@ -68,8 +69,8 @@ export class Root extends Container<ScreenOptions> {
   }
 
   handleFindAndGet(focus: FindAndGetFocus = { syncType: "ib" }): void {
-    this.#goTo(this.findAndGet!);
-    this.findAndGet!.handleFocus(focus);
+    this.#goTo(this.findandget!);
+    this.findandget!.handleFocus(focus);
   }
 
   /** The technician who has signed in must not come upon the records of the one before. */
@@ -79,12 +80,12 @@ export class Root extends Container<ScreenOptions> {
   }
 
   #handleSearch(): void {
-    this.#goTo(this.search);
-    this.search.handleFocus();
+    this.#goTo(this.ibSearch);
+    this.ibSearch.handleFocus();
   }
 
   #goTo(card: Component): void {
-    if (this.currentView !== card) this.#navigationStack.push(this.currentView);
+    if (this.currentView !== card) this.navigationStack.push(this.currentView);
     this.setActiveItem(card);
   }
 
@@ -107,7 +108,7 @@ export class Root extends Container<ScreenOptions> {
   }
 
   handleNavigateBack(): void {
-    if (this.canNavigateBack) this.setActiveItem(this.#navigationStack.pop() ?? this.home);
+    if (this.canNavigateBack) this.setActiveItem(this.navigationStack.pop() ?? this.home);
   }
 
   showSyncConflicts(): void {
@@ -115,7 +116,7 @@ export class Root extends Container<ScreenOptions> {
   }
 
   selectTreeNode(recordId: string): Promise<boolean> {
-    return this.home.tree.selectTreeNode(recordId);
+    return this.home.selectTreeNode(recordId);
   }
 
   handleConfigSync(): void {
@@ -149,6 +150,26 @@ export class Root extends Container<ScreenOptions> {
 
   invokeFDWithResponse(message: object): void {
     this.syncs.invokeFDWithResponse(message);
+  }
+
+  blockUI(): void {
+    application().blockUI();
+  }
+
+  unblockUI(): void {
+    application().unblockUI();
+  }
+
+  showDataLoading(): void {
+    application().showDataLoading();
+  }
+
+  hideDataLoading(): void {
+    application().hideDataLoading();
+  }
+
+  showQuickMessage(...message: Parameters<Application["showQuickMessage"]>): void {
+    application().showQuickMessage(...message);
   }
 }
 
