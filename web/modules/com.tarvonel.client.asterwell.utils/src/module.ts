@@ -1,13 +1,13 @@
 /** What the explorer says, in the technician's language. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import { relayToScreen } from "#modules/com.tarvonel.client.asterwell.offline.model/src/relay-to-screen";
 import "./translation.ts";
 
 class Module extends ModuleActivator {}
 
 KLOR.Package("com.tarvonel.client.asterwell.utils.commands").Class(
   "GetTranslations",
-  relay("ASTERWELL.GET_TRANSLATIONS"),
+  relayToScreen("ASTERWELL.GET_TRANSLATIONS"),
 );
 KLOR.Package("com.tarvonel.client.asterwell.utils.impl").Class("Module", Module);
