@@ -67,6 +67,7 @@ export class Service extends EventDispatcher implements SyncService {
   }
 
   notify(status: SyncStatus): void {
+    logger().info(`SYNC.STATUS: ${status.type ?? ""} ${status.msg ?? ""}`);
     this.triggerEvent(new Event("SYNC.STATUS", this, status));
   }
 

@@ -16,8 +16,7 @@ export function followSyncs(application: Application): void {
 }
 
 async function follow(application: Application, status: SyncStatus): Promise<void> {
-  const { type, syncType, state, msg = "" } = status;
-  KLOR.getLoggingService().getLogger().info(`SYNC.STATUS: ${type} ${msg}`);
+  const { type, syncType, state } = status;
   if (type !== "complete" && type !== "canceled") return;
   const root = application.getRootContainer();
   if (syncType !== "incremental" && syncType !== "insert_local_records") {
