@@ -7,11 +7,13 @@ const SERVED = ["SQL/default", "MISC/BROWSER", "MISC/SCAN"];
 export const external = {
   takesObjects: true as const,
 
-  execute(command: Request): void {
-    const { Type, MethodName } = command;
+  /** An office's own code gives the command as text. */
+  execute(command: Request | string): void {
+    const request: Request = typeof command === "string" ? JSON.parse(command) : command;
+    const { Type, MethodName } = request;
     if (Type === "LOG") return;
     if (SERVED.includes(`${Type}/${MethodName}`)) GEARLENS_ZEPHRA_BRIDGE.invoke(command, respond);
-    else respond(command, { Status: false, Result: `${Type}/${MethodName} is not available in this window` });
+    else respond(request, { Status: false, Result: `${Type}/${MethodName} is not available in this window` });
   },
 };
 

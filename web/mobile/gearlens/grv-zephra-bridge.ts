@@ -16,8 +16,10 @@ export type ReplyHandler = (request: Request, reply: Reply) => void;
 
 /** From the explorer to the application in whose window it stands. */
 export const GEARLENS_ZEPHRA_BRIDGE = {
-  invoke(command: Request, handler: ReplyHandler): void {
-    const application = parent as unknown as { external: { execute(command: Request, handler: ReplyHandler): void } };
+  invoke(command: Request | string, handler: ReplyHandler): void {
+    const application = parent as unknown as {
+      external: { execute(command: Request | string, handler: ReplyHandler): void };
+    };
     application.external.execute(command, handler);
   },
 };

@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
@@ -28,7 +28,11 @@ export class ObjectSearch {
   constructor(private readonly settings: ObjectSearchSettings) {}
 
   /** With every field that was shown, in the order in which they were ticked; none when the technician leaves. */
-  async find(): Promise<Values[]> {
+  find(): Outcome<Values[]> {
+    return Deferred.of(this.#choose()).promise();
+  }
+
+  async #choose(): Promise<Values[]> {
     const { objectName, mvcEvent, columns: shown = [], searchColumns = [], createHandler } = this.settings;
     const { title, columns, fields, ...search } = await foundRecordsOf(objectName, shown, searchColumns);
     const grid = CheckGrid.create({ columns, store: Store.create(), ariaLabel: title });
