@@ -1,0 +1,16 @@
+import { UIElementsCreationHelper as CreationHelper } from "#toolkit/touch/start";
+
+interface FieldSettings {
+  fieldLabel?: string;
+  allowBlank?: boolean;
+  [setting: string]: unknown;
+}
+
+/** Others know some settings of the explorer's fields by names of their own. */
+export class UIElementsCreationHelper extends CreationHelper {
+  override doCreate(name: string, { fieldLabel, allowBlank, ...settings }: FieldSettings = {}): object {
+    const label = fieldLabel === undefined ? {} : { label: fieldLabel };
+    const required = allowBlank === undefined ? {} : { required: !allowBlank };
+    return super.doCreate(name, { ...label, ...required, ...settings });
+  }
+}
