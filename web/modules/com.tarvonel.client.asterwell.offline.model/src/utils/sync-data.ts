@@ -84,11 +84,11 @@ export class SyncData extends BaseObject {
     operation: Edit["operation"],
     required?: RequiredFields,
   ): Outcome<unknown> {
-    const isDeleted = operation === "delete";
-    const work = isDeleted
-      ? Promise.all(recordIds.map(SyncData.deleteSyncLog))
-      : SyncData.inTurn(() => logStored(objectName, recordIds, required));
-    return Deferred.of<unknown>(work).promise();
+    const work: Promise<unknown> =
+      operation === "delete"
+        ? Promise.all(recordIds.map(SyncData.deleteSyncLog))
+        : SyncData.inTurn(() => logStored(objectName, recordIds, required));
+    return Deferred.of(work).promise();
   }
 
   /** The next sync won't send the record. */

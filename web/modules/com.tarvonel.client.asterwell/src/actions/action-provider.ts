@@ -3,7 +3,7 @@ import type { Button } from "#toolkit/toolkit";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import type { Actions } from "./actions.ts";
 
-interface ActionSettings {
+export interface ActionSettings {
   name: string;
   fits?(node: IBNode): boolean;
   run?(node: IBNode): unknown;

@@ -245,6 +245,14 @@ export class IBTree extends Container<ScreenOptions> {
     this.#lockAccount();
   }
 
+  enableAccountsMenuBarButton(): void {
+    this.#head.lockAccount(false);
+  }
+
+  disableAccountsMenuBarButton(): void {
+    this.#head.lockAccount(true);
+  }
+
   /** The machines of a work order have one customer. */
   #lockAccount(): void {
     this.#head.lockAccount(this.#filters.launch !== undefined || this.#view.hidesKinds);
