@@ -10,7 +10,7 @@ class PopupMessage extends MessageBox<PopupOptions> {
   #closed: { close(): void } = this;
 
   protected override prepare({ title, text }: PopupOptions): PopupOptions {
-    const items = [Label.create({ itemId: "msglblId", text })];
+    const items = [Label.create({ itemId: "msglblId", padding: 8, text })];
     const handler = () => this.#closed.close();
     const buttons = [{ itemId: "okBtnId", text: translate("GRLENS001_TAG112"), cls: "x-main-button", handler }];
     return { title, text, items, buttons };
