@@ -25,7 +25,7 @@ const NODE_FILTERS = {
 type NodeFilter = keyof typeof NODE_FILTERS;
 
 export function isNodeFilter(name: string): name is NodeFilter {
-  return name in NODE_FILTERS;
+  return Object.hasOwn(NODE_FILTERS, name);
 }
 
 /** Draws the installed base, or what of it belongs to a few records. */
