@@ -51,7 +51,7 @@ export async function read<Row extends object>(query: string, values: Values): P
     if (!IS_MISSING.test(String(reason))) throw reason;
     // where the office hides from technicians whether rows still hold, all of them do
     if (IS_ACTIVE.test(query)) return read(query.replace(IS_ACTIVE, "1"), values);
-    logger().error(`Priced without what isn't on the device: ${query}: ${reason}`);
+    logger().info(`Priced without what isn't on the device: ${query}: ${reason}`);
     return [];
   }
 }

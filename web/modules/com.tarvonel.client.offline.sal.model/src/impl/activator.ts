@@ -1,7 +1,9 @@
 import { Event, ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
+import { forgetConfiguration, resetAllJSCaches } from "../utils/cache/memory-cache.ts";
+import { FORGET_CONFIGURATION } from "../utils/cache/table-cache.ts";
 import { getConsole, getSyncManager, getTranslations } from "../utils/colleagues.ts";
+import { execQuery } from "../utils/query.ts";
 import { provideImages } from "./document-images.ts";
 import type { Placeholder } from "./offline-services.ts";
 
@@ -26,7 +28,10 @@ export class Module extends ModuleActivator {
   }
 
   override afterInitialize(): void {
-    getSyncManager()?.bind("SYNC_STARTED", this.#forgetOldConfiguration, this);
+    const syncs = getSyncManager();
+    const isNew = () => ["INITIAL", "CONFIG"].includes(syncs?.getSyncType() ?? "");
+    syncs?.bind("SYNC_STARTED", () => isNew() && resetAllJSCaches());
+    syncs?.bind("SYNC_COMPLETED", () => isNew() && this.#forgetOldConfiguration());
   }
 
   /** Tells the technician that a save is done. */
@@ -48,7 +53,8 @@ export class Module extends ModuleActivator {
   }
 
   #forgetOldConfiguration(): void {
-    if (["INITIAL", "CONFIG"].includes(getSyncManager()?.getSyncType() ?? "")) resetAllJSCaches();
+    forgetConfiguration();
+    execQuery({ query: FORGET_CONFIGURATION }).fail((reason) => this._logger?.error(reason));
   }
 }
 

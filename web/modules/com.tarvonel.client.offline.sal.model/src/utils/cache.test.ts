@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { Module } from "../impl/activator.ts";
 import { TestDevice } from "../testing/device.ts";
 import { Cache, FieldSet, MetaData } from "../utils.ts";
 import { Draft } from "./draft.ts";
@@ -61,6 +62,7 @@ it("answers reads and writes also when there is no table", async () => {
 });
 
 it("forgets the old configuration when a new one has come, and nothing else", async () => {
+  new Module().afterInitialize();
   const ORDER = "ZAVAZ__Service_Order__c";
   await FieldSet.getFieldSet(ORDER);
   for (const key of ["PURGE_ON_CONFIG_SYNC.Layout", "LAST_SYNC_TIME"]) await Cache.writeToDBCache(key, "1");

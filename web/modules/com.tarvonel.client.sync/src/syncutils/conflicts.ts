@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlLiteral, withoutSqlValues } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -75,7 +75,12 @@ async function read<Found extends object>(query: string): Promise<Found[] | null
   try {
     return await execQuery<Found>({ query });
   } catch (reason) {
-    KLOR.getLoggingService().getLogger("SYNC-API").error(reason);
+    // before the first sync there are no tables, and then nobody has to hear of that
+    if (MetaData.isTableInDatabase("ClientSyncConflict")) {
+      KLOR.getLoggingService()
+        .getLogger("SYNC-API")
+        .error(`${withoutSqlValues(query)}: ${reason}`);
+    }
     return null;
   }
 }

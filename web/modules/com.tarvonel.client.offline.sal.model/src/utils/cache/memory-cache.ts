@@ -1,7 +1,5 @@
 import { FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
-import { getSyncManager } from "../colleagues.ts";
-import { execQuery, logger } from "../query.ts";
-import { FORGET_CONFIGURATION } from "./table-cache.ts";
+import { logger } from "../query.ts";
 
 interface MemoryCache {
   limit: number;
@@ -21,7 +19,6 @@ const caches = new Map<string, MemoryCache>();
 
 /** Makes a cache of at most `limit` entries, unless there is one of that name. */
 export function registerJSCache(name: string, limit: number): void {
-  if (caches.size === 0) getSyncManager()?.bind("SYNC_COMPLETED", forgetOldConfiguration);
   if (!caches.has(name)) caches.set(name, { limit, entries: new Map() });
 }
 
@@ -78,10 +75,4 @@ function find(name: string): MemoryCache | undefined {
   const cache = caches.get(name);
   if (!cache) logger().error(`ERROR: Cache ${name} not found`);
   return cache;
-}
-
-function forgetOldConfiguration(): void {
-  if (!["INITIAL", "CONFIG"].includes(getSyncManager()?.getSyncType() ?? "")) return;
-  forgetConfiguration();
-  execQuery({ query: FORGET_CONFIGURATION }).fail((reason) => logger().error(reason));
 }
