@@ -15,6 +15,7 @@ it.each([
   ],
   ['cut off: {"Name":"Northfield Da', 'cut off: {"Name":"***"'],
   ["FILE OP:READ ON {DownloadDirectory}/00P1_Offer Northfield.pdf", "FILE OP:READ ON {DownloadDirectory}/***"],
+  ["(HTTP) Downloading attachment: Ann's door.jpg (a0W1) Download Attempts: 1", "(HTTP) Downloading attachment: ***"],
   ["(HTTP) GET /services/data/query?q=SELECT+Id+WHERE+Name='x'", "(HTTP) GET /services/data/query?q=***"],
   ["Authorization: OAuth 00D!secret", "Authorization: ***"],
   ["The device can't say; it isn't there", "The device can't say; it isn't there"],

@@ -4,7 +4,8 @@ import { withoutSecrets } from "#modules/com.tarvonel.client.sync/src/syncevent/
  * Where log lines carry what technicians and customers have written: in values of JSON and of SQL, in the names of files
  * and in what an address asks for. A line may end in the middle of it. The names of JSON members tell nothing.
  */
-const CONTENTS = /([{,]\s*"\w+"\s*:)|(\{\w+\}[\\/]|\?\w+=).*|"(?:[^"\\]|\\.)*(?:"|\\?$)|(?<!\w)'(?:[^']|'')*(?:'|$)/g;
+const CONTENTS =
+  /([{,]\s*"\w+"\s*:)|(\{\w+\}[\\/]|\battachment: |\?\w+=).*|"(?:[^"\\]|\\.)*(?:"|\\?$)|(?<!\w)'(?:[^']|'')*(?:'|$)/g;
 
 /** What a line says about the application, and nothing about those who use it. */
 export function discreet(text: string): string {

@@ -177,7 +177,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     this.incrementProgress();
     const file = { sourceObject: "Attachment", recordId: Id, file: storedFileName(Id, Name) } as const;
     const isThere = await this._downloadFile(file, `${Name} (${ParentId})`, BodyLength);
-    if (!isThere) throw new Error(`${Name} could not be downloaded`);
+    if (!isThere) throw new Error(`Attachment ${Id} of ${ParentId} could not be downloaded`);
   }
 
   /** Answers whether the file is there. Without a connection it waits; what fails with one is tried three times. */

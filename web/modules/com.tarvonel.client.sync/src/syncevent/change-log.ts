@@ -128,6 +128,7 @@ export class StepChangeLog extends StepRecordNames {
   ): Promise<void> {
     const reason = sqlLiteral(values.error_message ?? "");
     for (const Id of [values.Id].flat()) {
+      this.__logger.warning(`Sync ${values.error_type} of ${Id} (${values.operation})`);
       const query = `UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${sqlLiteral(Id)}
         AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND coalesce(error_message, '') = ${reason})`;
       await this._initSQLServiceRequest({ query });
