@@ -1,4 +1,5 @@
 import type { AnyClass } from "#lib/utils";
+import { complete } from "#lib/utils/plain-classes";
 import { Observable } from "./observable.ts";
 import { namesOf } from "./registry.ts";
 
@@ -26,6 +27,7 @@ export class Configurable<Options extends object = object> extends Observable {
   readonly #values: Record<string, unknown> = {};
   /** What is still to be set while the object is being made. */
   #pending: Record<string, unknown> = {};
+  #isComplete = false;
 
   /** Whatever a screen gives, also what no option declares: that becomes a member. */
   constructor(readonly settings: Options = {} as Options) {
@@ -37,8 +39,15 @@ export class Configurable<Options extends object = object> extends Observable {
     settings?: ConstructorParameters<Class>[0],
   ): InstanceType<Class> {
     const created = new this((settings ?? {}) as never);
-    created.construct();
+    created[complete]();
     return created as InstanceType<Class>;
+  }
+
+  /** Classes that were written without `class` have done it by now. */
+  [complete](): void {
+    if (this.#isComplete) return;
+    this.#isComplete = true;
+    this.construct();
   }
 
   /** What this object begins with: the class's defaults, and over them what the screen gives. */

@@ -7,7 +7,7 @@ import { Component, type ComponentOptions } from "./component.ts";
 import { Configurable } from "./configurable.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";
 import { byId, byItemId, byType } from "./living.ts";
-import { define, isKnown } from "./registry.ts";
+import { create, define, isKnown } from "./registry.ts";
 import { viewport } from "./viewport.ts";
 import "../theme/structure.ts";
 
@@ -119,6 +119,21 @@ describe("components", () => {
     expect(screen.getAt(0)?.getClassName()).toBe("com.example.Alarm");
     expect(screen.element.textContent).toBe("3!2!");
     expect(screen.getAt(1)).toHaveProperty("heard.0", "siren");
+  });
+
+  it("are complete for the rest of a constructor that was written without `class`", () => {
+    type Plain = Badge & { __base(settings: object): void; said?: string };
+    const members = {
+      __constructor(this: Plain, settings: object) {
+        this.__base({ ...settings, html: "siren" });
+        this.said = `${this.getCount()} ${this.element.textContent}`;
+        this.setCount(5);
+      },
+    };
+    const base = KLOR.Package("com.example").Class("Loud", Badge, members);
+    KLOR.Package("com.example").Class("Louder", base, {}, { options: { volume: 11 } });
+    const loud = make(create("com.example.Louder", { count: 3 })) as Plain & { getVolume(): number };
+    expect([loud.said, loud.getCount(), loud.getVolume()]).toEqual(["3 3", 5, 11]);
   });
 
   it("follow the screen when it turns, but not when a keyboard takes a part of it", async () => {

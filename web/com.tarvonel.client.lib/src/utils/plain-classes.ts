@@ -9,8 +9,14 @@ export type Members = Record<string, unknown>;
 type Operation = (this: Members, ...args: unknown[]) => unknown;
 type Constructor = new (...args: unknown[]) => Members;
 
-/** Stands on the first plain class of a chain, and so on all below it. */
+/** Stands on every plain class, and on native ones below them by inheritance only. */
 const IS_PLAIN = Symbol("is made by its __constructor");
+
+/**
+ * What a native class does with an object once all its fields are there. Plain classes have it done before their `__base`
+ * comes back: what follows in their `__constructor` works with a complete object.
+ */
+export const complete = Symbol("completes a new object");
 
 /** An object that its `__constructor` is making, from the call of `__base` until the native classes above have taken it. */
 let unfinished: object | undefined;
@@ -31,7 +37,11 @@ export function deriveClass(base: AnyClass | undefined, members: Members = {}, s
 }
 
 function subclass(base: Constructor): Constructor {
-  if (IS_PLAIN in base) return class extends base {};
+  if (IS_PLAIN in base) {
+    return class extends base {
+      static readonly [IS_PLAIN] = true;
+    };
+  }
 
   const finished = new WeakSet<object>();
   /** Runs the native constructor on this very object. */
@@ -45,6 +55,8 @@ function subclass(base: Constructor): Constructor {
     } finally {
       unfinished = undefined;
     }
+    // a native class that is built on this one has yet to add its fields
+    if (Object.hasOwn(object.constructor, IS_PLAIN)) (object as { [complete]?(): void })[complete]?.();
   }
 
   class First extends base {
