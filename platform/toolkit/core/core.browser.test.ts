@@ -327,6 +327,17 @@ describe("floating components", () => {
     expect([Math.round(x), Math.round(y)]).toEqual([8, 120]);
   });
 
+  it("leave no one standing before them when the screen that has them goes", async () => {
+    const screen = make(Container.create({ items: [{ xtype: "test.badge", centered: true, modal: true }] }));
+    viewport().add(screen);
+    const popup = screen.getAt(0)!;
+    popup.show();
+    await new Promise((painted) => setTimeout(painted, 50));
+    expect(popup.isHidden()).toBe(false);
+    screen.hide();
+    await vi.waitFor(() => expect([popup.isHidden(), document.querySelector("dialog")]).toEqual([true, null]));
+  });
+
   it("leave the place that they had, and go with what they stand beside", async () => {
     const row = make(Container.create({ items: [{ xtype: "test.badge" }, { xtype: "test.badge" }] }));
     document.body.append(row.element);

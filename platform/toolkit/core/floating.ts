@@ -31,7 +31,7 @@ export class Floating {
   side?: Edge;
   #layer?: HTMLElement;
   #anchor?: Anchor;
-  /** What the component makes no sense without: it goes when that leaves the screen. */
+  /** What the component makes no sense without: it goes when that leaves the screen. Mostly what it was added to. */
   owner?: HTMLElement;
   #lifetime?: AbortController;
   #focused?: HTMLElement;
@@ -94,7 +94,7 @@ export class Floating {
   }
 
   #watchOwner(signal: AbortSignal): void {
-    const { owner } = this;
+    const owner = this.owner ?? this.component.parent?.element;
     if (!owner?.checkVisibility()) return;
     const observer = new ResizeObserver(() => (owner.checkVisibility() ? this.#place() : this.component.hide()));
     observer.observe(owner);
