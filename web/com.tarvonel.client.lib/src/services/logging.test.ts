@@ -52,6 +52,25 @@ describe("logging", () => {
     expect(written).toEqual(["plain 2"]);
   });
 
+  it("does without targets that can't be made", () => {
+    class Unmade extends Target {
+      override targetName = this.failed();
+      failed(): never {
+        throw new Error("no storage");
+      }
+    }
+    tests.Class("Unmade", Unmade);
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const unmade = { "class-name": "com.tarvonel.client.test.logging.Unmade" };
+    const nameless = {} as typeof definition;
+    service.setTargetSettings({
+      targets: { unmade, nameless, file: definition },
+      loggers: { DEFAULT: { file: "ERROR" } },
+    });
+    service.getLogger("VIEW").error("1");
+    expect(written).toEqual(["file VIEW ERROR 1"]);
+  });
+
   it("never fails its caller, and does not log without end about itself", () => {
     class Broken extends Target {
       override log(message: unknown, line: LogLine): void {

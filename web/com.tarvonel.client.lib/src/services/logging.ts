@@ -81,10 +81,14 @@ export class LoggingService extends BaseObject {
   generateLogTargets(targets: Record<string, LogTargetDefinition>): void {
     this.uncreated = {};
     for (const [targetName, definition] of Object.entries(targets)) {
-      if (KLOR.getClass(definition["class-name"], true)) {
-        KLOR.create(definition["class-name"], { ...definition.options, targetName });
-      } else {
-        this.uncreated[targetName] = definition;
+      try {
+        if (KLOR.getClass(definition["class-name"], true)) {
+          KLOR.create(definition["class-name"], { ...definition.options, targetName });
+        } else {
+          this.uncreated[targetName] = definition;
+        }
+      } catch (error) {
+        console.error(error); // the application can do without it
       }
     }
   }
