@@ -5,6 +5,8 @@ import { userNow } from "#toolkit/calendar/days";
 
 /** Milliseconds from one move to the next, where the deployment says nothing. */
 const DELAY = 450;
+/** Browsers don't wait at all for what lies beyond. */
+const LONGEST_DELAY = 2 ** 31 - 1;
 
 /** The line that stands at the present time on days and weeks, and moves with it. */
 export class TimeMarker {
@@ -49,7 +51,7 @@ export class TimeMarker {
     if (isWanted)
       view.getScrollable()?.scrollTo(null, Math.max(0, ((hour - this.hoursAbove) / 24) * hours.offsetHeight));
     const seconds = Number(KLOR.getClient().getApplicationParameter("klor-dpxevent-marker-timeout"));
-    this.#next = setTimeout(() => this.show(), seconds * 1000 || DELAY);
+    this.#next = setTimeout(() => this.show(), seconds > 0 ? Math.min(seconds * 1000, LONGEST_DELAY) : DELAY);
   }
 
   #coverHour(hours: HTMLElement, hour: number): void {
