@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import { captionText } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
 import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
@@ -127,7 +127,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
 
   showBackButton(): void {
     this.isBackShowing = true;
-    this.#menu.showBack(KLOR.getClient().getApplicationParameter("klor-dpx-software-back") === true);
+    this.#menu.showBack(isTrue(KLOR.getClient().getApplicationParameter("klor-dpx-software-back")));
   }
 
   hideBackButton(): void {
