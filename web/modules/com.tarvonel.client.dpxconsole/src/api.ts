@@ -6,3 +6,4 @@ export * from "./api/composition-meta-model.ts";
 export * from "./api/engine-event-bus.ts";
 export * from "./api/feature-engine.ts";
 export * from "./api/follow-window.ts";
+export * from "./api/search-texts-engine.ts";

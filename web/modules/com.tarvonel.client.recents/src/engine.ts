@@ -1,7 +1,5 @@
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { declareEventBus, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import { declareEventBus, SearchTextsEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 
 const RecentsDeliveryEngineEventBus = declareEventBus(
   "com.tarvonel.client.recents.impl",
@@ -9,20 +7,9 @@ const RecentsDeliveryEngineEventBus = declareEventBus(
 );
 
 /** Recent items are read by their screen itself; here they get their console app. */
-export class DeliveryEngineImpl extends FeatureEngine {
+export class DeliveryEngineImpl extends SearchTextsEngine {
   protected override readonly viewName = "RECENTS.VIEW";
   protected override readonly busClass = RecentsDeliveryEngineEventBus;
-
-  constructor() {
-    super();
-    const [am, pm] = [this.translate("TAG0021"), this.translate("TAG0022")];
-    if (am && pm) DatetimeUtil.setAmPmText(am, pm);
-  }
-
-  /** Empty where the technician's language has no such text. */
-  translate(tag: string): string {
-    return getTranslations().getDictionary("DPXSEARCH").T(tag, "");
-  }
 }
 
 KLOR.Package("com.tarvonel.client.recents.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

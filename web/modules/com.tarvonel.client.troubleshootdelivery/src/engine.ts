@@ -1,6 +1,5 @@
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { declareEventBus, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { declareEventBus, SearchTextsEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   DocumentSearch,
@@ -10,7 +9,6 @@ import type {
   ProductDocument,
   Reply,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
-import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 
 /** Callbacks get it as `this`; without one, the engine. */
 interface WithContext {
@@ -45,20 +43,9 @@ const TroubleshootDeliveryEventBus = declareEventBus(
 );
 
 /** Knows what helps with a product: its documents, and what colleagues write about it. */
-export class DeliveryEngineImpl extends FeatureEngine {
+export class DeliveryEngineImpl extends SearchTextsEngine {
   protected override readonly viewName = "TROUBLESHOOTDELIVERY.VIEW";
   protected override readonly busClass = TroubleshootDeliveryEventBus;
-
-  constructor() {
-    super();
-    const [am, pm] = [this.translate("TAG0021"), this.translate("TAG0022")];
-    if (am && pm) DatetimeUtil.setAmPmText(am, pm);
-  }
-
-  /** Empty where the technician's language has no such text. */
-  translate(tag: string): string {
-    return getTranslations().getDictionary("DPXSEARCH").T(tag, "");
-  }
 
   async getFeedInfo(question: FeedQuestion): Promise<void> {
     const feed = await request(this, "TROUBLESHOOTDELIVERY.GET_FEED_INFO", question);

@@ -1,11 +1,19 @@
-import type { Event } from "#lib/api";
+import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { Application } from "../impl/application.ts";
 import type { StateRequest } from "../impl/messages.ts";
 import { openRequestRoad } from "../utils/request-road.ts";
 import { AbstractDeliveryEngine, type Callback, type EngineOptions } from "./abstract-delivery-engine.ts";
+import type { AbstractSync } from "./abstract-sync.ts";
 import type { EngineEventBus, EngineEventBusClass } from "./engine-event-bus.ts";
+import type { Size } from "./follow-window.ts";
+
+/** A screen that a module of others may bring for a feature, in place of the console's views. */
+export interface EngineRoot {
+  resize?(size: Size): void;
+  destroy?(): void;
+}
 
 /** An engine whose screens ask over a bus of its own. A feature derives from it, and adds what it keeps between requests. */
 export abstract class FeatureEngine extends AbstractDeliveryEngine {
@@ -13,7 +21,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
   protected abstract readonly viewName: string;
   protected abstract readonly busClass: EngineEventBusClass;
   protected options: EngineOptions = {};
-  protected root?: { destroy?(): void };
+  protected root?: EngineRoot;
   #eventBus?: EngineEventBus;
   #road?: Promise<View>;
   #view?: View;
@@ -60,12 +68,39 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     return this.root;
   }
 
+  onResize(size: Size): void {
+    this.root?.resize?.(size);
+  }
+
   /** Texts are asked for one by one. */
   getAllTranslation(): null {
     return null;
   }
 
   changeApplicationState(state: StateRequest): void {
-    KLOR.getCurrentApplication<Application>()?.changeApplicationState(state);
+    this.application?.changeApplicationState(state);
+  }
+
+  /** While something is edited, no purge and no reminder comes up. */
+  blockSyncPopUp(): void {
+    this.#tellSynchronizer("EDITMODE_IN");
+  }
+
+  allowSyncPopUp(): void {
+    this.#tellSynchronizer("EDITMODE_OUT");
+  }
+
+  #tellSynchronizer(event: string): void {
+    const synchronizer: AbstractSync | undefined = this.application?.getSyncImpl();
+    synchronizer?.triggerEvent(new Event(event, this, {}));
+  }
+
+  /** What could not be read must not look as if there were none. */
+  protected tellFailure(message: string): undefined {
+    this.application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
+  }
+
+  protected get application(): Application | undefined {
+    return KLOR.getCurrentApplication<Application>();
   }
 }

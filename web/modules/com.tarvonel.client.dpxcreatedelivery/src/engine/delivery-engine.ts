@@ -3,11 +3,10 @@ import {
   type Callback,
   declareEventBus,
   type EngineOptions,
+  type EngineRoot,
   FeatureEngine,
   followWindow,
-  type Size,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CreateProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxcreateutils";
@@ -23,11 +22,8 @@ interface InitOptions extends Callback {
   titleChangedHandler?(title: string): void;
 }
 
-/** A screen that a module of others may bring for new records, in place of the console's view. */
-interface CreateRoot {
+interface CreateRoot extends EngineRoot {
   run(): void;
-  resize(size: Size): void;
-  destroy?(): void;
 }
 
 /** Knows what a technician can create. */
@@ -55,7 +51,9 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** Shows what can be created. */
   onGetCreateInfoCompleted(processes: CreateProcess[] | false): void {
-    if (!processes) this.#tellFailure();
+    if (!processes) {
+      this.tellFailure(translate("TODO", "What can be created could not be read. Please open this page again."));
+    }
     this.#model.processData(processes);
     this.root?.run();
     this.tellReady();
@@ -65,23 +63,12 @@ export class DeliveryEngineImpl extends FeatureEngine {
     this.#tellTitle?.(title);
   }
 
-  onResize(size: Size): void {
-    this.root?.resize(size);
-  }
-
   getDataModel(): CreateMetaModel {
     return this.#model;
   }
 
   getRecentsModel(): CreateRecentsModel {
     return this.#model.getRecents();
-  }
-
-  /** An empty list must not look as if nothing were configured. */
-  #tellFailure(): void {
-    const message = translate("TODO", "What can be created could not be read. Please open this page again.");
-    const application = KLOR.getCurrentApplication<Application>();
-    application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }
 }
 

@@ -1,7 +1,6 @@
 import { Event } from "#lib/api";
-import { escapeMarkup, KLOR } from "#lib/utils";
-import { type AbstractSync, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { escapeMarkup } from "#lib/utils";
+import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 
 /** An engine that tells the technician and the console how it stands. */
@@ -26,23 +25,5 @@ export abstract class TellingEngine extends FeatureEngine {
     const message = Array.isArray(error?.message) ? error.message[0]?.message : error?.message;
     if (!error) return;
     this.showMessage({ type: "ERROR", title: "Error", text: escapeMarkup(message ?? ""), buttons: ["OK"] });
-  }
-
-  /** While a record is edited, no purge and no reminder comes up. */
-  blockSyncPopUp(): void {
-    this.#tellSynchronizer("EDITMODE_IN");
-  }
-
-  allowSyncPopUp(): void {
-    this.#tellSynchronizer("EDITMODE_OUT");
-  }
-
-  #tellSynchronizer(event: string): void {
-    const synchronizer: AbstractSync | undefined = this.application?.getSyncImpl();
-    synchronizer?.triggerEvent(new Event(event, this, {}));
-  }
-
-  protected get application(): Application | undefined {
-    return KLOR.getCurrentApplication<Application>();
   }
 }

@@ -1,14 +1,11 @@
-import { Event } from "#lib/api";
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import {
-  type AbstractSync,
   declareEventBus,
   type EngineOptions,
+  type EngineRoot,
   FeatureEngine,
   followWindow,
-  type Size,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -19,13 +16,10 @@ export interface SavedChange {
   changedData?: { attributes?: { type?: string } }[];
 }
 
-/** A screen that a module of others may bring for the calendar, in place of the console's views. */
-interface CalendarRoot {
+interface CalendarRoot extends EngineRoot {
   render(elementId: string): void;
   /** The events are there, or there anew. */
   run(): void;
-  resize(size: Size): void;
-  destroy?(): void;
 }
 
 const DPXEventDeliveryEngineEventBus = declareEventBus(
@@ -82,7 +76,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
   async refreshData(ask: object = {}): Promise<void> {
     const load = ++this.#loads;
     const read = () => request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask);
-    const data = await withFallback(read().then(undefined, read), () => this.#tellFailure());
+    const unread = "The calendar could not be read. It may not show all events.";
+    const data = await withFallback(read().then(undefined, read), () => this.tellFailure(translate("TODO", unread)));
     const isLate = load < this.#shown;
     if (!isLate) this.#shown = load;
     this.onGetDataCompleted(isLate ? undefined : data);
@@ -95,38 +90,10 @@ export class DeliveryEngineImpl extends FeatureEngine {
     this.tellReady();
   }
 
-  onResize(size: Size): void {
-    this.root?.resize(size);
-  }
-
   /** Reads everything again when a page has saved an appointment. */
   appDataHasBeenUpdated({ changedData = [] }: SavedChange = {}): void {
     const objects = ["Event", packageName("KLOR_Event__c")];
     if (changedData.some(({ attributes }) => objects.includes(attributes?.type ?? ""))) void this.refreshData();
-  }
-
-  /** While an appointment is edited, no purge and no reminder comes up. */
-  blockSyncPopUp(): void {
-    this.#tellSynchronizer("EDITMODE_IN");
-  }
-
-  allowSyncPopUp(): void {
-    this.#tellSynchronizer("EDITMODE_OUT");
-  }
-
-  /** A calendar without events must not look like a day off. */
-  #tellFailure(): undefined {
-    const message = translate("TODO", "The calendar could not be read. It may not show all events.");
-    this.#application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
-  }
-
-  get #application(): Application | null | undefined {
-    return KLOR.getCurrentApplication<Application>();
-  }
-
-  #tellSynchronizer(event: string): void {
-    const synchronizer: AbstractSync | undefined = this.#application?.getSyncImpl();
-    synchronizer?.triggerEvent(new Event(event, this, {}));
   }
 }
 

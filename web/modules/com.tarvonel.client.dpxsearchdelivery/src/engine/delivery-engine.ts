@@ -1,27 +1,21 @@
 import { Event } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import {
   declareEventBus,
   type EngineOptions,
-  FeatureEngine,
-  type Size,
+  type EngineRoot,
+  SearchTextsEngine,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchLimits } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import type { SearchDefinition } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { DPXSearchMetaModel, type DPXSearchProcessMetaModel } from "./search-models.ts";
 
-/** A screen that a module of others may bring for searches, in place of the console's views. */
-interface SearchRoot {
+interface SearchRoot extends EngineRoot {
   run(search: { keyWord?: string; processId?: string; processObjectId?: string }): void;
   render(elementId: string, isOutside: boolean): void;
-  resize(size: Size): void;
-  destroy?(): void;
 }
 
 const DPXSearchDeliveryEngineEventBus = declareEventBus(
@@ -30,7 +24,7 @@ const DPXSearchDeliveryEngineEventBus = declareEventBus(
 );
 
 /** Knows the configured searches and how many results they may show. */
-export class DeliveryEngineImpl extends FeatureEngine {
+export class DeliveryEngineImpl extends SearchTextsEngine {
   protected override readonly viewName = "DPXSEARCHDELIVERY.VIEW";
   protected override readonly busClass = DPXSearchDeliveryEngineEventBus;
 
@@ -41,17 +35,13 @@ export class DeliveryEngineImpl extends FeatureEngine {
   defaultResultsMaxCount = 25;
   #searches?: DPXSearchMetaModel;
 
-  constructor() {
-    super();
-    const [am, pm] = [this.translate("TAG0021"), this.translate("TAG0022")];
-    if (am && pm) DatetimeUtil.setAmPmText(am, pm);
-  }
-
   /** Reads the searches anew. What can't be read is missing, but keeps nobody waiting. */
   override async run(options: EngineOptions = {}): Promise<void> {
     this.options = options;
     const [searches, user, limits] = await Promise.all([
-      withFallback(request(this, "DPXSEARCHDELIVERY.GET_SEARCH_INFO", {}), () => this.#tellFailure()),
+      withFallback(request(this, "DPXSEARCHDELIVERY.GET_SEARCH_INFO", {}), () =>
+        this.tellFailure(translate("TODO", "The searches could not be read. Please open them again.")),
+      ),
       withFallback(request(this, "DPXSEARCHDELIVERY.GET_USERINFO", {}), () => undefined),
       withFallback(request(this, "DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS", {}), () => undefined),
     ]);
@@ -67,10 +57,6 @@ export class DeliveryEngineImpl extends FeatureEngine {
     });
     this.root?.render(KLOR.getDisplayRootId(), false);
     this.tellReady();
-  }
-
-  onResize(size: Size): void {
-    this.root?.resize(size);
   }
 
   onGetSearchInfoCompleted(definition: SearchDefinition): void {
@@ -89,18 +75,6 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** The configured searches. */
   getMetaModel(): DPXSearchProcessMetaModel[] {
     return this.#searches?.searchInfo ?? [];
-  }
-
-  /** Empty where the technician's language has no such text. */
-  translate(tag: string): string {
-    return getTranslations().getDictionary("DPXSEARCH").T(tag, "");
-  }
-
-  /** Without searches the screen must not look as if none were configured. */
-  #tellFailure(): undefined {
-    const message = translate("TODO", "The searches could not be read. Please open them again.");
-    const application = KLOR.getCurrentApplication<Application>();
-    application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }
 }
 

@@ -1,6 +1,5 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { declareEventBus, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
@@ -25,16 +24,12 @@ export class DeliveryEngineImpl extends FeatureEngine {
   }
 
   onGetTasksListCompleted(data: Task[] | false): void {
-    if (!data && isTableInDatabase("Task")) this.#tellFailure(); // else the screen says that the office hides them
+    // else the screen says that the office hides them
+    if (!data && isTableInDatabase("Task")) {
+      this.tellFailure(translate("TODO", "The tasks could not be read. The list may not show all of them."));
+    }
     this.#metaModel = new TasksMetaModel(this, data);
     super.run(this.options);
-  }
-
-  /** A list without tasks must not look as if there was nothing to do. */
-  #tellFailure(): void {
-    const message = translate("TODO", "The tasks could not be read. The list may not show all of them.");
-    const application = KLOR.getCurrentApplication<Application>();
-    application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }
 }
 

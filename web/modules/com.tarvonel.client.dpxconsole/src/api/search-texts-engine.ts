@@ -1,0 +1,17 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { FeatureEngine } from "./feature-engine.ts";
+
+/** An engine whose texts are those of the searches, also for the halves of a day. */
+export abstract class SearchTextsEngine extends FeatureEngine {
+  constructor() {
+    super();
+    const [am, pm] = [this.translate("TAG0021"), this.translate("TAG0022")];
+    if (am && pm) DatetimeUtil.setAmPmText(am, pm);
+  }
+
+  /** Empty where the technician's language has no such text. */
+  translate(tag: string): string {
+    return KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")!.getDictionary("DPXSEARCH").T(tag);
+  }
+}
