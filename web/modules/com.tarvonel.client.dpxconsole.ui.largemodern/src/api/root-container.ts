@@ -1,6 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { captionText } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
-import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import {
+  type ConcreteConsoleApp,
+  ConsoleRoot,
+  type OfferedApp,
+  type View,
+} from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
@@ -148,25 +153,16 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     return this.#titleBar.isBackShowing;
   }
 
-  /** Adds a button that opens a console app, or gives it another text. */
-  addConsoleNavLaunchButton(
-    _owner: unknown,
-    consoleAppId: string,
-    iconClass: string,
-    buttonText: string,
-    showConflictBadge = false,
-    conflictBadgeCls = "",
-  ): void {
+  protected offerApp(app: OfferedApp, iconClass: string, buttonText: string): void {
+    const { consoleAppId } = app;
     const text = `<span class="klor-menu-icon ${iconClass}"></span><span class="klor-menu-icon-label">${buttonText}</span>`;
     const known = this.launchButtons.find((button) => button.consoleAppId === consoleAppId);
     if (known) known.setHtml(text);
     else {
       this.navMenu.add({
+        ...app,
         text,
         flex: 1,
-        consoleAppId,
-        showConflictBadge,
-        cls: conflictBadgeCls,
         tapOverflowTop: 0,
         handler: () => this.launchConsoleApp(consoleAppId),
       });

@@ -1,4 +1,5 @@
 import { escapeMarkup } from "#lib/utils";
+import type { OfferedApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { Button, Component, Item } from "#toolkit/toolkit";
 import type { KLORMenuButton } from "#toolkit/touch/controls";
@@ -44,7 +45,7 @@ export class NavigationMenu {
   }
 
   /** Adds an entry for an app, or gives it another text. */
-  addApp(app: { consoleAppId: string; showConflictBadge: boolean; cls: string }, icon: string, text: string): void {
+  addApp(app: OfferedApp, icon: string, text: string): void {
     const label = entryText(icon, text);
     const known = this.#entries.find(({ consoleAppId }) => consoleAppId === app.consoleAppId);
     if (known) known.label = label;

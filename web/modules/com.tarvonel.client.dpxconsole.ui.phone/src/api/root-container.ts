@@ -135,15 +135,8 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#menu.showBack(false);
   }
 
-  addConsoleNavLaunchButton(
-    _owner: unknown,
-    consoleAppId: string,
-    iconClass: string,
-    buttonText: string,
-    showConflictBadge = false,
-    cls = "",
-  ): void {
-    this.#menu.addApp({ consoleAppId, showConflictBadge, cls }, iconClass, buttonText);
+  protected offerApp(...app: Parameters<NavigationMenu["addApp"]>): void {
+    this.#menu.addApp(...app);
   }
 }
 

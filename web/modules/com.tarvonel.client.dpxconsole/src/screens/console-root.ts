@@ -23,6 +23,13 @@ interface BackKey {
   enableHardwareBack: boolean;
 }
 
+/** What the button that opens a console app knows of it. */
+export interface OfferedApp {
+  consoleAppId: string;
+  showConflictBadge: boolean;
+  cls: string;
+}
+
 export interface RootOptions extends CardPanelOptions, Partial<BackKey> {
   console: ShellApplication;
   renderTo?: string;
@@ -100,14 +107,18 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   abstract handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void;
 
   /** Adds a button that opens a console app, or gives it another text. */
-  abstract addConsoleNavLaunchButton(
-    owner: unknown,
-    appId: string,
+  addConsoleNavLaunchButton(
+    _owner: unknown,
+    consoleAppId: string,
     iconClass: string,
     buttonText: string,
-    showConflictBadge?: boolean,
-    conflictBadgeCls?: string,
-  ): void;
+    showConflictBadge = false,
+    cls = "",
+  ): void {
+    this.offerApp({ consoleAppId, showConflictBadge, cls }, iconClass, buttonText);
+  }
+
+  protected abstract offerApp(app: OfferedApp, iconClass: string, buttonText: string): void;
 
   /** For a console that shows who is signed in. */
   setUserInfo(_user: UserInfo): void {}
