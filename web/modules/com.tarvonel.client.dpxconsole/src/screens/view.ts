@@ -248,6 +248,11 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.#unbind.push(() => bus.unbind(event, bound));
   }
 
+  /** Leaves the view without an outcome. One in which something can be lost asks first. */
+  cancel(): void {
+    this.done();
+  }
+
   /** The view has finished; what it passes on reaches the view that comes back. */
   done(...data: [data?: unknown]): void {
     if (this.#dialog) {

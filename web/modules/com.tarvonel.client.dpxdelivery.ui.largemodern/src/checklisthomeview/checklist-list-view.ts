@@ -62,10 +62,6 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     });
   }
 
-  cancel(): void {
-    this.done();
-  }
-
   /** Where the menu is missing, the console would offer to leave the application. */
   override handleHardwareBack(): boolean {
     this.cancel();

@@ -34,10 +34,6 @@ export class LineDetailsView extends LineDetails {
     ]);
   }
 
-  cancel(): void {
-    this.done();
-  }
-
   open(): void {
     const { Id } = this.dataModel ?? {};
     KLOR.getLoggingService().getLogger("dpxdelivery.ui.homeview").info("open dpxdelivery of child record");

@@ -21,10 +21,6 @@ export class TextView extends View {
       },
     ]);
   }
-
-  cancel(): void {
-    this.done();
-  }
 }
 
 define("com.tarvonel.client.dpxdelivery.ui.largemodern.homeview.TextView", "dpx.delivery.textview", TextView);

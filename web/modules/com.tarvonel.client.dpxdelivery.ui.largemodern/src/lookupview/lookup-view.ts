@@ -83,10 +83,6 @@ export class LookupView extends RecordLookup {
     ];
   }
 
-  cancel(): void {
-    this.done();
-  }
-
   /** How many rows can be chosen. */
   protected getListMode(): "SINGLE" | "MULTI" {
     return "SINGLE";

@@ -194,7 +194,7 @@ export class CreateEventView extends View {
     void ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
   }
 
-  cancel(): Promise<void> {
+  override cancel(): Promise<void> {
     return this.#alone(async () => {
       this.#logger.info("Performing Cancel action");
       if ((await confirmCancel()) !== "DISCARD") return;

@@ -217,7 +217,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   // Leaving
 
   /** Gives up what hasn't been saved, if the technician agrees. */
-  async cancel(): Promise<void> {
+  override async cancel(): Promise<void> {
     if (this.isSaving || this.#isAsking) return;
     this.#isAsking = true;
     const answer = await this.confirmCancel();

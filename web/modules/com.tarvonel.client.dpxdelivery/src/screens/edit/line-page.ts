@@ -116,7 +116,7 @@ export abstract class LinePage extends TransactionView {
   }
 
   /** Gives up what was typed into the line. One that was only just added goes with it. */
-  async cancel(): Promise<void> {
+  override async cancel(): Promise<void> {
     if (this.#isLeaving || !(this.isLocked || (await confirmCancel()) === "DISCARD") || this.isDestroyed) return;
     if (this.isNew) await this.deleteRecordAndUpdate();
     else this.done();

@@ -35,7 +35,7 @@ export abstract class LongTextPage extends View {
     this.done(this.#editor.getValue() ?? "");
   }
 
-  async cancel(): Promise<void> {
+  override async cancel(): Promise<void> {
     if ((await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
     // what was written down of it must not come back after a power cut
     if (this.#editor.isDirty()) noteInputOver(this);
