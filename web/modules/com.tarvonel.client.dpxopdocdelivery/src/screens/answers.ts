@@ -56,12 +56,12 @@ function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callbac
 
 /** Removes what was signed for documents that nobody has finished. */
 class PurgeOrphanSignatures extends Operation<Purge> {
-  protected override async perform(request: Ask<Purge> = {}): Promise<Answer<Purge>> {
+  protected override async perform(request: Ask<Purge>): Promise<Answer<Purge>> {
     await new DocumentUtils().clearOrphanSignatures(request.except);
     return request;
   }
 
-  protected override recover(_reason: unknown, request: Ask<Purge> = {}): Answer<Purge> {
+  protected override recover(_reason: unknown, request: Ask<Purge>): Answer<Purge> {
     return request;
   }
 }

@@ -28,7 +28,8 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     if (this.perform === perform && this.performAsync !== performAsync) return; // the class does it all, and only called on
 
     const responder = responderOf(waiting);
-    this.#attempt(request).then(
+    // others may ask without saying anything
+    this.#attempt(request ?? ({} as Ask<Name>)).then(
       (answer) => responder.result(answer),
       (reason) => responder.fault(reason),
     );

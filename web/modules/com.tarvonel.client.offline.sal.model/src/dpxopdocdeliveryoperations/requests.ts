@@ -184,7 +184,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE": { ask: SignatureDialogRequest; answer: DrawnSignature };
     /** Removes the signatures that belong to no finished document, nor to the one that is named. */
     "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES": {
-      ask: { handler?(): void; except?: DocumentKey } | undefined;
+      ask: { handler?(): void; except?: DocumentKey };
       answer: { handler?(): void };
     };
     /** Not answered: the document calls back itself when it is stored. */

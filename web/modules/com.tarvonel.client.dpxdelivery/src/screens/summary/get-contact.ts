@@ -6,7 +6,7 @@ type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT">;
 
 /** Answers the whole contact, with every number under which somebody may answer. */
 export class GetContact extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT"> {
-  protected override async perform({ contactId, contactName }: Question = {}): Promise<Contact> {
+  protected override async perform({ contactId, contactName }: Question): Promise<Contact> {
     if (!contactId) return { Name: contactName };
     const [contact, { fields }] = await Promise.all([
       Data.getRecord({ Id: contactId }),
@@ -19,7 +19,7 @@ export class GetContact extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET
   }
 
   /** The contact isn't on the device. */
-  protected override recover(_reason: unknown, { contactName }: Question = {}): Contact {
+  protected override recover(_reason: unknown, { contactName }: Question): Contact {
     return { Name: contactName };
   }
 }

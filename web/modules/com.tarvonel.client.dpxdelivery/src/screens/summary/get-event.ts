@@ -12,7 +12,7 @@ type Appointment = StoredEvent & Record<"ActivityDateTime" | "StartDateTime" | "
 
 /** Answers when the first appointment for the order begins, whether that is still to come or over. */
 export class GetEvent extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT"> {
-  protected override async perform({ workOrderId = "" }: Question = {}): Promise<VisitTime | false> {
+  protected override async perform({ workOrderId = "" }: Question): Promise<VisitTime | false> {
     const events = (await readEvents(workOrderId)) as Appointment[];
     const startOf = (event: Appointment) => event.StartDateTime ?? "";
     const [event] = events.toSorted((one, other) => startOf(one).localeCompare(startOf(other)));

@@ -3,7 +3,7 @@ import type { Place } from "./requests.ts";
 
 /** Answers the place as it was asked: nothing has to be read for it. */
 export class GetLocation extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION"> {
-  protected override perform(place: Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION"> = {}): Place {
+  protected override perform(place: Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION">): Place {
     return place;
   }
 }

@@ -37,7 +37,6 @@ export interface Place {
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
-    // whoever asks without saying anything is answered as well
     "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT": {
       ask: { contactId?: string; contactName?: string };
       answer: Contact;
