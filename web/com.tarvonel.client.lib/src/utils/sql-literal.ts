@@ -19,6 +19,12 @@ export function sqlLiteral(value: SqlValue | readonly SqlValue[]): string {
   return String(value);
 }
 
+/** For statements in which each "'{{name}}'" stands in quotes: a text becomes one value there, a list as many as it has. */
+export function withinQuotes(values: Readonly<Record<string, unknown>>): Record<string, string> {
+  const textOf = (value: unknown) => sqlLiteral([value].flat().map((each) => String(each ?? ""))).slice(1, -1);
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, textOf(value)]));
+}
+
 /** Puts the values into the statement, each in the place of the next "?". A list fills one place. */
 export function bindSqlValues(statement: string, values: readonly (SqlValue | readonly SqlValue[])[]): string {
   let used = 0;

@@ -1,7 +1,7 @@
 /** Support follows the explorer by its statements, with all values left out. */
 
 import { KLOR, type Outcome } from "#lib/utils";
-import { withoutSqlValues } from "#lib/utils/sql-literal";
+import { withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
 import {
   type ServiceResponse,
   SQLRequest,
@@ -27,10 +27,7 @@ class LoggedSQLRequest extends SQLRequest {
   /** Here the texts for a query are values, which an office's own code puts into quotes. */
   override _commandFor(statement: Statement): Command {
     const { queryParams } = statement;
-    if (!queryParams) return super._commandFor(statement);
-    const quotable = (value: unknown) => String(value ?? "").replaceAll("'", "''");
-    const values = Object.entries(queryParams).map(([name, value]) => [name, quotable(value)]);
-    return super._commandFor({ ...statement, queryParams: Object.fromEntries(values) });
+    return super._commandFor({ ...statement, queryParams: queryParams && withinQuotes(queryParams) });
   }
 
   override _executeError(response: ServiceResponse): void {

@@ -1,7 +1,7 @@
 /** The queries of transactions. Support reads in the log which statement has failed. */
 
 import { KLOR, type Outcome } from "#lib/utils";
-import { sqlLiteral, withoutSqlValues } from "#lib/utils/sql-literal";
+import { withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
 import type { ServiceRequestEvent, SqlRow } from "../nativeservice.ts";
 import { type Query, execQuery as run, readOrRetry as runOrRetry } from "../utils/query.ts";
 import { logger } from "./logger.ts";
@@ -27,17 +27,11 @@ export function execQuery<Row extends object = SqlRow>(asked: AskedQuery): Outco
   };
   const query: Query<Row> = {
     ...statement,
-    queryParams: queryParams && inQuotes(queryParams),
+    queryParams: queryParams && withinQuotes(queryParams),
     onSuccess: callbackFor(onSuccess),
     onError: callbackFor(onError),
   };
   return noteFailure(query, run(query));
-}
-
-/** Without the quotes at both ends: those stand in the query. */
-function inQuotes(values: Record<string, unknown>): Record<string, string> {
-  const textOf = (value: unknown) => sqlLiteral([value].flat().map((each) => String(each ?? ""))).slice(1, -1);
-  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, textOf(value)]));
 }
 
 export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Outcome<Row[]> {
