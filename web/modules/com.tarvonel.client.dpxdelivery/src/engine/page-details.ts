@@ -1,11 +1,11 @@
 import { KLOR, packageField } from "#lib/utils";
+import { handOn } from "#lib/utils/hand-on";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type {
   LayoutField,
   LineSectionDescription,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { handOn } from "./hand-on.ts";
 import type { FieldRecord } from "./layout-fields.ts";
 import { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";

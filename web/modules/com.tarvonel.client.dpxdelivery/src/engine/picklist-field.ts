@@ -1,5 +1,6 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { handOn } from "#lib/utils/hand-on";
 import type {
   Choice,
   Positions,
@@ -10,7 +11,6 @@ import { Constants } from "../constants.ts";
 import { translate } from "../translate.ts";
 import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
 import type { FieldOwner } from "./field-owner.ts";
-import { handOn } from "./hand-on.ts";
 import { DPXPageField, type FieldChange } from "./page-field.ts";
 import { storedValue } from "./values.ts";
 

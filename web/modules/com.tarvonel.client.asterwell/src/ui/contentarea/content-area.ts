@@ -1,4 +1,5 @@
 import { isTrue } from "#lib/utils";
+import { handOn } from "#lib/utils/hand-on";
 import { Container, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { IBTree } from "../ibtree/ib-tree.ts";
@@ -6,7 +7,6 @@ import type { IBNode } from "../ibtree/node.ts";
 import { Record } from "../record/record.ts";
 import { RecordDetails } from "../recordDetails/record-details.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
-import type { HomeFocus } from "../root/root.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 
 /** The tree, and beside it the record of what is chosen there. Fires "node_selected" (node) as the tree does. */
@@ -32,26 +32,6 @@ export class ContentArea extends Container<ScreenOptions> {
     this.meta.bind("MODEL.UPDATE", () => this.#showDetails(this.tree.getSelectedNode()));
   }
 
-  addToTree(...records: Parameters<IBTree["addToTree"]>): Promise<void> {
-    return this.tree.addToTree(...records);
-  }
-
-  addClonedToTree(...copy: Parameters<IBTree["addClonedToTree"]>): Promise<void> {
-    return this.tree.addClonedToTree(...copy);
-  }
-
-  deleteFromTree(node: IBNode): Promise<void> {
-    return this.tree.deleteFromTree(node);
-  }
-
-  selectTreeNode(recordId: string): Promise<boolean> {
-    return this.tree.selectTreeNode(recordId);
-  }
-
-  refreshContent(focus?: HomeFocus): void {
-    this.tree.refreshContent(focus);
-  }
-
   refreshRecord(): Promise<void> {
     return this.#record.refreshData();
   }
@@ -70,4 +50,9 @@ export class ContentArea extends Container<ScreenOptions> {
   }
 }
 
+handOn<ContentArea, IBTree>(
+  ContentArea,
+  ["addToTree", "addClonedToTree", "deleteFromTree", "selectTreeNode", "refreshContent"],
+  ({ tree }) => tree,
+);
 define("com.tarvonel.client.asterwell.contentarea.ContentArea", "asterwell.contentarea", ContentArea);

@@ -70,11 +70,11 @@ export class Home extends Panel<HomeOptions> {
   }
 
   handleFocus(focus?: HomeFocus): void {
-    this.#contentArea.refreshContent(focus);
+    this.tree.refreshContent(focus);
   }
 
   selectTreeNode(recordId: string): Promise<boolean> {
-    return this.#contentArea.selectTreeNode(recordId);
+    return this.tree.selectTreeNode(recordId);
   }
 
   /** Inside the application there is none. */

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { handOn } from "#lib/utils/hand-on";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { type Component, Container, define } from "#toolkit/toolkit";
@@ -151,27 +152,13 @@ export class Root extends Container<ScreenOptions> {
   invokeFDWithResponse(message: object): void {
     this.syncs.invokeFDWithResponse(message);
   }
-
-  blockUI(): void {
-    application().blockUI();
-  }
-
-  unblockUI(): void {
-    application().unblockUI();
-  }
-
-  showDataLoading(): void {
-    application().showDataLoading();
-  }
-
-  hideDataLoading(): void {
-    application().hideDataLoading();
-  }
-
-  showQuickMessage(...message: Parameters<Application["showQuickMessage"]>): void {
-    application().showQuickMessage(...message);
-  }
 }
+
+handOn<Root, Application>(
+  Root,
+  ["blockUI", "unblockUI", "showDataLoading", "hideDataLoading", "showQuickMessage"],
+  application,
+);
 
 /** Listeners of either screen may refuse. */
 function mayChange(card: Component, old: Component): boolean {
