@@ -6,6 +6,7 @@ import { createMask, type MaskOptions } from "./mask.ts";
 import type { Listener, Listeners, Observable } from "./observable.ts";
 import { create, namesOf } from "./registry.ts";
 import { followScreen, type ScreenClass, screenClass } from "./screen-class.ts";
+import { classesIn } from "./style-classes.ts";
 
 export type Length = number | string;
 export type Edge = "top" | "right" | "bottom" | "left";
@@ -226,10 +227,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   protected applyCls(cls: string | string[]): string[] {
-    return [cls]
-      .flat()
-      .flatMap((each) => each.split(/\s+/))
-      .filter(Boolean);
+    return [cls].flat().flatMap((each) => classesIn(each));
   }
 
   protected updateCls(cls: string[], old: string[] = []): void {
