@@ -7,7 +7,4 @@ import "./initial-sync-view.ts";
 const phone = "com.tarvonel.client.sync.ui.phone";
 KLOR.Package(`${phone}.impl`).Class("Module", class Module extends ModuleActivator {});
 /** For a configuration that names an app of its own for the first sync. */
-KLOR.Package(`${phone}.console`).Class(
-  "InitialSyncConsoleImpl",
-  class InitialSyncConsoleImpl extends ConcreteConsoleApp {},
-);
+KLOR.Package(`${phone}.console`)["InitialSyncConsoleImpl"] = ConcreteConsoleApp;

@@ -3,7 +3,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { AbstractExtension, extensionLogger } from "./abstract-extension.ts";
+import { AbstractExtension } from "./abstract-extension.ts";
 
 /** Where the values of a process go in its record. */
 const COLUMNS = {
@@ -25,7 +25,7 @@ export class TarvonelProcessForChecklistExtension extends AbstractExtension {
     );
     const copy = `INSERT OR REPLACE INTO ${sqlName(records)} (${columns})
       SELECT ${Object.keys(COLUMNS)} FROM ${sqlName(processes)} WHERE process_type = 'CHECKLIST'`;
-    const logger = extensionLogger("KLORProcess-Checklist-EXT");
+    const logger = KLOR.getLoggingService().getLogger("KLORProcess-Checklist-EXT");
     await withFallback(
       runAsOne<{ count: number }>([copy, "SELECT changes() AS count"]).then(([{ count } = { count: 0 }]) =>
         logger.info(count > 0 ? `Total number of checklist processes = ${count}` : "No checklist processes"),

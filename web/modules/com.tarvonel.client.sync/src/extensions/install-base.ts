@@ -2,7 +2,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
-import { AbstractExtension, extensionLogger } from "./abstract-extension.ts";
+import { AbstractExtension } from "./abstract-extension.ts";
 
 const OBJECTS = ["Installed_Product", "Site", "Sub_Location"];
 
@@ -18,7 +18,9 @@ export class InstallBaseExtension extends AbstractExtension {
       ...names.map((Object_Name) => insertInto("InstallBaseObject", { Object_Name })),
       ...(isFilledAnew ? ["DELETE FROM InstallBaseLock"] : []),
     ];
-    return withFallback(runAsOne(statements), (reason) => extensionLogger("SYNC-EXT-InstallBase").error(reason));
+    return withFallback(runAsOne(statements), (reason) =>
+      KLOR.getLoggingService().getLogger("SYNC-EXT-InstallBase").error(reason),
+    );
   }
 }
 

@@ -9,7 +9,7 @@ import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal
 import type { SyncManager } from "../api.ts";
 import { fieldRows } from "../sqlschema.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { AbstractExtension, extensionLogger } from "./abstract-extension.ts";
+import { AbstractExtension } from "./abstract-extension.ts";
 
 type FieldsWanted = ExtensionParameters & { tables?: string[]; syncEvent?: SyncEvent };
 
@@ -28,7 +28,7 @@ export class SFObjectFieldPopulateExtension extends AbstractExtension {
       await this.#rewriteFields(tables);
     } catch (error) {
       const text = `SERIOUS ERROR IN DPXObjectFieldExtension inserting into SFObjectField: ${error}`;
-      extensionLogger("SYNC-EXT-DPXObjectField").error(text);
+      KLOR.getLoggingService().getLogger("SYNC-EXT-DPXObjectField").error(text);
       syncEvent?._fail(); // the run would leave out, for good, the records that these fields lead to
     }
     await refillMetadataCaches(this);

@@ -6,16 +6,13 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { AbstractExtension, extensionLogger } from "./abstract-extension.ts";
-
-const SOURCE = "KLORProcess-Checklist-EXT";
+import { AbstractExtension } from "./abstract-extension.ts";
 
 /** Deletes what was measured and planned on installed products that are gone. */
 export class PurgeIBRelatedRecords extends AbstractExtension {
   override async perform(_caller: unknown, parameters?: ExtensionParameters): Promise<void> {
     const { ibRecordIds, context } = parameters as unknown as { ibRecordIds: string[]; context: SyncEvent };
-    const logger = extensionLogger(SOURCE);
-    logger.info(
+    logger().info(
       "deleting IB related records from SM_IB_Attributes_History Table and SM_IB_Attributes_Template_Instance Table",
     );
     const product = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));
@@ -30,7 +27,7 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
         (name) => deleteFrom(name).catch(() => undefined), // is in the log; the other table goes on
       ),
     );
-    logger.info("finished deleting");
+    logger().info("finished deleting");
     await refillMetadataCaches(this);
   }
 }
@@ -39,13 +36,12 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
 export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension {
   override async perform(_caller: unknown, parameters?: ExtensionParameters): Promise<void> {
     const { syncEvent } = parameters as unknown as { syncEvent: SyncEvent };
-    const logger = extensionLogger(SOURCE);
-    logger.info("Start Product attribute and Attribute template Purge");
+    logger().info("Start Product attribute and Attribute template Purge");
     try {
       await this._purgeProductAttributesAndTemplateRecords(syncEvent);
-      logger.info("Purge Product attributes and Attribute template successfully");
+      logger().info("Purge Product attributes and Attribute template successfully");
     } catch (reason) {
-      logger.error(`Purge Product attributes and Attribute template failed: ${reason}`);
+      logger().error(`Purge Product attributes and Attribute template failed: ${reason}`);
     }
     await refillMetadataCaches(this);
   }
@@ -74,15 +70,14 @@ export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension 
         AND ${template} IN (${templatesWhere(isForNoGroup)})`,
       "Failed to get attribute template ids to purge",
     );
-    const logger = extensionLogger(SOURCE);
-    logger.info(`${templateIds.length} records to be deleted from Attribute template table`);
-    logger.info(`${attributeIds.length} records to be deleted from Product attribute table`);
+    logger().info(`${templateIds.length} records to be deleted from Attribute template table`);
+    logger().info(`${attributeIds.length} records to be deleted from Product attribute table`);
     const purge = async (name: string, ids: string[]) => {
       await step._deleteRecord(KLOR.getCustomObjectName(name), ids);
-      logger.info(`${ids.length} Records deleted successfully from ${name} table`);
+      logger().info(`${ids.length} Records deleted successfully from ${name} table`);
     };
     await Promise.all([purge("SM_Attributes_Template", templateIds), purge("SM_Product_Attributes", attributeIds)]);
-    logger.info("finished deleting");
+    logger().info("finished deleting");
   }
 }
 
@@ -90,9 +85,13 @@ async function selectIds(query: string, failure: string): Promise<string[]> {
   try {
     return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id);
   } catch (reason) {
-    extensionLogger(SOURCE).error(`${failure}: ${reason}`);
+    logger().error(`${failure}: ${reason}`);
     throw reason;
   }
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger("KLORProcess-Checklist-EXT");
 }
 
 const extensions = KLOR.Package("com.tarvonel.client.offline.sal.model.sync.extensions");
