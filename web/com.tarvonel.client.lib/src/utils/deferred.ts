@@ -188,6 +188,14 @@ export function withFallback<Result, Other>(
   return work.then(undefined, (reason: unknown) => new Deferred<Other>().resolve(fallback(reason)));
 }
 
+/** Whether the work is done in the end. Never fails itself. */
+export function succeeds<Result>(work: Outcome<Result>): Outcome<boolean> {
+  return withFallback(
+    work.then(() => true),
+    () => false,
+  );
+}
+
 /** True for deferreds, their outcomes and native promises. */
 export function isOutcome(value: unknown): value is PromiseLike<unknown> {
   return typeof (value as PromiseLike<unknown> | undefined)?.then === "function";

@@ -1,4 +1,5 @@
 import type { Event, EventDispatcher } from "#lib/api";
+import { succeeds } from "#lib/utils";
 import { syncManager } from "./sync-manager.ts";
 
 /** Something on screen that listens until it is gone. */
@@ -16,8 +17,5 @@ export function followConnection(listener: Listener, tell: (isConnected: boolean
     isTold = true;
     tell(data!.isConnected);
   });
-  manager
-    .checkConnectivity()
-    .done(() => tellOnce(true))
-    .fail(() => tellOnce(false));
+  succeeds(manager.checkConnectivity()).done(tellOnce);
 }

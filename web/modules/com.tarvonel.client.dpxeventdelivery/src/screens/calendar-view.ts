@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { escapeMarkup, KLOR, type Outcome, succeeds, withFallback } from "#lib/utils";
 import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
@@ -77,9 +77,7 @@ export abstract class CalendarView extends View {
     this.__state = "show";
     const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
     for (const key of [what_id, event_id]) {
-      if (!key) continue;
-      const isOpen = opener!.showRecord({ key }).then(() => true);
-      if (await withFallback(isOpen, () => false)) break;
+      if (key && (await succeeds(opener!.showRecord({ key })))) break;
     }
     if (!this.isDestroyed) this.deselectEvents();
   }

@@ -1,6 +1,6 @@
 /** Earlier orders for the same machine or the same customer: those on the device, and those on the server. */
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, packageName, withFallback } from "#lib/utils";
+import { KLOR, packageName, succeeds } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
@@ -46,8 +46,7 @@ function onlineHistory(field: string) {
       const id = key && currentIdOf(key);
       if (!id || !createdDate || isLocalId(id)) return []; // what the server doesn't know has no earlier orders there
       const manager = getSyncManager()!;
-      const isConnected = manager.checkConnectivity().then(() => true);
-      if (!(await withFallback(isConnected, () => false))) return { isSuccess: false, isConnectivityError: true };
+      if (!(await succeeds(manager.checkConnectivity()))) return { isSuccess: false, isConnectivityError: true };
       const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
       const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
       const query = `${await closedOrders()} AND ${isSame} AND ${isEarlier} ORDER BY Name DESC LIMIT 50`;

@@ -1,5 +1,5 @@
 /** What colleagues write about a record. Without a connection, it is what was read last. */
-import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, succeeds } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { FeedInfoParser } from "../sfchatterfeedutils/feed-info-parser.ts";
 import type { Feed, RawFeed } from "../sfchatterfeedutils/feeds.ts";
@@ -45,11 +45,7 @@ export class SaveFeedInfo extends Operation<Writing> {
 
 function storeFeed(Id: string, feedJSON: string): Outcome<boolean> {
   const table = "SFChatterFeedInfo";
-  const writing = runAsOne([deleteFrom(table, { Id }), insertInto(table, { Id, feedJSON })]);
-  return withFallback(
-    writing.then(() => true),
-    () => false,
-  );
+  return succeeds(runAsOne([deleteFrom(table, { Id }), insertInto(table, { Id, feedJSON })]));
 }
 
 async function lastFeed(Id: string): Promise<FeedReply> {

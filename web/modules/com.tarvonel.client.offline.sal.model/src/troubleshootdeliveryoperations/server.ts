@@ -1,4 +1,4 @@
-import { type Outcome, withFallback } from "#lib/utils";
+import { type Outcome, succeeds, withFallback } from "#lib/utils";
 import { getSyncManager } from "../utils/colleagues.ts";
 import type { Failure } from "./requests.ts";
 
@@ -6,11 +6,7 @@ import type { Failure } from "./requests.ts";
 const AT_ONCE = 1;
 
 export function isConnected(): Outcome<boolean> {
-  const connection = getSyncManager()!.checkConnectivity({ delay: AT_ONCE });
-  return withFallback(
-    connection.then(() => true),
-    () => false,
-  );
+  return succeeds(getSyncManager()!.checkConnectivity({ delay: AT_ONCE }));
 }
 
 /** What the server has answered, also where that is a failure. */

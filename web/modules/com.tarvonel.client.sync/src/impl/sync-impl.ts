@@ -1,6 +1,6 @@
 import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, succeeds } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
 import { withoutSecrets } from "../syncevent/secrets.ts";
@@ -177,11 +177,7 @@ export class SyncImpl extends InformedSync {
     callback?: (isConnected: boolean) => void,
     delay = AT_ONCE,
   ): Promise<boolean> {
-    const connection = this.getSyncManager().checkConnectivity({ delay });
-    const isConnected = await withFallback(
-      connection.then(() => true),
-      () => false,
-    );
+    const isConnected = await succeeds(this.getSyncManager().checkConnectivity({ delay }));
     callback?.call(context, isConnected);
     return isConnected;
   }

@@ -1,4 +1,4 @@
-import { Deferred, isTrue, type Outcome } from "#lib/utils";
+import { Deferred, isTrue, type Outcome, succeeds } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 const EVERY = 5000;
@@ -13,12 +13,8 @@ export function checkConnectivity({ delay }: { delay?: number } = {}): Outcome {
   return answer.promise();
 }
 
-export function isConnected(): Promise<boolean> {
-  return new Promise((resolve) => {
-    checkConnectivity()
-      .done(() => resolve(true))
-      .fail(() => resolve(false));
-  });
+export function isConnected(): Outcome<boolean> {
+  return succeeds(checkConnectivity());
 }
 
 /**

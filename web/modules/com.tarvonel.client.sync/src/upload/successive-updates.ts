@@ -1,4 +1,4 @@
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, succeeds } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
@@ -77,7 +77,7 @@ export class SuccessiveUpdates extends SyncDataEvent {
     const continued = rows.flatMap(({ Id, new_values }) =>
       new_values ? beginEditAt("ClientSuccSyncLog", Id, KLOR.toObject(new_values)) : [],
     );
-    const isWritten = await withFallback(
+    const isWritten = await succeeds(
       SyncData.writeSyncRecords({
         insertRecords: inserts,
         updateRecords: updates,
@@ -85,8 +85,7 @@ export class SuccessiveUpdates extends SyncDataEvent {
         isSuccessive: false,
         isReplay: true,
         alongside: () => [...rows.map(removalOf), ...continued],
-      }).then(() => true),
-      () => false,
+      }),
     );
     // otherwise the changes stay where they are until the next sync
     if (isWritten) await this._initSQLServiceRequest({ query: FORGET_DELETED_FILES });

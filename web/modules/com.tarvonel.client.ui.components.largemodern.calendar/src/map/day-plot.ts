@@ -1,4 +1,4 @@
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, succeeds } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getSyncManager } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
@@ -50,11 +50,7 @@ export class DayPlot {
   }
 
   async #draw(orders: CalendarEventRecord[]): Promise<void> {
-    const connection = getSyncManager()!.checkConnectivity({ delay: 1 });
-    const isConnected = await withFallback(
-      connection.then(() => true),
-      () => false,
-    );
+    const isConnected = await succeeds(getSyncManager()!.checkConnectivity({ delay: 1 }));
     if (this.#isOver) return;
     if (!isConnected || !this.map.api) this.map.lastDate = null; // the next look at the map tries again
     if (isConnected && !this.map.api) return;

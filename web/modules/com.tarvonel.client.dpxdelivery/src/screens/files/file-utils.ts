@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { Deferred, type Outcome } from "#lib/utils";
+import { Deferred, type Outcome, succeeds } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens/sync-manager";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { Model } from "#toolkit/toolkit";
@@ -24,12 +24,7 @@ export class FileUtils extends BaseObject {
 
   /** Never fails. */
   checkConnectivity(): Outcome<boolean> {
-    const outcome = new Deferred<boolean>();
-    syncManager()
-      .checkConnectivity()
-      .done(() => outcome.resolve(true))
-      .fail(() => outcome.resolve(false));
-    return outcome.promise();
+    return succeeds(syncManager().checkConnectivity());
   }
 
   /** Looks whether the file is on the device, and answers the same entry with what was found. */

@@ -1,4 +1,4 @@
-import { withFallback } from "#lib/utils";
+import { succeeds, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { execQuery, logger } from "../query.ts";
 import { deleteFrom, selectFrom, update } from "../statements.ts";
@@ -38,10 +38,7 @@ async function readReferences(ids: string[]): Promise<Row<"SyncDependentLog">[]>
 async function replaceId(reference: Row<"SyncDependentLog">, serverId: string): Promise<void> {
   const { local_id, parent_object_name, parent_record_id, parent_field_name } = reference;
   const run = async (query: string, what: string) => {
-    const isDone = await withFallback(
-      execQuery({ query }).then(() => true),
-      () => false,
-    );
+    const isDone = await succeeds(execQuery({ query }));
     logger().info(`Sync Dependent ${what} ${isDone ? "completed" : "failed"}`);
     return isDone;
   };

@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { createQueue, Deferred, type Outcome, withFallback } from "#lib/utils";
+import { createQueue, Deferred, type Outcome, succeeds } from "#lib/utils";
 import { getConsole } from "../colleagues.ts";
 import { compareRows } from "../data/compare-rows.ts";
 import { notingDiscarded } from "../data/dependent-records.ts";
@@ -64,8 +64,7 @@ async function write(changes: Changes): Promise<void> {
   if (all.length === 0 && !changes.alongside) return;
   if (logged && all.every((change) => change.logged === logged)) {
     const writing = runAsOne([asSeen(logged), ...merge(changes, logged.rows)]);
-    const isWritten = writing.then(() => true);
-    if (await withFallback(isWritten, () => false)) return;
+    if (await succeeds(writing)) return;
   }
   const [rows] = await Promise.all([
     readRows(allIdsOfAll(all), allIdsOfAll(changes.deleteRecords ?? [])),
