@@ -95,7 +95,9 @@ it("hands a transaction to a code snippet and takes it back", () => {
     ],
   });
 
-  request.headerRecord.records[0]!.targetRecordAsKeyValue[1]!.value = "Oslo";
+  const { targetRecordAsKeyValue: pairs } = request.headerRecord.records[0]!;
+  pairs[1]!.value = "Oslo";
+  pairs.push({ key: "Id", value: "a0L1" }); // a snippet has copied all that a line holds
   let updates = 0;
   data.bind("MODEL_UPDATED", () => void updates++);
   data.copyFromTargetRecord(request);

@@ -74,7 +74,8 @@ export class DPXDeliveryData extends EventDispatcher {
   copyFromTargetRecord({ headerRecord, detailRecords }: SaveRequest): void {
     const deleted = listOf(detailRecords).flatMap((section) => this.#deletedIn(section));
     const { details = {}, sourceRecordID, ...header } = this.#record;
-    const pairs = headerRecord.records[0]?.targetRecordAsKeyValue ?? [];
+    const answered = headerRecord.records[0]?.targetRecordAsKeyValue ?? [];
+    const pairs = answered.filter(({ key }) => key !== "Id"); // snippets copy whole lines into the header, too
     const isKept = (Id?: string) => !deleted.some(({ id }) => currentIdOf(id) === currentIdOf(Id));
     const pageData = {
       pageDataSet: { ...dataSetOf(headerRecord.objName, pairs, header), sourceRecordID },
