@@ -26,10 +26,11 @@ it("goes on without a snippet that never answers, and hears it no more", () => {
   questions[0]!.handler!("ok");
   expect(answers).toEqual(["ok"]);
 
+  run("$EXPR.showMessage()"); // there is nothing to show, and so nobody to wait for
   run("$EXPR.later = $RETURN");
   vi.advanceTimersByTime(60_000);
   ($EXPR as unknown as { later(value: unknown): void }).later("too late");
-  expect(answers).toEqual(["ok", "as it was"]);
+  expect(answers).toEqual(["ok", "as it was", "as it was"]);
 });
 
 it("still hears a snippet that a phone's sleep has interrupted", () => {

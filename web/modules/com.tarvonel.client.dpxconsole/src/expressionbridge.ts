@@ -46,7 +46,6 @@ function evaluate(expression: string, context: unknown, callback: SnippetCallbac
 function showMessage(options: MessageOptions): void {
   const ui = KLOR.getCurrentApplication<Application>()?.getApplicationMessageUIHandler();
   if (!ui) return void options.handler?.("");
-  openQuestions++;
   const handler = (button: string) => {
     openQuestions--;
     options.handler?.(button);
@@ -54,6 +53,7 @@ function showMessage(options: MessageOptions): void {
   // some snippets name a single button without a list, or none: then nobody could close the message
   const buttons = [options.buttons ?? []].flat();
   ui.showMessage({ ...options, buttons: buttons.length > 0 ? buttons : ["OK"], handler, backAnswers: true });
+  openQuestions++; // not for a message that can't be shown
 }
 
 $EXPR.KLOREvalExpression = evaluate;
