@@ -1447,16 +1447,21 @@ it("deletes a line that a snippet names as deleted, in all sections, and none th
   await configure([]);
 });
 
+/** In place of when the page opens. */
+function runSnippetBeforeSave(): void {
+  technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, 'On Load', 'Before Save/Update')
+    WHERE page_layout_id = 'PL_WO_EDIT'`);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  onTestFinished(() => configure([]));
+}
+
 it.each([
   ["prices", `put(parts.records[0].targetRecordAsKeyValue, "ZAVAZ__Actual_Price2__c", 100)`, 100],
   ["the sum itself", `put(order.targetRecordAsKeyValue, "ZAVAZ__Estimated_Total__c", 7)`, 7],
   ["nothing but the lines that it answers", "parts.records.pop()", 100],
 ])("saves the sum that follows when a snippet has just changed %s", async (_, code, sum) => {
   const order = "a0W000000000013EAA";
-  technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, 'On Load', 'Before Save/Update')
-    WHERE page_layout_id = 'PL_WO_EDIT'`);
-  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
-  onTestFinished(() => configure([]));
+  runSnippetBeforeSave();
   const page = await openWithSnippet("Visit note", code, order);
   const heard: string[] = [];
   const note = ({ data }: Event<RequestData<"DPXDELIVERY.INVOKE_EVENTS">>) =>
@@ -1468,6 +1473,16 @@ it.each([
   expect([data["ZAVAZ__Estimated_Total__c"], technician.device.read(stored)]).toEqual([sum, [{ sum }]]);
   expect(await technician.sync()).toBe(true);
   expect(technician.device.read(stored)).toEqual([{ sum }]);
+});
+
+it("saves an order also where somebody else who hears of its events fails", async () => {
+  runSnippetBeforeSave();
+  const page = await technician.open("WO_EDIT", "a0W000000000013EAA");
+  page.engine.getEventBus().bind("DPXDELIVERY.INVOKE_EVENTS", () => {
+    throw new Error("An office's module has failed");
+  });
+  page.type("ZAVAZ__City__c", "Preetz");
+  expect((await save(page)).data).toMatchObject({ ZAVAZ__City__c: "Preetz" });
 });
 
 it("shows the sum that follows as soon as a button has changed prices", async () => {

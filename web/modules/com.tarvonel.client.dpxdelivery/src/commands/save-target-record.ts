@@ -40,6 +40,8 @@ const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
  * has confirmed.
  */
 export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
+  readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-SAVE_TARGETRECORD");
+
   /** One save of a page after another: beside the first, a second would take old values for news, or unwritten ones for stored. */
   override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
     const { deliveryEngine } = save;
@@ -171,18 +173,22 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!page || !event) return;
     this.#notePhase(type);
     const { processId, nextStepId } = deliveryEngine;
-    await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
-      events: [event],
-      data,
-      metadata: page.getRawPageMetaData(),
-      deliveryEngine,
-      bypassSave: true,
-      additionalInfo: { processId, nextStepId },
-    });
+    try {
+      await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
+        events: [event],
+        data,
+        metadata: page.getRawPageMetaData(),
+        deliveryEngine,
+        bypassSave: true,
+        additionalInfo: { processId, nextStepId },
+      });
+    } catch (reason) {
+      this.#logger.error(reason); // what others do beside it stops no save, and makes none fail that is written
+    }
   }
 
   #notePhase(phase: "Before Save" | "Save" | "After Save"): void {
-    KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-SAVE_TARGETRECORD").info(`Performing => ${phase}`);
+    this.#logger.info(`Performing => ${phase}`);
   }
 }
 
