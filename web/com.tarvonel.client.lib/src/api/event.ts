@@ -74,7 +74,7 @@ export class EventDispatcher extends BaseObject {
 }
 
 /** One object's failure must not keep the event from the others. */
-function callWithin(context: unknown, handler: EventHandler, event: Event): void {
+export function callWithin(context: unknown, handler: EventHandler, event: Event): void {
   try {
     handler.call(context, event);
   } catch (error) {

@@ -41,10 +41,10 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     const names = (this.params.eventGroup ?? []).filter(Boolean);
     if (names.length > 0) this.manager.dispatchEvent("SYNC_GROUP_STARTED", this);
     // all steps exist before the first one begins, so that none can end the group early
-    this.#steps = this.#areKnown(names) ? names.map((name) => this.#createStep(name)) : [];
+    this.#steps = this.#createSteps(names);
     if (this.#steps.length === 0) this.#complete();
     for (const step of [...this.#steps]) {
-      step.trigger();
+      step._guard(() => step.trigger()); // other modules have their own
       step.complete();
     }
   }
@@ -121,15 +121,18 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.manager.dispatchEvent("SYNC_CONNECTION_LOSS");
   }
 
-  /** A run that lacks a step would leave the device with half of what it needs. */
-  #areKnown(names: string[]): boolean {
+  /** All or none: a run that lacks a step would leave the device with half of what it needs. */
+  #createSteps(names: string[]): SyncEvent[] {
     const missing = names.filter((name) => !KLOR.getClass(`${STEPS}.${name}`, true));
-    if (missing.length === 0) return true;
-    const message = `Sync event not found: ${missing.join(", ")}`;
-    this.#logger.error(message);
-    this.setState("FAILED", true);
-    this.setState("ERROR_MESSAGE", message);
-    return false;
+    try {
+      if (missing.length > 0) throw `Sync event not found: ${missing.join(", ")}`;
+      return names.map((name) => this.#createStep(name));
+    } catch (error) {
+      this.#logger.error(error);
+      this.setState("FAILED", true);
+      this.setState("ERROR_MESSAGE", String(error));
+      return [];
+    }
   }
 
   #createStep(name: string): SyncEvent {

@@ -55,13 +55,13 @@ export class StepDeviceRequests extends StepLifecycle {
       runStatements<Row>({ ...request, query })
         .done((rows) => {
           done();
-          answer.resolve(rows);
+          this._guard(() => void answer.resolve(rows));
           this._complete();
         })
         .fail(() => {
           done();
           if (isVital) this.#failToStore();
-          answer.resolve([], this.#reportFailure(query));
+          this._guard(() => void answer.resolve([], this.#reportFailure(query)));
           this._complete();
         });
     });
@@ -91,11 +91,11 @@ export class StepDeviceRequests extends StepLifecycle {
     this.__serviceRequestCount++;
     request
       .execute(parameters)
-      .done((response) => answer.resolve(response))
+      .done((response) => this._guard(() => void answer.resolve(response)))
       .fail(() => {
         const message = `${type} Request failed: ${JSON.stringify(parameters)}`;
         this.__onError(message);
-        answer.resolve(null, message);
+        this._guard(() => void answer.resolve(null, message));
       })
       .always(() => this._complete());
     return answer.promise();

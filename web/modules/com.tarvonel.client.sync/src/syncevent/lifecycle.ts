@@ -62,12 +62,16 @@ export class StepLifecycle extends BaseObject {
     reportTo(parameters.onStarted)();
   }
 
-  /** Starts the step's work. Work that fails makes the run end as failed. */
+  /** Starts the step's work. */
   trigger(): void {
-    if (this.__stopped) return;
+    if (!this.__stopped) this._guard(() => this.perform());
+  }
+
+  /** Work that fails, at once or later, makes the run end as failed: without an end it would hold up every other sync. */
+  _guard(work: () => unknown): void {
     try {
-      const work = this.perform();
-      if (isOutcome(work)) this._track(work).fail((error: unknown) => this.#giveUp(error));
+      const outcome = work();
+      if (isOutcome(outcome)) this._track(outcome).fail((error: unknown) => this.#giveUp(error));
     } catch (error) {
       this.#giveUp(error);
     }

@@ -60,6 +60,7 @@ export class StepServerRequests extends StepTimeLogs {
         answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.isAnswered);
       } catch (error) {
         this.__logger.error(`Error in HTTP Request Handler: ${error}`);
+        if (!request.canFail) this._fail(); // or the next run would not ask again for what got lost here
       }
       this.__handleProcessedTimeLogging(timeLog);
       if (request.lastCall && !failure) void this.__createRemainingTimeLogs();

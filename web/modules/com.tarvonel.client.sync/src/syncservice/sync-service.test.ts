@@ -48,6 +48,22 @@ const steps = {
       throw new Error("The disk is full");
     }
   },
+  BreaksInItsOwnWay: class extends SyncEvent {
+    override trigger(): void {
+      throw new Error("Nothing to do");
+    }
+  },
+  BreaksAtAnAnswer: class extends SyncEvent {
+    override trigger(): void {
+      this._initSQLServiceRequest({ query: "SELECT 1 AS one" }, { handler: ([, second]) => second!["one"] });
+    }
+  },
+  BreaksInTheMaking: class extends SyncEvent {
+    constructor(...given: ConstructorParameters<typeof SyncEvent>) {
+      super(...given);
+      throw new Error("Nothing to make");
+    }
+  },
   Waits: class extends SyncEvent {
     protected override perform(): Promise<void> {
       return new Promise(() => {});
@@ -129,11 +145,14 @@ describe("a run", () => {
     expect([done.length, performance.now() - begin < 8000]).toEqual([11, true]);
   });
 
-  it.each(["Breaks", "IsUnknown"])("puts nothing in place when a step %s", async (step) => {
-    await run("CONFIG", [[step], ["AtOnce"]]);
-    expect([done, events.at(-2)]).toEqual([[], "FAILED"]);
-    expect(cache()["LAST_SYNC_TIME.CONFIG_SUCCESS"]).toBeUndefined();
-  });
+  it.each(["Breaks", "IsUnknown", "BreaksInItsOwnWay", "BreaksAtAnAnswer", "BreaksInTheMaking"])(
+    "puts nothing in place when a step %s",
+    async (step) => {
+      await run("CONFIG", [[step], ["AtOnce"]]);
+      expect([done, events.at(-2)]).toEqual([[], "FAILED"]);
+      expect(cache()["LAST_SYNC_TIME.CONFIG_SUCCESS"]).toBeUndefined();
+    },
+  );
 
   it("comes to its end, though a module has promised work for it and does not bring the class", async () => {
     vi.spyOn(ExtensionRunner, "run").mockImplementationOnce(() => {
@@ -141,6 +160,18 @@ describe("a run", () => {
     });
     await run("CONFIG", [["AtOnce"]]);
     expect([events.at(-1), device.manager.getIsRunning()]).toEqual(["STOPPED", false]);
+  });
+
+  it("comes to its end and tells everybody, whatever a listener does", async () => {
+    const fail = () => {
+      throw new Error("Nothing to show");
+    };
+    for (const name of ["SYNC_EVENT_COMPLETED", "SYNC_STOPPED"]) device.manager.bind(name, fail);
+    await run("CONFIG", [["AtOnce"]]);
+    expect([events.slice(-3), device.manager.getIsRunning()]).toEqual([
+      ["COMPLETED", "PROGRESS 3/3", "STOPPED"],
+      false,
+    ]);
   });
 
   it("carries the id of the attempt that has lost its connection", async () => {
