@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, type Outcome } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade, type SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, Data, MetaData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -31,14 +31,13 @@ export class Utils extends BaseObject {
     callback?: Callback<Row | undefined>,
   ): Promise<Row | undefined> {
     const { query, binds } = typeof asked === "string" ? { query: asked } : asked;
-    try {
-      const [row] = await execQuery<Row>({ query: SQLSchema.bindSQLParams(query, binds) });
-      callback?.(row);
-      return row;
-    } catch (reason) {
-      callback?.(undefined, reason);
-      return undefined;
-    }
+    const rows = execQuery<Row>({ query: SQLSchema.bindSQLParams(query, binds) });
+    const answer: [Row?, unknown?] = await withFallback(
+      rows.then(([row]) => [row]),
+      (reason) => [undefined, reason],
+    );
+    callback?.(...(answer as Parameters<Callback<Row | undefined>>));
+    return answer[0];
   }
 
   /** Answers the rows. The callback hears false after a failure. */
