@@ -1,9 +1,14 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, it, vi } from "vitest";
 import { AbstractExtension, ExtensionRunner } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-it("fails without an exception, and runs the others, when a module does not bring the class that it names", async () => {
-  const perform = vi.fn();
+it("fails without an exception, and after the others have ended, when a module does not bring the class that it names", async () => {
+  let hasEnded = false;
+  const perform = vi.fn(async () => {
+    await wait(20);
+    hasEnded = true;
+  });
   const tests = KLOR.Package("com.tarvonel.client.test");
   tests.Class(
     "Updater",
@@ -19,4 +24,5 @@ it("fails without an exception, and runs the others, when a module does not brin
   const run = ExtensionRunner.run({}, "saved");
   expect(perform).toHaveBeenCalledOnce();
   await expect(Promise.resolve(run)).rejects.toThrow("Missing");
+  expect(hasEnded).toBe(true);
 });

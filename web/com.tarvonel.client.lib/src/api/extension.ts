@@ -42,7 +42,9 @@ export class ExtensionRunner extends BaseObject {
     if (matching.length === 0) return new Deferred().resolve().promise();
 
     const classNames = params?.extensionClassName ? [params.extensionClassName] : matching.map(classNameOf);
-    return KLOR.when(classNames.flatMap((className) => this.#start(className, params)))
+    const answers = classNames.flatMap((className) => this.#start(className, params));
+    return KLOR.when(answers)
+      .then(undefined, () => Deferred.of(Promise.allSettled(answers)).then(() => KLOR.when(answers))) // the others go on
       .done(() => logger.info(`Running ${name} completed`))
       .fail(() => logger.error(`Running ${name} failed`));
   }

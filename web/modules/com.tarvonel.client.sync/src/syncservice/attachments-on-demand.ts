@@ -1,4 +1,5 @@
 import { Event } from "#lib/api";
+import { callWithin } from "#lib/api/event";
 import { KLOR } from "#lib/utils";
 import { SyncEvent as Step } from "../syncevent.ts";
 import { isConnected } from "./connection.ts";
@@ -89,6 +90,7 @@ export class AttachmentsOnDemand {
 
   #tell(what: string, recordId: string): void {
     const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
-    notifications?.triggerEvent(new Event(`ATTACHMENT_ON_DEMAND.${what}`, this.manager, { request: { recordId } }));
+    const event = new Event(`ATTACHMENT_ON_DEMAND.${what}`, this.manager, { request: { recordId } });
+    if (notifications) callWithin(notifications, notifications.triggerEvent, event); // whoever fails, the file goes on
   }
 }
