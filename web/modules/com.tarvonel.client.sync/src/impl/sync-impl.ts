@@ -82,6 +82,7 @@ export class SyncImpl extends InformedSync {
     this.#background = new BackgroundSyncs(this, this.#schedule, console);
     console.shareHandlers(this);
     console.shareHandlers(this.getSyncManager());
+    this.bind("SYNC_COMPLETED", () => this.#sendNewSave()); // other modules start runs of their own, too
   }
 
   override run(): void {
@@ -508,7 +509,6 @@ export class SyncImpl extends InformedSync {
         if (this.getSyncType() === "CONFIG") Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "false");
         if (this.getSyncType() === "PURGE") Cache.writeToDBCache("IS_DATA_PURGE_DUE", "false");
         this.getSyncManager().resetLastFailedSyncTypesStatus();
-        this.#sendNewSave();
     }
   }
 
