@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { Event, EventDispatcher } from "#lib/api";
+import { Event, EventDispatcher, News } from "#lib/api";
 
 describe("an event bus", () => {
   let bus: EventDispatcher;
@@ -42,7 +42,7 @@ describe("an event bus", () => {
     expect(heard).toEqual(["screen"]);
   });
 
-  it("keeps the failure of one object from the others, and gives that of a plain function to the caller", () => {
+  it("keeps the failure of one object from the others, and gives that of a plain function to whoever asks for something", () => {
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const fail = () => {
       throw new Error("broken");
@@ -54,8 +54,11 @@ describe("an event bus", () => {
     expect(log).toHaveBeenCalledOnce();
 
     bus.bind("SAVED", fail);
-    bus.bind("SAVED", hear("never"));
+    bus.bind("SAVED", hear("last"));
     expect(() => bus.triggerEvent(new Event("SAVED"))).toThrow("broken");
     expect(heard).toEqual(["next", "next"]);
+
+    bus.triggerEvent(new News("SAVED"));
+    expect(heard).toEqual(["next", "next", "next", "last"]);
   });
 });

@@ -13,6 +13,9 @@ export class Event<Data = unknown> extends BaseObject {
   }
 }
 
+/** Something that is so already. Who fails on hearing of it keeps it from nobody, and does not stop who tells it. */
+export class News<Data = unknown> extends Event<Data> {}
+
 /** Called with the event; `this` is the context that it was bound with. */
 export type EventHandler<E extends Event = Event, Context = unknown> = (this: Context, event: E) => void;
 
@@ -62,7 +65,7 @@ export class EventDispatcher extends BaseObject {
     const bindings = this.eventHandlers.get(event.type ?? "");
     if (!bindings) return;
     for (const { handler, context } of bindings) {
-      if (context) callWithin(context, handler, event);
+      if (context || event instanceof News) callWithin(context, handler, event);
       else handler.call(undefined, event);
     }
   }
@@ -73,8 +76,8 @@ export class EventDispatcher extends BaseObject {
   }
 }
 
-/** One object's failure must not keep the event from the others. */
-export function callWithin(context: unknown, handler: EventHandler, event: Event): void {
+/** One listener's failure must not keep the event from the others. */
+function callWithin(context: unknown, handler: EventHandler, event: Event): void {
   try {
     handler.call(context, event);
   } catch (error) {

@@ -1,4 +1,4 @@
-import { Event, EventDispatcher } from "#lib/api/event";
+import { EventDispatcher, News } from "#lib/api/event";
 import { ExtensionRunner } from "#lib/api/extension";
 import { MiniSplash } from "#lib/core/mini-splash";
 import { type Manifest, Module } from "#lib/core/module";
@@ -43,7 +43,7 @@ export type RunOptions = { loadVersion?: LoadVersion | null } & (
 );
 
 /** "READY" when the framework runs, "APPLICATION_CREATED" when the application does. */
-export class ClientEvent extends Event<undefined> {}
+export class ClientEvent extends News<undefined> {}
 
 declare module "#lib/utils/klor" {
   interface Klor {

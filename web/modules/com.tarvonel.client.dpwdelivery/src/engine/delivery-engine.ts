@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { News } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import {
   AbstractDeliveryEngine,
@@ -114,7 +114,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine {
     this.#root?.run();
     if (reply.DPWs.length > 0) this.#root?.clearMessagePanel();
     this.#tellReady();
-    this.#eventBus.triggerEvent(new Event("DATA_LOADED", this, this.#wizards));
+    this.#eventBus.triggerEvent(new News("DATA_LOADED", this, this.#wizards));
   }
 
   #tellReady(): void {

@@ -1,4 +1,4 @@
-import { AbstractApplication, type BeforeRunOptions, Event } from "#lib/api";
+import { AbstractApplication, type BeforeRunOptions, type Event, News } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -84,7 +84,7 @@ export class Application extends AbstractApplication {
     const definitions = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.translation-tags") ?? [];
     const moduleIds = definitions.map(({ config }) => config);
     await withFallback(request(this, "DPXCONSOLE.RETRIEVE_DISPLAY_TAGS", { moduleIds }), () => undefined);
-    KLOR.getClient().triggerEvent(new Event("DISPLAY_TAGS_LOADED", this));
+    KLOR.getClient().triggerEvent(new News("DISPLAY_TAGS_LOADED", this));
   }
 
   /** The office may have changed its texts. After a first sync, the console loads them as it opens. */
@@ -149,7 +149,7 @@ export class Application extends AbstractApplication {
     this.#root?.setUserInfo?.(this.getUserInfo());
     this.__openFirstConsoleApp();
     if (lastSync?.user?.["reSync"]) void this.#syncAfterSignIn();
-    KLOR.getClient().triggerEvent(new Event("CONSOLE_APP_LAUNCHED", this));
+    KLOR.getClient().triggerEvent(new News("CONSOLE_APP_LAUNCHED", this));
     if (KLOR.getClient().getApplicationParameter("InstallBase")) this.#wakeExplorer();
   }
 
@@ -198,7 +198,7 @@ export class Application extends AbstractApplication {
     if (user["TimeFormat"]) DatetimeUtil.setTimeFormat(String(user["TimeFormat"]));
     DatetimeUtil.setTimezoneOffset(user["TimezoneOffset"] as string);
     if (user["Timezone"]) DatetimeUtil.setTimezone(String(user["Timezone"]));
-    if (isNew) KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", this, user));
+    if (isNew) KLOR.getClient().triggerEvent(new News("GLOBAL.HANDLE_USER_INFO", this, user));
   }
 
   // Console apps
@@ -207,7 +207,7 @@ export class Application extends AbstractApplication {
     const launchable = this.apps.discover(this);
     if (!launchable) return void this.__logger.error("No console apps defined.");
     for (const app of launchable) this.__registerLaunchableApp(app);
-    KLOR.getClient().triggerEvent(new Event("CONSOLE_APPS_REGISTERED", this));
+    KLOR.getClient().triggerEvent(new News("CONSOLE_APPS_REGISTERED", this));
   }
 
   protected __registerLaunchableApp(_app: LaunchableApp): void {}

@@ -1,4 +1,4 @@
-import { Event, EventDispatcher } from "#lib/api";
+import { EventDispatcher, News } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
 /** What is on the screen: which app, which view, and what the title bar says. */
@@ -120,11 +120,11 @@ export class StateService extends EventDispatcher {
   }
 
   triggerStateChange(type = "STATE_CHANGE"): void {
-    this.triggerEvent(new Event(type, this, this.getState()));
+    this.triggerEvent(new News(type, this, this.getState()));
   }
 
   triggerStateDestroyed(state: NavigationState): void {
-    this.triggerEvent(new Event("STATE_DESTROYED", this, state));
+    this.triggerEvent(new News("STATE_DESTROYED", this, state));
   }
 }
 

@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { Event, News } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
@@ -218,7 +218,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!isCurrent()) return;
     if ("error" in layout) return this.#fail(textOf(layout.error));
     progress.start({ params: { stepTitle: "Processing pagelayout and settings..." } });
-    KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", this, userInfo));
+    KLOR.getClient().triggerEvent(new News("GLOBAL.HANDLE_USER_INFO", this, userInfo));
     if (layout.response.dpxProcessType === "STANDALONE CREATE") this.#draftedFor = undefined;
     const input = isChecklist ? undefined : await this.#readDraft();
     if (!isCurrent()) return;
@@ -428,7 +428,7 @@ export class DeliveryEngineImpl extends TellingEngine {
       this.tellOfLostTexts(lost.texts);
       this.#tellOfLostNumbers(lost.numbers);
     }
-    this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
+    this.getEventBus().triggerEvent(new News("DATA_LOADED", this, page.getDataModel()));
     // what it has done has been saved or has come back with the input, and somebody may have corrected it
     if (!input && !this.additionalInfo.savedId) void this.#runOnLoadEvent(page);
     this.#tellRendered(page, data.getRawValues());
@@ -517,7 +517,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
     if (!isView || clientType !== "laptop") return;
     const appWindow = hasWindow ? engine.requestClose?.context : undefined;
-    this.application?.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED", engine, appWindow));
+    this.application?.triggerEvent(new News("DPXDELIVERY.VIEW_LOADED", engine, appWindow));
   }
 
   // From one process to another

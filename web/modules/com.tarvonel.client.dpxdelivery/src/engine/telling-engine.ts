@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { Event, News } from "#lib/api";
 import { escapeMarkup } from "#lib/utils";
 import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
@@ -6,11 +6,11 @@ import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.cli
 /** An engine that tells the technician and the console how it stands. */
 export abstract class TellingEngine extends FeatureEngine {
   blockApplication(state: object = { newState: "block" }): void {
-    this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CHANGE_APP_STATE", this, state));
+    this.getEventBus().triggerEvent(new News("DPXDELIVERY.CHANGE_APP_STATE", this, state));
   }
 
   unblockApplication(state: object = { newState: "unblock" }): void {
-    this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CHANGE_APP_STATE", this, state));
+    this.getEventBus().triggerEvent(new News("DPXDELIVERY.CHANGE_APP_STATE", this, state));
   }
 
   showMessage(options: MessageOptions): void {

@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { News } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import {
   declareEventBus,
@@ -64,7 +64,7 @@ export class DeliveryEngineImpl extends SearchTextsEngine {
   }
 
   onGetUserInfoCompleted(user: UserInfo): void {
-    KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", this, user));
+    KLOR.getClient().triggerEvent(new News("GLOBAL.HANDLE_USER_INFO", this, user));
   }
 
   onGetSearchResultLimitSettingsCompleted({ maxLimit, defaultLimit }: SearchLimits): void {

@@ -1,5 +1,4 @@
-import { Event } from "#lib/api";
-import { callWithin } from "#lib/api/event";
+import { News } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { SyncEvent as Step } from "../syncevent.ts";
 import { isConnected } from "./connection.ts";
@@ -90,7 +89,6 @@ export class AttachmentsOnDemand {
 
   #tell(what: string, recordId: string): void {
     const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
-    const event = new Event(`ATTACHMENT_ON_DEMAND.${what}`, this.manager, { request: { recordId } });
-    if (notifications) callWithin(notifications, notifications.triggerEvent, event); // whoever fails, the file goes on
+    notifications?.triggerEvent(new News(`ATTACHMENT_ON_DEMAND.${what}`, this.manager, { request: { recordId } }));
   }
 }

@@ -1,4 +1,4 @@
-import type { AbstractApplication, EventDispatcher } from "#lib/api";
+import { type AbstractApplication, EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -46,7 +46,7 @@ const ANSWER_LIMIT = 60_000;
 export interface SyncService extends PluginMethods {}
 
 /** Runs one sync at a time, group after group, and tells everybody how it goes. */
-export class SyncService extends SyncEventDispatcher implements SyncManager {
+export class SyncService extends EventDispatcher implements SyncManager {
   readonly logger = KLOR.getLoggingService().getLogger("SYNC-MANAGER");
   readonly failedRuns = new FailedRuns(this.logger);
   readonly autoLock = new AutoLock(this.logger);
