@@ -119,6 +119,10 @@ describe("components", () => {
     expect(screen.getAt(0)?.getClassName()).toBe("com.example.Alarm");
     expect(screen.element.textContent).toBe("3!2!");
     expect(screen.getAt(1)).toHaveProperty("heard.0", "siren");
+
+    define("com.example.Bell", "example.bell", class Bell extends Badge {});
+    KLOR.Package("com.example").Class("Bell", KLOR.getClass("com.example.Bell")!, { count: 5 });
+    expect(make(create<Badge>("com.example.Bell")).getCount()).toBe(5); // in the place of ours
   });
 
   it("are complete for the rest of a constructor that was written without `class`", () => {

@@ -3,7 +3,6 @@ import { Configurable } from "./configurable.ts";
 
 type Creatable = typeof Configurable & { create(settings?: object): Configurable };
 
-const classes = new Map<string, Creatable>();
 const types = new Map<string, Creatable>();
 const names = new WeakMap<object, { className: string; typeName?: string }>();
 
@@ -13,7 +12,6 @@ const names = new WeakMap<object, { className: string; typeName?: string }>();
  */
 export function define(className: string, typeName: string | undefined, declared: object): void {
   const creatable = declared as Creatable;
-  classes.set(className, creatable);
   if (typeName) types.set(typeName, creatable);
   names.set(declared, { className, typeName });
   const point = className.lastIndexOf(".");
@@ -22,11 +20,11 @@ export function define(className: string, typeName: string | undefined, declared
 
 /** A class by its full name or its type name, which may have "widget." in front. */
 export function findClass(name: string): Creatable | undefined {
-  return classes.get(name) ?? types.get(name.replace(/^widget\./, "")) ?? findDerivedClass(name);
+  return types.get(name.replace(/^widget\./, "")) ?? findOnPackage(name);
 }
 
-/** Modules of others derive widgets from ours, and only put them on a package. */
-function findDerivedClass(className: string): Creatable | undefined {
+/** Modules of others only put theirs there, be it in the place of ours. */
+function findOnPackage(className: string): Creatable | undefined {
   const found = KLOR.getClass(className, true) as Creatable | undefined;
   if (!(found?.prototype instanceof Configurable)) return undefined;
   if (!names.has(found)) names.set(found, { className });
