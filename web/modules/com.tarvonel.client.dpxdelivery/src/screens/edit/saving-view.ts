@@ -128,7 +128,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     next?.();
   }
 
-  async __triggerSaveRecordEvent(eventType: EventType, finish: Finish, parameters: SaveParameters = {}): Promise<void> {
+  /** Pages of others name who finishes. */
+  async __triggerSaveRecordEvent(
+    eventType: EventType,
+    finish: Finish | string,
+    parameters: SaveParameters = {},
+  ): Promise<void> {
     if (this.#isSaving || !this.dataModel) return;
     this.#beginSave();
     try {
@@ -139,12 +144,18 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
         deliveryEngine: this.deliveryEngine,
         additionalInfo: this._getSaveRecordAdditionalInfo(eventType, parameters),
       });
-      await finish.call(this, state, parameters);
+      const complete = typeof finish === "string" ? this.#finishOf(finish) : finish;
+      await complete.call(this, state, parameters);
     } catch (reason) {
       this.logger.error(reason);
       this.#endSave();
       this.tell(reason);
     }
+  }
+
+  /** "com.example.QuickSaveTargetRecordResponder" stands for `onQuickSaveTargetRecordComplete`. */
+  #finishOf(responder: string): Finish {
+    return Reflect.get(this, `on${responder.replace(/^.*\.|Responder$/g, "")}Complete`) as Finish;
   }
 
   #beginSave(): void {
