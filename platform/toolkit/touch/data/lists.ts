@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { ComponentOptions } from "#toolkit/core/component";
-import { Component, List, type ListOptions, Model, Store } from "#toolkit/toolkit";
+import { Container, type ContainerOptions, List, type ListOptions, Model, Store } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -69,12 +68,12 @@ export class KLORComponentList extends KLORList {
   };
 }
 
-export interface ComponentItemOptions extends ComponentOptions {
+export interface ComponentItemOptions extends ContainerOptions {
   record?: Model;
 }
 
-/** A row that is a component. A class derived from it shows its record in `updateRecord`, now and after each change. */
-export class KLORComponentListItem extends Component<ComponentItemOptions> {
+/** A row that is a component. A class derived from it says its items, and shows its record in `updateRecord`, now and after each change. */
+export class KLORComponentListItem extends Container<ComponentItemOptions> {
   static override readonly options: ComponentItemOptions & Record<string, unknown> = {
     ui: "klor-default",
     record: undefined,
