@@ -27,6 +27,7 @@ if (process.argv.includes("--if-changed") && isUpToDate()) process.exit(0);
 
 rmSync(DIST, { recursive: true, force: true });
 copyPagesAndResources();
+copyPlainModules();
 const [readable, programs] = await Promise.all([
   buildModules("debug"),
   buildPrograms(),
@@ -55,19 +56,35 @@ function copyPagesAndResources() {
   }
 }
 
+/** Modules written as plain scripts are served as they are. Their classes wait for the activator, so any order will do. */
+function copyPlainModules() {
+  const isPlain = (/** @type {string} */ id) =>
+    existsSync(join(WEB, "modules", id, "src")) && !existsSync(join(WEB, "modules", id, "src/module.ts"));
+  for (const id of readdirSync(join(WEB, "modules")).filter(isPlain)) {
+    const folder = join(DIST, "web/modules", id);
+    cpSync(join(WEB, "modules", id), folder, { recursive: true });
+    const all = join(folder, "src/__all__-min.js");
+    if (existsSync(all)) continue;
+    const scripts = readdirSync(dirname(all)).filter((name) => name.endsWith(".js"));
+    writeFileSync(all, scripts.map((name) => readFileSync(join(folder, "src", name), "utf8")).join("\n;\n"));
+  }
+}
+
 /**
  * Puts the manifests into each configuration, so that a page doesn't have to ask for each, and a list of all files that its
  * modules need, so that a page can have them fetched early.
  * @param {import("vite").Rolldown.RolldownOutput} built
  */
 function completeConfigurations({ output }) {
+  const built = modules();
   const imports = new Map(output.map((file) => [file.fileName, "imports" in file ? file.imports : []]));
   for (const file of readdirSync(WEB).filter((name) => name.endsWith("config.json"))) {
     /** @type {{ modules: { id: string }[] }} */
     const configuration = readJson(join(WEB, file));
-    const files = new Set(configuration.modules.map(({ id }) => `modules/${id}/src/module.js`));
+    const own = configuration.modules.filter(({ id }) => built.includes(id));
+    const files = new Set(own.map(({ id }) => `modules/${id}/src/module.js`));
     for (const needed of files) for (const each of imports.get(needed) ?? []) files.add(each);
-    const modules = configuration.modules.map(withManifest);
+    const modules = configuration.modules.map((module) => (own.includes(module) ? withManifest(module) : module));
     writeFileSync(join(DIST, "web", file), JSON.stringify({ ...configuration, modules, files: [...files] }));
   }
   // what a page runs that names none
@@ -76,8 +93,7 @@ function completeConfigurations({ output }) {
 
 /** @param {{ id: string }} module */
 function withManifest(module) {
-  const file = join(WEB, "modules", module.id, "manifest/module.json");
-  return existsSync(file) ? { ...module, manifest: readJson(file) } : module;
+  return { ...module, manifest: readJson(join(WEB, "modules", module.id, "manifest/module.json")) };
 }
 
 /**
