@@ -1,4 +1,4 @@
-import { KLOR, packageName } from "#lib/utils";
+import { KLOR, packageName, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PanelOptions, TextFieldOptions } from "#toolkit/toolkit";
 import { KLORPanel } from "#toolkit/touch/controls";
@@ -95,13 +95,15 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     const { Id: workOrderId = "", ...stored } = order.getRawValues({ referenceValue: "key" });
     const contactId = String(stored[packageName("Contact__c")] ?? "");
     const question = { contactId, contactName: text("Contact__c") };
-    const [place, visit, contact] = await Promise.all([
-      request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION", stated), // an office may know it better
+    const isLatest = () => load === this.#loads && !this.isDestroyed;
+    // an office may know it better; otherwise it is there at once
+    const place = request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION", stated);
+    void withFallback(place, () => stated).then((known) => isLatest() && this.#place.setLocation(known));
+    const [visit, contact] = await Promise.all([
       request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT", { workOrderId }),
       contactId ? request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT", question) : ({} as Contact),
     ]);
-    if (load !== this.#loads || this.isDestroyed) return;
-    this.#place.setLocation(place);
+    if (!isLatest()) return;
     this.#place.setEventTime(visit);
     this.#contact.setValue(contact);
   }
