@@ -34,7 +34,9 @@ class LoggedSQLRequest extends SQLRequest {
     const failure = `Error QUERY: ${withoutSqlValues(this.#text)}`;
     if (failure !== LoggedSQLRequest.#lastFailure) {
       LoggedSQLRequest.#lastFailure = failure;
-      logger().error(failure);
+      // an explorer that was never filled has no tables yet
+      if (/no such table/.test(String(response.data))) logger().info(failure);
+      else logger().error(failure);
     }
     super._executeError(response);
   }

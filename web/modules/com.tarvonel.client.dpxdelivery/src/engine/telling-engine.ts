@@ -1,4 +1,4 @@
-import { Event, News } from "#lib/api";
+import { News } from "#lib/api";
 import { escapeMarkup } from "#lib/utils";
 import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
