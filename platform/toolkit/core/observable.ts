@@ -1,4 +1,4 @@
-import { BaseObject } from "#lib/api";
+import { BaseObject, reportFailure } from "#lib/api";
 
 /** Called with what the event carries; the component that fires mostly comes first. Answering false refuses an action. */
 export type Listener = (...args: never[]) => unknown;
@@ -109,6 +109,7 @@ export class Observable extends BaseObject {
     return this.#bindings.get(event) ?? [];
   }
 
+  /** The failure of one keeps the event from nobody, and stops nothing of what it tells about. */
   #call(event: string, binding: Binding, args: unknown[]): unknown {
     const { listener, context, buffer } = binding;
     const call = () => {
@@ -118,7 +119,11 @@ export class Observable extends BaseObject {
           this.#of(event).filter((each) => each !== binding),
         );
       }
-      return listener.apply(context, [...(binding.args ?? []), ...args] as never[]);
+      try {
+        return listener.apply(context, [...(binding.args ?? []), ...args] as never[]);
+      } catch (error) {
+        return reportFailure(error);
+      }
     };
     if (buffer === undefined) return call();
     clearTimeout(binding.timer);
