@@ -13,7 +13,7 @@ export interface ActionSettings {
 export class ActionProvider {
   protected _context: IBNode[] = [];
 
-  constructor(protected readonly _meta: ActionSettings) {}
+  constructor(protected readonly _meta: ActionSettings = { name: "" }) {}
 
   getName(): string {
     return this._meta.name;

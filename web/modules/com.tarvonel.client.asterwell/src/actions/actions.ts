@@ -1,3 +1,4 @@
+import { reportFailure } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { MenuButton, type MenuButtonOptions } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
@@ -73,15 +74,24 @@ export class Actions extends MenuButton<ActionsOptions> {
   /** Enables what can be done with the nodes. */
   handleNodeSelect(nodes = this.getNodesSelected()): void {
     for (const [position, entry] of this.entries.entries()) {
-      const action = this.#actions[position]!;
-      action.setContext(nodes);
-      entry.setDisabled(nodes.length === 0 || !action.isValid());
+      entry.setDisabled(nodes.length === 0 || !isValidFor(nodes, this.#actions[position]!));
     }
   }
 
   override onTap(event: Event): boolean {
     this.handleNodeSelect();
     return super.onTap(event);
+  }
+}
+
+/** Another module's action that fails stays in grey, and the menu goes on working. */
+function isValidFor(nodes: IBNode[], action: ActionProvider): boolean {
+  try {
+    action.setContext(nodes);
+    return action.isValid();
+  } catch (error) {
+    reportFailure(error);
+    return false;
   }
 }
 
