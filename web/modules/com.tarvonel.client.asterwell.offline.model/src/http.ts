@@ -1,4 +1,4 @@
-import { BaseObject } from "#lib/api";
+import { BaseObject, reportFailure } from "#lib/api";
 import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
@@ -99,7 +99,13 @@ export class Http extends BaseObject {
     Http.#endPause((pause) => pause.reject(new RequestCanceled()));
     const watchers = Http.#watchers;
     Http.#watchers = [];
-    for (const tell of watchers) tell();
+    for (const tell of watchers) {
+      try {
+        tell();
+      } catch (error) {
+        reportFailure(error);
+      }
+    }
   }
 
   /** Tells of the next cancellation, and of that one only. */
