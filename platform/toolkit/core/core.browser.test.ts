@@ -181,6 +181,19 @@ describe("components", () => {
     expect(heard).toEqual(["step", "listener", "after", "step", "listener", "after"]);
   });
 
+  it("go on when one who listens fails, and tell the others", () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    const badge = make(Badge.create());
+    const heard = vi.fn();
+    badge.on("read", () => {
+      throw new Error("broken");
+    });
+    badge.on("read", heard);
+    expect(badge.fire("read")).toBe(true);
+    expect(heard).toHaveBeenCalledOnce();
+    log.mockRestore();
+  });
+
   it("tell everything that they stand in, once, of events that climb", () => {
     const heard = vi.fn();
     const panel = make(Container.create({ items: { xtype: "klor.container", items: [{ xtype: "test.badge" }] } }));
