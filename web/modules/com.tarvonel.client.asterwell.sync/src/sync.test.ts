@@ -48,6 +48,18 @@ it("fills an empty database with a machine and all that belongs to it", () => {
   ]);
 });
 
+it("syncs although one who listens fails each time", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  device.service.bind("SYNC.STATUS", () => {
+    throw new Error("broken");
+  });
+  for (const syncType of ["config", "ib"] as const) {
+    device.service.start({ type: syncType, IBs: [MACHINE] });
+    await vi.waitFor(() => expect(device.heard.at(-1)).toMatchObject({ type: "complete", syncType }), 5000);
+  }
+  log.mockRestore();
+});
+
 it("brings customers of whom the office notes more than the address of one question can name", async () => {
   const customers = findObject("Account")!;
   const noted = Array.from({ length: 400 }, (_, n) => ({
