@@ -54,8 +54,8 @@ export class Root extends Container<ScreenOptions> {
     return this.getActiveItem() ?? this.home;
   }
 
-  handleHome(focus: HomeFocus): void {
-    if (focus.params?.type === "complete") this.#isOthers = false;
+  handleHome(focus?: HomeFocus): void {
+    if (focus?.params?.type === "complete") this.#isOthers = false;
     if (this.#isOthers) {
       this.setActiveItem(this.findandget!); // as it was: it must not begin again by itself
       return;
