@@ -5,6 +5,8 @@ import { FilledDevice } from "./filled-device.ts";
 import { swipe } from "./finger.ts";
 import { hearRequests, openBrowser } from "./stage.ts";
 
+type ExplorerUtils = typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/http");
+
 const MACHINE = "a0I000000000001EAA";
 
 it.for(["tablet", "phone", "laptop"] as const)(
@@ -45,6 +47,11 @@ it.for(["tablet", "phone", "laptop"] as const)(
     });
     // a laptop's window has all services of the application, a phone's only a few
     expect(user).toBe(form === "laptop" ? "tech@demo.example" : "nobody");
+    const refused = await explorer.locator("body").evaluate(() => {
+      const { Http } = KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils") as unknown as ExplorerUtils;
+      return new Http().findAllowed("SELECT Unknown FROM Account");
+    });
+    expect(refused).toEqual([]); // the application around it has understood the org
 
     // back again from the middle of a word
     await explorer.getByRole("textbox", { name: "Name" }).fill("Old filler");

@@ -1,6 +1,6 @@
 import { BaseObject, reportFailure } from "#lib/api";
 import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
-import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { explorer, type RequestChoice } from "./explorer.ts";
 import { host } from "./host.ts";
@@ -253,8 +253,9 @@ function isOfOrg({ url }: Call, data: unknown): boolean {
   return typeof data !== "string" && (!isQuery || Array.isArray((data as Partial<QueryReply<unknown>>).records));
 }
 
+/** What fails in the window around this one has classes of its own. */
 function failureOf(error: unknown): RequestFailed {
-  const text = error instanceof ServiceRequestError ? error.message : String(error);
+  const { message: text = String(error) } = error as Partial<Error>;
   const answer = text.replace(/^InternalServerError /, ""); // some containers put it before what the org says
   const { StatusCode, ResponseBody } = readObject(answer);
   const [reason] = [KLOR.toObject<{ errorCode?: string; message?: string }>(ResponseBody ?? answer)].flat();
