@@ -7,6 +7,8 @@ export interface RequestChoice {
   errorMessage?: string;
   onRetry?(): void;
   onCancel?(): void;
+  /** Settles when somebody else has decided: the dialog closes, and leads to nothing any more. */
+  decided?: PromiseLike<unknown>;
 }
 
 /** The running explorer, as its records and its sync know it. */

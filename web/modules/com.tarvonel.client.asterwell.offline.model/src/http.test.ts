@@ -2,6 +2,7 @@ import { afterAll, beforeEach, expect, it } from "vitest";
 import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
+import { explorer } from "./explorer.ts";
 import { Http, RequestCanceled } from "./http.ts";
 
 const QUERY = "SELECT Name FROM Account WHERE Name LIKE '%Dairy%'";
@@ -51,6 +52,17 @@ it("ends all requests with one question when the technician gives up, and answer
   expect([device.questions, heard]).toEqual([["Connection Error"], ["canceled"]]);
   device.isConnected = true;
   expect((await new Http().query(QUERY)).records).toHaveLength(1);
+});
+
+it("stops nothing by the answer to a question that somebody else has decided", async () => {
+  org.switches.mishaps = [{ kind: "cut", on: "/query", times: 3 }];
+  const ask = explorer().showConnectionWarningDialog;
+  explorer().showConnectionWarningDialog = (choice) => {
+    ask(choice); // the technician is about to cancel
+    Http.resume();
+  };
+  expect((await new Http().query(QUERY)).records).toHaveLength(1);
+  expect(device.questions).toEqual(["Connection Warning", "Connection Warning"]);
 });
 
 it("asks nobody about a query that the org may refuse", async () => {

@@ -2,7 +2,7 @@ import { BaseObject, reportFailure } from "#lib/api";
 import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
-import { explorer, type RequestChoice } from "./explorer.ts";
+import { explorer } from "./explorer.ts";
 import { host } from "./host.ts";
 
 /** So often a request is sent before the technician is asked. */
@@ -208,7 +208,11 @@ export class Http extends BaseObject {
   static #askTechnician({ kind, explanation }: RequestFailed, isConnected: boolean): void {
     if (Http.#pause) return;
     Http.pause();
-    const choice: RequestChoice = { onRetry: Http.resume, onCancel: Http.cancel };
+    const pause = Http.#pause!;
+    const whileAsked = (decide: () => void) => () => {
+      if (Http.#pause === pause) decide();
+    };
+    const choice = { onRetry: whileAsked(Http.resume), onCancel: whileAsked(Http.cancel), decided: pause };
     try {
       if (!isConnected) explorer().showConnectionErrorDialog(choice);
       else if (kind === "connection") explorer().showConnectionWarningDialog(choice);

@@ -14,6 +14,8 @@ export interface Question<Choice extends string> extends Message {
   no?: string;
   /** Boxes that can be ticked, with their labels. */
   choices?: Record<Choice, string>;
+  /** Once it has settled, there is nothing left to ask. */
+  decided?: PromiseLike<unknown>;
 }
 
 /**
@@ -29,18 +31,19 @@ export async function confirm<Choice extends string = never>({
   yes = translateWords("Yes"),
   no = translateWords("No"),
   choices,
+  decided,
 }: Question<Choice>): Promise<Record<Choice, boolean> | undefined> {
   const boxes = Object.entries<string>(choices ?? {}).map(
     ([name, label]) => [name, CheckField.create({ label, labelAlign: "right" })] as const,
   );
   const items = boxes.map(([, box]) => box);
-  const isYes = await ask({ title, message, items, buttons: [button(yes, "yes"), button(no, "no")] });
+  const isYes = await ask({ title, message, items, buttons: [button(yes, "yes"), button(no, "no")], decided });
   if (isYes !== "yes") return undefined;
   return Object.fromEntries(boxes.map(([name, box]) => [name, box.isChecked()])) as Record<Choice, boolean>;
 }
 
 /** Asks for a yes or a no, where Escape is neither. */
-export async function decide({ title, message, yes, no }: Required<Omit<Question<never>, "choices">>) {
+export async function decide({ title, message, yes, no }: Required<Omit<Question<never>, "choices" | "decided">>) {
   const answer = await ask({ title, message, items: [], buttons: [button(yes, "yes"), button(no, "no")] });
   return answer && answer === "yes";
 }
@@ -72,10 +75,10 @@ function button(text: string, itemId: string): BoxButton {
   return { text, itemId };
 }
 
-type Box = Message & { items: CheckField[]; buttons: BoxButton[] };
+type Box = Message & Pick<Question<never>, "decided"> & { items: CheckField[]; buttons: BoxButton[] };
 
 /** The id of the button that was pressed. Each box waits for its own answer, however many there are. */
-function ask({ buttons: [main, ...others], ...question }: Box): Promise<string | undefined> {
+function ask({ buttons: [main, ...others], decided, ...question }: Box): Promise<string | undefined> {
   return new Promise((resolve) => {
     const box = MessageBox.create();
     const close = (answer?: string) => {
@@ -85,6 +88,8 @@ function ask({ buttons: [main, ...others], ...question }: Box): Promise<string |
     viewport().add(box);
     box.on("escape", () => close());
     box.ask({ ...question, buttons: [{ ...main, cls: "x-main-button" }, ...others], answer: close });
+    const end = () => close();
+    decided?.then(end, end);
   });
 }
 

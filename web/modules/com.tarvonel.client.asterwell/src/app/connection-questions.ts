@@ -26,7 +26,8 @@ export class ConnectionQuestions {
     await this.workEnds();
     const question = QUESTIONS[about]();
     const message = choice.errorMessage || question.message;
-    const isRetry = await confirm({ ...question, message, no: translate("GRLENS001_TAG098") });
+    const { decided } = this.#waiting.at(-1)!;
+    const isRetry = await confirm({ ...question, message, no: translate("GRLENS001_TAG098"), decided });
     const choices = this.#waiting;
     this.#waiting = [];
     for (const { onRetry, onCancel } of choices) (isRetry ? onRetry : onCancel)?.();
