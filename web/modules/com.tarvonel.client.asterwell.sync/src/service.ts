@@ -1,4 +1,4 @@
-import { Event, EventDispatcher, reportFailure } from "#lib/api";
+import { EventDispatcher, News } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import {
@@ -66,14 +66,9 @@ export class Service extends EventDispatcher implements SyncService {
     else if (!RUNS[order.type].steps || !RUNS[this.#sync.type].steps) this.#waiting.push(order);
   }
 
-  /** A listener that fails stops no sync: none could begin after it. */
   notify(status: SyncStatus): void {
     logger().info(`SYNC.STATUS: ${status.type ?? ""} ${status.msg ?? ""}`);
-    try {
-      this.triggerEvent(new Event("SYNC.STATUS", this, status));
-    } catch (error) {
-      reportFailure(error);
-    }
+    this.triggerEvent(new News("SYNC.STATUS", this, status));
   }
 
   /** Tells everybody once how it has ended, when the next run may begin. */
