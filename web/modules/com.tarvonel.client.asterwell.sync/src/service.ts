@@ -234,7 +234,7 @@ export class Service extends EventDispatcher implements SyncService {
         if (Value) answer.resolveWith(context, [[{ Key: "LastConfigSyncTime", Value }]]);
         else answer.rejectWith(context, [new NeverFilled()]);
       },
-      (reason) => answer.rejectWith(context, [reason]),
+      (reason) => void answer.rejectWith(context, [reason]),
     );
     return answer.promise();
   }

@@ -55,10 +55,13 @@ describe("a message", () => {
     const fail = () => {
       throw new Error("No such record");
     };
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const asked = KLOR.Msg.confirm({ text: "Open it?", itemId: "question", handler: fail });
     const [no] = byItemId("NO");
-    expect(() => no!.fireAction("tap", [no])).toThrow("No such record");
+    no!.fireAction("tap", [no]);
     expect([await asked, byItemId("question").length, open.length]).toEqual(["NO", 0, 0]);
+    expect(log).toHaveBeenCalledOnce();
+    log.mockRestore();
   });
 
   it("answers once, also when the back key comes between a tap and what it does", () => {
