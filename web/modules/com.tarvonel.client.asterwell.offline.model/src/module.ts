@@ -4,7 +4,7 @@ import { KLOR } from "#lib/utils";
 import "./event-bus.ts";
 import "./nativeservice.ts";
 import "./operations.ts";
-import "./statement-log.ts";
+import "./sql-request.ts";
 import "./utils/api.ts";
 import "./utils/get-records.ts";
 import "./utils/query.ts";

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit-html";
-import { Event as ApplicationEvent } from "#lib/api";
+import { type Event as ApplicationEvent, News } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -50,7 +50,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
       KLOR_uniqueCheckListProcessId: processesOf(checklists),
       KLOR_backButtonText: "Checklist",
     };
-    this.deliveryEngine.getEventBus().triggerEvent(new ApplicationEvent("CHECKLISTDATA_LOADED", this, data));
+    this.deliveryEngine.getEventBus().triggerEvent(new News("CHECKLISTDATA_LOADED", this, data));
   }
 
   #showFrame(hasCompleted: boolean): void {

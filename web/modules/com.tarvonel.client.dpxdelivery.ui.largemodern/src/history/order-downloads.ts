@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { News } from "#lib/api";
 import { Deferred, KLOR, packageName } from "#lib/utils";
 import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
@@ -73,7 +73,7 @@ export class OrderDownloads extends Configurable {
   }
 
   triggerDownloadStatusEvent(status: DownloadStatus["status"], record: OrderRow): void {
-    KLOR.getCurrentApplication()?.triggerEvent(new Event(STATUS_CHANGED, this, { status, record }));
+    KLOR.getCurrentApplication()?.triggerEvent(new News(STATUS_CHANGED, this, { status, record }));
   }
 }
 

@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { News } from "#lib/api";
 import { Deferred, escapeMarkup, KLOR } from "#lib/utils";
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens/translate";
@@ -70,7 +70,7 @@ function end(row: ResultRow, dodDefer: Deferred, status: "downloaded" | "error" 
 
 export function tellStatus(status: "downloading" | "downloaded" | "error" | "cancel", record: ResultRow): void {
   KLOR.getCurrentApplication()?.triggerEvent(
-    new Event("DPXSEARCH.DOWNLOAD_STATUS_CHANGED", undefined, { status, record }),
+    new News("DPXSEARCH.DOWNLOAD_STATUS_CHANGED", undefined, { status, record }),
   );
 }
 

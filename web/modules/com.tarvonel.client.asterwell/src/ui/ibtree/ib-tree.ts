@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { type Event, News } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
@@ -403,7 +403,7 @@ export class IBTree extends Container<ScreenOptions> {
   #tellAccount(accountId?: string): void {
     if (accountId === this.meta.accountId) return;
     this.meta.accountId = accountId;
-    KLOR.getClient().triggerEvent(new Event("ACCOUNT_ID_MESSAGE", this, { accountId }));
+    KLOR.getClient().triggerEvent(new News("ACCOUNT_ID_MESSAGE", this, { accountId }));
   }
 
   async #chooseWanted(wanted: readonly string[], load: number): Promise<void> {

@@ -1,4 +1,4 @@
-/** Support follows the explorer by its statements, with all values left out. */
+/** How the explorer asks its database: support can follow its statements, with all values left out, and texts for them are quoted. */
 
 import { KLOR, type Outcome } from "#lib/utils";
 import { withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
@@ -12,8 +12,8 @@ import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src
 
 const SHOWN = 150;
 
-/** On the explorer's page it takes the place of the request that it is made of. */
-class LoggedSQLRequest extends SQLRequest {
+/** Takes the place of the request that it is made of. */
+class ExplorerSQLRequest extends SQLRequest {
   /** A failure is written down once: the log may itself be kept in the database that fails. */
   static #lastFailure = "";
   #text = "";
@@ -32,8 +32,8 @@ class LoggedSQLRequest extends SQLRequest {
 
   override _executeError(response: ServiceResponse): void {
     const failure = `Error QUERY: ${withoutSqlValues(this.#text)}`;
-    if (failure !== LoggedSQLRequest.#lastFailure) {
-      LoggedSQLRequest.#lastFailure = failure;
+    if (failure !== ExplorerSQLRequest.#lastFailure) {
+      ExplorerSQLRequest.#lastFailure = failure;
       // an explorer that was never filled has no tables yet
       if (/no such table/.test(String(response.data))) logger().info(failure);
       else logger().error(failure);
@@ -46,4 +46,4 @@ function logger() {
   return KLOR.getLoggingService().getLogger();
 }
 
-KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("SQLRequest", LoggedSQLRequest);
+KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("SQLRequest", ExplorerSQLRequest);
