@@ -431,9 +431,9 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.getEventBus().triggerEvent(new News("DATA_LOADED", this, page.getDataModel()));
     // what it has done has been saved or has come back with the input, and somebody may have corrected it
     if (!input && !this.additionalInfo.savedId) void this.#runOnLoadEvent(page);
-    this.#tellRendered(page, data.getRawValues());
     this.updateConflictState();
     this.triggerViewLoadedEvent(page.isDisplayOnly, true);
+    this.#tellRendered(page, data.getRawValues()); // the page is complete, whatever others do with it
   }
 
   #tellRendered(page: DPXPageMetaModel, record: TransactionRecord): void {
