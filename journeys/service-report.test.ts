@@ -227,7 +227,7 @@ it("has nobody sign or type twice because of the back key or an empty battery, u
   await file("Customer: Harbour Clinic").waitFor();
   await place("Customer").getByText("(tap to sign)").waitFor();
   expect(await button("Done").isDisabled()).toBe(true);
-  expect(await remarks().inputValue()).toBe("Two seals are missing");
+  await expect.poll(() => remarks().inputValue()).toBe("Two seals are missing");
 
   await sign("Customer");
   await device.showRecord("a0W000000000003EAA"); // as from a notice of the sync
@@ -274,7 +274,7 @@ it("opens a document again that another one has pushed aside, with what was type
   const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
   await goBack();
   await heading("WO-00001").waitFor();
-  expect(await page.getByLabel("Remarks").inputValue()).toBe("Two seals");
+  await expect.poll(() => page.getByLabel("Remarks").inputValue()).toBe("Two seals");
   await goBack();
   await button("Discard Changes").tap();
   await file("WO-00001").first().waitFor();
