@@ -24,19 +24,18 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 /** Tells what can be done with a record: its wizards with their steps, as far as the device knows them. */
 export class GetWizardInfo extends Operation<Request> {
   protected override async perform({ RecordId, Record }: Ask<Request>): Promise<WizardReply> {
-    const record = await readRecord(RecordId, Record);
+    const record = await Data.getRecord({
+      Id: RecordId,
+      record: Record ?? undefined,
+      convertPicklists: true,
+      onError: (reason) => logger().error(`Failed to get record for dpw:${reason}`),
+    });
     return { DPWs: replyOf(await Utils.processWizardRawData(record)), RecordId, Record: record };
   }
 }
 
-async function readRecord(Id: string, known?: OfflineRecord | null): Promise<OfflineRecord> {
-  try {
-    return await Data.getRecord({ Id, record: known ?? undefined, convertPicklists: true });
-  } catch (reason) {
-    const logger = KLOR.getLoggingService().getLogger("com.tarvonel.client.offline.sal.model.dpwdelivery");
-    logger.error(`Failed to get record for dpw:${reason}`);
-    throw reason;
-  }
+function logger() {
+  return KLOR.getLoggingService().getLogger("com.tarvonel.client.offline.sal.model.dpwdelivery");
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpwdelivery.operations").Class("GetWizardInfo", GetWizardInfo);
