@@ -1,4 +1,4 @@
-import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { execQuery } from "../utils/query.ts";
 
 /**
@@ -10,8 +10,10 @@ export function executeQuery<Row extends object>(
   binds?: Record<string, unknown>,
 ): Outcome<{ data: Row[] } | null> {
   const query = binds ? KLOR.string.substitute(text, binds) : text;
-  const answer = execQuery<Row>({ query }).then((data) => ({ data }));
-  return Deferred.of(withFallback(answer, () => null)).promise();
+  return withFallback(
+    execQuery<Row>({ query }).then((data) => ({ data })),
+    () => null,
+  );
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations")["executeQuery"] = executeQuery;
