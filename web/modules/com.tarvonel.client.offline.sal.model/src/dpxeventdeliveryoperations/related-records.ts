@@ -69,12 +69,13 @@ export async function readConflicts(ids: readonly string[]): Promise<ById<string
 
 /** What records are called: by their own tables where they are on the device, else as the server has told. */
 export async function readNames(ids: readonly string[]): Promise<ById<string>> {
-  const tables = new Set(ids.map((id) => getTableForId(id)).filter((table) => table && isTableInDatabase(table)));
-  logger().info(`COUNT: ${tables.size}`);
+  const objects = new Set(ids.flatMap((id) => getTableForId(id) ?? []));
+  const tables = [...objects].filter((object) => isTableInDatabase(object));
+  logger().info(`COUNT: ${tables.length}`);
   // not one of them: then it isn't the ids
-  if (ids.length > 0 && !ids.some((id) => getTableForId(id)))
-    logger().error("Failed call to getTableForId from __getDisplayNames");
-  const sources = [["SFRecordName", "Name"], ...[...tables].map((table) => [table!, getNameField(table!)])];
+  const isLookupBroken = ids.length > 0 && objects.size === 0;
+  if (isLookupBroken) logger().error("Failed call to getTableForId from __getDisplayNames");
+  const sources = [["SFRecordName", "Name"], ...tables.map((table) => [table, getNameField(table)])];
   // each by itself: where one object has no such field, the others keep their names
   const answers = sources.map(([table, field]) => {
     const query = `SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)} WHERE Id IN (?)`;
