@@ -46,7 +46,8 @@ describe("logging", () => {
       defaultLogLevel: "INFO",
       log: (message: unknown) => void written.push(`plain ${message}`),
     });
-    service.setTargetSettings({ targets: { plain: { "class-name": "com.tarvonel.client.test.logging.Plain" } } });
+    const plain = { "class-name": "com.tarvonel.client.test.logging.Plain", options: { isBrief: false } };
+    service.setTargetSettings({ targets: { plain } });
     service.getLogger("VIEW").debug("1");
     service.getLogger("VIEW").info("2");
     expect(written).toEqual(["plain 2"]);

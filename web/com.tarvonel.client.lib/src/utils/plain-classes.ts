@@ -92,15 +92,18 @@ function uncoverMembers(object: Members, args: unknown[]): void {
   const members: Members = Object.getPrototypeOf(object);
   for (const name in members) {
     const [member, native] = [members[name], object[name]];
-    if ((member ?? undefined) === undefined || !Object.hasOwn(object, name) || isGiven(native, args)) continue;
+    if ((member ?? undefined) === undefined || !Object.hasOwn(object, name) || isGiven(name, native, args)) continue;
     if (typeof member === "function" && typeof native === "function") {
       object[name] = withBase(member as Operation, native as Operation);
     } else delete object[name];
   }
 }
 
-function isGiven(value: unknown, args: unknown[]): boolean {
-  return args.some((arg) => arg === value || (typeof arg === "object" && Object.values(arg ?? {}).includes(value)));
+/** A constructor may keep a setting under another name. Truth values and empty ones are alike by chance, and need their own. */
+function isGiven(name: string, value: unknown, args: unknown[]): boolean {
+  const isTelling = Boolean(value) && value !== true;
+  const isMeant = ([key, setting]: [string, unknown]) => setting === value && (isTelling || key === name);
+  return args.some((arg) => arg === value || (typeof arg === "object" && Object.entries(arg ?? {}).some(isMeant)));
 }
 
 function override(target: Members, members: Members): void {
