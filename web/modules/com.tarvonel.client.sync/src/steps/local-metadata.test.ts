@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice } from "../testing/sync-device.ts";
 
@@ -51,6 +52,9 @@ it("gives tables their new columns, and keeps what they hold", async () => {
 
 it("loses nothing when the disk is full", async () => {
   makeOld();
+  // notices that are stored as an earlier version has shown them, and would take more room in their present form
+  device.run(insertInto("MobileDeviceTags", { tag_id: INCOMPLETE, value: "Leer." }));
+  device.run(insertInto("ClientSyncConflict", { Id: "a0W1", error_message: "Leer.".repeat(1000) }));
   device.run("PRAGMA max_page_count = 1"); // it cannot grow any more
   expect(await device.manager.validateLocalMetadata()).toBe(true);
   expect(columnsOf("ClientSyncLog")).toContain("old_column");
