@@ -55,9 +55,10 @@ function fillFromChoice(section: DPXPageDetail, grid: LineGrid, records: PageDat
   if (chosen.length === 0 || !store || !(lookup instanceof DPXPageReferenceField)) return;
   const rows = Array.from({ length: store.getCount() }, (_, index) => store.getAt(index)!);
   const byId = new Map(rows.map((row) => [row.data["Id"], row]));
+  const types = section.getAllFieldTypes(); // takes a while where objects have many fields
   for (const [index, { sobjectinfo }] of records.entries()) {
     const row = byId.get((sobjectinfo as { Id?: string }).Id);
-    if (chosen[index]) section.executeGridFieldMappings(lookup, chosen[index], row);
+    if (chosen[index]) section.executeGridFieldMappings(lookup, chosen[index], row, types);
   }
 }
 

@@ -227,9 +227,13 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   }
 
   /** The same for a line that no editor shows. */
-  executeGridFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord, row?: LineRow): void {
+  executeGridFieldMappings(
+    field: DPXPageReferenceField,
+    chosen: ChosenRecord,
+    row?: LineRow,
+    types = this.getAllFieldTypes(),
+  ): void {
     if (!row) return;
-    const types = this.getAllFieldTypes();
     const target: MappingTarget = {
       bindings: {},
       types,
