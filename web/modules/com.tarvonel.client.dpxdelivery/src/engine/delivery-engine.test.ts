@@ -127,12 +127,18 @@ it("shows a record with the new names of what it refers to, and its lines as the
   view.close();
 });
 
-it("tells whoever has launched it what it shows", async () => {
+it("tells whoever has launched it what it shows, and goes on showing it whatever they do with that", async () => {
   const view = await technician.open("WO_VIEW", WORK_ORDER);
+  const showMessage = vi.spyOn(view.engine, "showMessage");
   const told: string[] = [];
-  view.engine.onEngineRendered = { handler: (kind: string, title: string) => void told.push(kind, title) };
+  const handler = (kind: string, title: string) => {
+    told.push(kind, title);
+    throw new Error("There is no window to name");
+  };
+  view.engine.onEngineRendered = { handler };
   await until(view, () => view.engine.notifyDataChange({ recordId: WORK_ORDER }));
   expect(told).toEqual(["Work Order", "WO-00001: &nbsp;&nbsp;Work order"]);
+  expect(showMessage).not.toHaveBeenCalled();
   view.close();
 });
 

@@ -433,9 +433,10 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!input && !this.additionalInfo.savedId) void this.#runOnLoadEvent(page);
     this.updateConflictState();
     this.triggerViewLoadedEvent(page.isDisplayOnly, true);
-    this.#tellRendered(page, data.getRawValues()); // the page is complete, whatever others do with it
+    this.#tellRendered(page, data.getRawValues());
   }
 
+  /** The page is complete, whatever others do with it. */
   #tellRendered(page: DPXPageMetaModel, record: TransactionRecord): void {
     if (!this.onEngineRendered) return;
     const { handler, context } = this.onEngineRendered;
@@ -443,7 +444,11 @@ export class DeliveryEngineImpl extends TellingEngine {
     const name = escapeMarkup(String(unwrap(record[MetaData.getNameField(type)]) ?? ""));
     const title = escapeMarkup(page.getRawPageMetaData().processTitle);
     const tell = handler as (kind: string, title: string) => void;
-    tell.call(context, page.getObjectLabel(type), name ? `${name}: &nbsp;&nbsp;${title}` : title);
+    try {
+      tell.call(context, page.getObjectLabel(type), name ? `${name}: &nbsp;&nbsp;${title}` : title);
+    } catch (reason) {
+      this.#logger.error(reason);
+    }
   }
 
   /** The names of the values that differ. */
