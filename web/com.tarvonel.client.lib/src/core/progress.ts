@@ -1,4 +1,4 @@
-import { Event, EventDispatcher } from "#lib/api/event";
+import { EventDispatcher, News } from "#lib/api/event";
 import { KLOR } from "#lib/utils";
 
 export interface StepParameters {
@@ -6,7 +6,7 @@ export interface StepParameters {
 }
 
 /** "LOAD_STARTED", "STEP_FINISHED" or "LOAD_FINISHED". */
-export class LoadProgressEvent extends Event<StepParameters | undefined> {}
+export class LoadProgressEvent extends News<StepParameters | undefined> {}
 
 /** Tells its listeners how far a longer piece of work is. */
 export class LoadProgressMonitor extends EventDispatcher {

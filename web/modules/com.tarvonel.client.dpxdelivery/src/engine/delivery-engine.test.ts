@@ -142,6 +142,17 @@ it("tells whoever has launched it what it shows, and goes on showing it whatever
   view.close();
 });
 
+it("opens though somebody fails who follows how far it has come", async () => {
+  const fail = () => {
+    throw new Error("There is no bar to move");
+  };
+  const progress = KLOR.getClient().getProgressMonitor();
+  progress.bind("LOAD_STARTED", fail);
+  const view = await technician.open("WO_VIEW", WORK_ORDER).finally(() => progress.unbind("LOAD_STARTED", fail));
+  expect(view.valueOf(CITY)).toBeTruthy();
+  view.close();
+});
+
 describe("records that a page edits", () => {
   const isLocked = async (recordId = WORK_ORDER) => {
     const page = await technician.open("WO_EDIT", recordId);
