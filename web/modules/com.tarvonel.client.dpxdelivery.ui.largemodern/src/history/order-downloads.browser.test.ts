@@ -71,4 +71,9 @@ it("downloads three orders at once, however their downloads end", async () => {
     "a downloaded",
     "b error",
   ]);
+
+  asked[2]!.answer.result({ isSuccess: true, data: {} });
+  await vi.waitFor(() => expect(third.order.online).toBe(""));
+  downloads.cancelDownloadRecord(third); // takes it off the device again
+  expect(third.order).toMatchObject({ dodstatus: "", online: "true" });
 });

@@ -62,7 +62,7 @@ export class OrderDownloads extends Configurable {
     const { cancellation } = row;
     if (!cancellation) return;
     running.delete(cancellation);
-    row.set("dodstatus", "");
+    row.set({ dodstatus: "", online: "true" });
     cancellation.reject();
     this.triggerDownloadStatusEvent("cancel", row);
   }
