@@ -66,10 +66,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
     return this.refreshData();
   }
 
-  /** Runs again with the same options. */
-  regenerate(): Promise<void> {
-    this.root?.destroy?.();
-    return this.run(this.options);
+  regenerate(): unknown {
+    return this.reset();
   }
 
   /** Reads everything again. The views hear of it in their `ready`, also when nothing could be read. */
