@@ -1,5 +1,6 @@
-import { afterAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import { explorer } from "./explorer.ts";
@@ -52,6 +53,18 @@ it("ends all requests with one question when the technician gives up, and answer
   expect([device.questions, heard]).toEqual([["Connection Error"], ["canceled"]]);
   device.isConnected = true;
   expect((await new Http().query(QUERY)).records).toHaveLength(1);
+});
+
+it("asks nobody about a request that is canceled while the device looks for a connection", async () => {
+  device.isConnected = false;
+  const { createConnectivityRequest } = Facade;
+  const looking = vi.spyOn(Facade, "createConnectivityRequest").mockImplementation(() => {
+    Http.cancel();
+    return createConnectivityRequest();
+  });
+  onTestFinished(() => looking.mockRestore());
+  await expect(new Http().query(QUERY)).rejects.toThrow(RequestCanceled);
+  expect(device.questions).toEqual([]);
 });
 
 it("stops nothing by the answer to a question that somebody else has decided", async () => {

@@ -192,6 +192,7 @@ export class Http extends BaseObject {
         logger().error(() => `Request error: ${withoutValues(call.url)} (${failure.cause ?? failure.message})`);
         if (isSentOnce || (canBeRefused && failure.isRefusal) || (canBreakOff && failure.isAnswered)) throw failure;
         const isConnected = await checkConnectivity();
+        if (Http.#cancellations !== cancellations) throw new RequestCanceled();
         failures[failure.kind]++;
         if (isConnected && failures[failure.kind] < ATTEMPTS[failure.kind]) {
           logger().warning(`${failure.kind === "server" ? "Server" : "Connection"} error. Retrying failed request...`);
