@@ -29,7 +29,7 @@ export class CustomActionProvider extends ActionProvider {
 
   override isValid(): boolean {
     const { actionType, mapping } = this._meta;
-    if (actionType === "customurl") return this.#source !== undefined;
+    if (actionType === "customurl") return this.#sourceFor(this._meta) !== undefined;
     const [node] = this._context;
     return actionType === "fieldupdate" && node !== undefined && mapping?.targetObjectName === objectOf(node.nodeType);
   }
@@ -51,21 +51,21 @@ export class CustomActionProvider extends ActionProvider {
   }
 
   /** The address with what it says of the record. */
-  async getCustomURL({ customUrls }: CustomAction = this._meta): Promise<string> {
-    return customUrls ? addressOf(customUrls, await this.getRecord()) : "";
+  async getCustomURL(action: CustomAction = this._meta): Promise<string> {
+    return action.customUrls ? addressOf(action.customUrls, await this.getRecord(action)) : "";
   }
 
-  async getRecord({ customUrls }: CustomAction = this._meta): Promise<StoredRecord | undefined> {
-    const source = this.#source;
-    return source && ask("ASTERWELL.GET_PAGEDATA", { objectName: customUrls!.sourceObjectName, id: source.id });
+  async getRecord(action: CustomAction = this._meta): Promise<StoredRecord | undefined> {
+    const source = this.#sourceFor(action);
+    return source && ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(source.nodeType), id: source.id });
   }
 
   /** An address tells of the chosen record, or of the place or customer where a chosen machine is. */
-  get #source(): IBNode | undefined {
+  #sourceFor({ customUrls }: CustomAction): IBNode | undefined {
     const [node] = this._context;
     const isMachine = node?.nodeType === "IB";
     const known = isMachine ? application().getRootContainer().home.tree.pathOf(node) : [node ?? []].flat();
-    return known.find(({ nodeType }) => objectOf(nodeType) === this._meta.customUrls?.sourceObjectName);
+    return known.find(({ nodeType }) => objectOf(nodeType) === customUrls?.sourceObjectName);
   }
 }
 
