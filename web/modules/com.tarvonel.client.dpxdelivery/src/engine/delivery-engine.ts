@@ -320,11 +320,10 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   /** The one end of everything that can't be shown: back to where the technician came from. */
   #fail(text?: string, type: MessageOptions["type"] = "ERROR"): void {
-    const { onLoadFailed } = this;
     KLOR.getClient().getProgressMonitor().finish();
     this.unblockApplication();
     this.triggerViewLoadedEvent(this.#page?.isDisplayOnly !== false, false);
-    onLoadFailed?.handler.call(onLoadFailed.context);
+    this.#tellLauncher(this.onLoadFailed);
     const errand = this.#errands;
     const handler = () => {
       if (errand === this.#errands) this.handleInplaceBackwardNavigation();
@@ -436,16 +435,20 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#tellRendered(page, data.getRawValues());
   }
 
-  /** The page is complete, whatever others do with it. */
   #tellRendered(page: DPXPageMetaModel, record: TransactionRecord): void {
     if (!this.onEngineRendered) return;
-    const { handler, context } = this.onEngineRendered;
     const type = record.attributes?.type ?? "";
     const name = escapeMarkup(String(unwrap(record[MetaData.getNameField(type)]) ?? ""));
     const title = escapeMarkup(page.getRawPageMetaData().processTitle);
-    const tell = handler as (kind: string, title: string) => void;
+    const fullTitle = name ? `${name}: &nbsp;&nbsp;${title}` : title;
+    this.#tellLauncher(this.onEngineRendered, page.getObjectLabel(type), fullTitle);
+  }
+
+  /** The page goes on, whatever they do with it. */
+  #tellLauncher(callback?: Callback, ...said: string[]): void {
+    const tell = callback?.handler as ((...said: string[]) => void) | undefined;
     try {
-      tell.call(context, page.getObjectLabel(type), name ? `${name}: &nbsp;&nbsp;${title}` : title);
+      tell?.apply(callback!.context, said);
     } catch (reason) {
       this.#logger.error(reason);
     }
