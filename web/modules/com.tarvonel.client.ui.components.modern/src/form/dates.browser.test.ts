@@ -213,7 +213,8 @@ describe("dates and times", () => {
     picker.onDoneButtonTap();
     expect(document.querySelector(".x-message")?.textContent).toContain("Hours/minutes field is invalid");
     await userEvent.keyboard("{Escape}{Escape}");
-    expect([picker.isHidden(), field.getValue()]).toEqual([true, "2026-01-31 04:30:00"]);
+    await expect.poll(() => picker.isHidden()).toBe(true);
+    expect(field.getValue()).toBe("2026-01-31 04:30:00");
   });
 });
 
