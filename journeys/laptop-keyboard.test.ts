@@ -82,6 +82,12 @@ it("leads a technician without a mouse through records, and back to where they c
   await isOn("Customer");
   await enter(wayBack());
   await isOn("Northfield Dairy");
+
+  await enter(wayBack());
+  await page.getByText("Work Orders", { exact: true }).filter({ visible: true }).click();
+  await page.getByText("Tap on the titles to expand and collapse the tables").waitFor();
+  await page.keyboard.type("pump"); // already on the way when the hint comes
+  await isOn("pump");
 });
 
 it("goes back to the screen before also by the browser's own button, not out of the application", async () => {

@@ -12,7 +12,7 @@ export interface TutorialPopoverOptions extends PanelOptions {
   containerCls?: string;
 }
 
-/** A hint that points at a part of the screen; a tap beside it takes it away. */
+/** A hint that points at a part of the screen. A tap beside it takes it away; a key, too, and does what it was meant for. */
 export class TutorialPopover extends KLORPanel<TutorialPopoverOptions> {
   static override readonly options: TutorialPopoverOptions & Record<string, unknown> = {
     ui: "klor-default",
@@ -30,6 +30,8 @@ export class TutorialPopover extends KLORPanel<TutorialPopoverOptions> {
     const arrow = Component.create({ cls: arraowCls || "tutorial-popover-arrow" });
     this.element.append(arrow.element);
     this.on("destroy", () => arrow.destroy(), undefined, { own: true });
+    Object.assign(this.element, { tabIndex: -1, autofocus: true });
+    this.element.addEventListener("keydown", () => this.hide());
   }
 }
 
