@@ -11,9 +11,9 @@ beforeAll(() => {
 
 it("keeps the name of a long week apart from its neighbours' on a third of a tablet", () => {
   const panel = show("dpxevent.calendar.panel", { calendar: { xtype: "klor.panel" } as never, width: 393 });
-  panel.setPrevText("20-26 Dez.");
-  panel.setDateText("27 Dez., 2026 - 02 Jan., 2027");
-  panel.setNextText("03-09 Jan.");
+  panel.setPrevText("20.–26. Dez.");
+  panel.setDateText("27. Dez. 2026 – 2. Jan. 2027");
+  panel.setNextText("3.–9. Jan.");
   const edges = ["prevButton", "dateLabel", "nextButton"].flatMap((id) => {
     const text = document.createRange();
     text.selectNodeContents(panel.down(`#${id}`)!.element);

@@ -18,14 +18,25 @@ it.each([
   expect([previous, title, next]).toEqual(expected);
 });
 
-it("puts days before months for everybody else", () => {
-  DatetimeUtil.setLocale("en-gb");
-  const texts = [dayTexts(day("2015-11-03")), week("2015-11-22", "2015-11-28"), week("2015-12-27", "2016-01-02")];
-  expect(texts.map(({ previous, title }) => [previous, title])).toEqual([
-    ["2 Nov", "3 November 2015"],
-    ["15-21 Nov", "22 - 28 Nov, 2015"],
-    ["20-26 Dec", "27 Dec, 2015 - 02 Jan, 2016"],
-  ]);
+it.each([
+  [
+    "de",
+    ["2. Nov.", "3. November 2015"],
+    ["Okt. 2015", "November 2015"],
+    ["20.–26. Dez.", "27. Dez. 2015 – 2. Jan. 2016"],
+  ],
+  ["en-gb", ["2 Nov", "3 November 2015"], ["Oct 2015", "November 2015"], ["20 – 26 Dec", "27 Dec 2015 – 2 Jan 2016"]],
+  [
+    "ko",
+    ["11월 2일", "2015년 11월 3일"],
+    ["2015년 10월", "2015년 11월"],
+    ["12월 20일~26일", "2015년 12월 27일~2016년 1월 2일"],
+  ],
+])("names periods with the order, points and commas of %s", (locale, ...expected) => {
+  DatetimeUtil.setLocale(locale);
+  const [one, two] = [day("2015-11-03"), week("2015-12-27", "2016-01-02")];
+  const texts = [dayTexts(one), monthTexts(one), two].map(({ previous, title }) => [previous, title]);
+  expect(texts.map((pair) => pair.map((text) => text.replace(/\s/g, " ")))).toEqual(expected);
 });
 
 it.each([

@@ -8,20 +8,25 @@ export interface PeriodTexts {
   next: string;
 }
 
+const DAY = { month: "short", day: "numeric" } as const;
+
 /** "Friday, Dec 19": where there is no room for the neighbours and the year. */
 export function dayTitle(day: Date): string {
-  const parts = { weekday: "long", month: "short", day: "numeric", calendar: "gregory" } as const;
-  return day.toLocaleDateString(DatetimeUtil.getLocale(), parts);
+  return inOwnWay({ weekday: "long", ...DAY }).format(day);
 }
 
 export function dayTexts(day: Date): PeriodTexts {
-  const neighbour = (days: number) => write(addDays(day, days), inEnglish("MMM D", "D MMM"));
-  return { title: write(day, inEnglish("ddd MMM D, YYYY", "LL")), previous: neighbour(-1), next: neighbour(1) };
+  const title = isAmerican()
+    ? write(day, "ddd MMM D, YYYY")
+    : inOwnWay({ ...DAY, month: "long", year: "numeric" }).format(day);
+  const neighbour = (days: number) => inOwnWay(DAY).format(addDays(day, days));
+  return { title, previous: neighbour(-1), next: neighbour(1) };
 }
 
 export function monthTexts(day: Date): PeriodTexts {
-  const neighbour = (months: number) => write(addMonths(day, months), "MMM YYYY");
-  return { title: write(day, "MMMM YYYY"), previous: neighbour(-1), next: neighbour(1) };
+  const name = (month: "long" | "short", months: number) =>
+    inOwnWay({ month, year: "numeric" }).format(addMonths(day, months));
+  return { title: name("long", 0), previous: name("short", -1), next: name("short", 1) };
 }
 
 export function weekTexts(first: Date, last: Date): PeriodTexts {
@@ -31,21 +36,24 @@ export function weekTexts(first: Date, last: Date): PeriodTexts {
 
 /** "Jun 14 - 20, 2026", with a month or a year of its own for the first day where they differ. */
 function longSpan(first: Date, last: Date): string {
-  const day = inEnglish("MMM DD", "DD MMM");
-  if (first.getFullYear() !== last.getFullYear())
-    return `${write(first, `${day}, YYYY`)} - ${write(last, `${day}, YYYY`)}`;
-  if (first.getMonth() !== last.getMonth()) return `${write(first, day)} - ${write(last, `${day}, YYYY`)}`;
-  return `${write(first, inEnglish("MMM DD", "DD"))} - ${write(last, inEnglish("DD, YYYY", "DD MMM, YYYY"))}`;
+  if (!isAmerican()) return inOwnWay({ ...DAY, year: "numeric" }).formatRange(first, last);
+  const isWithinYear = first.getFullYear() === last.getFullYear();
+  const isWithinMonth = isWithinYear && first.getMonth() === last.getMonth();
+  return `${write(first, isWithinYear ? "MMM DD" : "MMM DD, YYYY")} - ${write(last, isWithinMonth ? "DD, YYYY" : "MMM DD, YYYY")}`;
 }
 
 function shortSpan(first: Date, last: Date): string {
-  const day = inEnglish("MMM DD", "DD MMM");
-  if (first.getMonth() !== last.getMonth()) return `${write(first, day)}-${write(last, day)}`;
-  return `${write(first, inEnglish("MMM DD", "DD"))}-${write(last, inEnglish("DD", "DD MMM"))}`;
+  if (!isAmerican()) return inOwnWay(DAY).formatRange(first, last);
+  return `${write(first, "MMM DD")}-${write(last, first.getMonth() === last.getMonth() ? "DD" : "MMM DD")}`;
 }
 
-function inEnglish(english: string, other: string): string {
-  return DatetimeUtil.getLocale() === "en" ? english : other;
+function isAmerican(): boolean {
+  return DatetimeUtil.getLocale() === "en";
+}
+
+/** Order, points and commas are the language's; calendar and digits are the same as everywhere else on the screen. */
+function inOwnWay(parts: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  return new Intl.DateTimeFormat(DatetimeUtil.getLocale(), { ...parts, calendar: "gregory", numberingSystem: "latn" });
 }
 
 function write(date: Date, format: string): string {
