@@ -1,5 +1,5 @@
 import { render } from "lit-html";
-import { expect, it, vi } from "vitest";
+import { beforeAll, expect, it, vi } from "vitest";
 import "#lib/framework";
 import {
   prepareCalendar,
@@ -7,7 +7,9 @@ import {
 } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/testing/calendar";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import type { Row } from "#toolkit/toolkit";
-import { dayBar, monthLine } from "./event-bars.ts";
+import { dayBar, monthLine, weekBar } from "./event-bars.ts";
+
+beforeAll(prepareCalendar);
 
 const visit = { woName: "WO-1", account: "Dairy", location: "Kiel", subject: "Pump; <b>Seal</b>" };
 
@@ -42,7 +44,6 @@ it.each([
 });
 
 it("shows its signs below each other also while it scrolls out of sight", async () => {
-  prepareCalendar();
   const urgent = {
     event_id: "a",
     priority: "High",
@@ -59,3 +60,34 @@ it("shows its signs below each other also while it scrolls out of sight", async 
   );
   expect(priority!.top).toBeGreaterThanOrEqual(timer!.bottom);
 });
+
+it.each([
+  ["day", dayBar],
+  ["week", weekBar],
+] as const)(
+  "shows on a %s as many lines of a long subject as have room, and none of them in part",
+  async (viewMode, eventBarTpl) => {
+    const subject = "Load the pumps, the gauge, the hoses and the papers. ".repeat(60);
+    const lengths = ["08:30:00", "09:10:00", "11:00:00"];
+    const events = lengths.map((end, day) => ({
+      subject,
+      start: `2026-06-${15 + day} 08:00:00`,
+      end: `2026-06-${15 + day} ${end}`,
+    }));
+    const calendar = showCalendar(viewMode === "day" ? events.slice(-1) : events, {
+      viewMode,
+      enableEventBars: { eventBarTpl },
+    });
+    const view = calendar.setDate(new Date(2026, 5, 17));
+    await vi.waitFor(() => expect(view.rendered).toBe(true));
+    for (const bar of view.element.querySelectorAll(".event-bar")) {
+      const text = document.createRange();
+      text.selectNodeContents(bar.querySelector(".dpxevent-non-wo-title")!);
+      const { right, bottom } = bar.getBoundingClientRect();
+      const lines = [...text.getClientRects()].filter(({ left }) => left < right);
+      const room = bottom - lines.at(-1)!.bottom;
+      expect(room).toBeGreaterThanOrEqual(0);
+      expect(room).toBeLessThan(30);
+    }
+  },
+);
