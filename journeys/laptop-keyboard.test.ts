@@ -36,6 +36,18 @@ async function enter(control: Locator): Promise<void> {
   await press("Enter");
 }
 
+it("begins on today's hours, and arrow keys lead through these and from day to day", async () => {
+  const hour = () => page.evaluate(() => document.activeElement!.scrollTop);
+  await isOn("11 PM");
+  for (const key of ["ArrowRight", "ArrowLeft"]) {
+    await press("Home");
+    await expect.poll(hour).toBe(0);
+    await press("ArrowDown");
+    await expect.poll(hour).toBeGreaterThan(0);
+    await press(key);
+  }
+});
+
 it("leads a technician without a mouse through records, and back to where they came from", async () => {
   await enter(button("Week")); // the day beside it names the same visit
   const week = page.locator(".calendar-view:not([inert])[data-mode=WEEK]");

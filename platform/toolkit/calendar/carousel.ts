@@ -108,9 +108,9 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     const isMove = event.key === "ArrowLeft" || event.key === "ArrowRight";
     if (!isMove || event.defaultPrevented || !this.getEnableSwipeNavigate()) return;
     event.preventDefault();
-    this.innerElement.focus({ preventScroll: true }); // what has the focus now goes out of sight
     if (event.key === "ArrowLeft") this.previous();
     else this.next();
+    this.view.innerElement.focus({ preventScroll: true }); // what had the focus goes out of sight
   }
 
   #createView(currentDate: Date): CalendarGridView {

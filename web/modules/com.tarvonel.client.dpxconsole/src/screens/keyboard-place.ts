@@ -3,8 +3,8 @@ import { KLOR } from "#lib/utils";
 const CONTROLS = "a[href], button, input, textarea, [role][tabindex='0']";
 
 /**
- * Where the keyboard is in a view. It comes back there with the view, and begins with its first control. Only on laptops:
- * on a tablet, a field would bring up a keyboard that covers half of the view.
+ * Where the keyboard is in a view. It comes back there with the view, and begins where the view says, or else with its first
+ * control. Only on laptops: on a tablet, a field would bring up a keyboard that covers half of the view.
  */
 export class KeyboardPlace {
   #last?: { control: HTMLElement; name: string };
@@ -21,12 +21,12 @@ export class KeyboardPlace {
   }
 
   /** Does nothing while the technician is somewhere else, as in a dialog, or has only just started the application. */
-  take(): void {
+  take(beginning?: HTMLElement): void {
     const isAtWork = KLOR.getClient().isLaptop() && navigator.userActivation.hasBeenActive;
     if (!isAtWork || !this.view.checkVisibility() || !isNowhere()) return;
     const controls = [...this.view.querySelectorAll<HTMLElement>(CONTROLS)];
     const first = controls.find((control) => control.matches("input[autofocus]"));
-    for (const control of [this.#last?.control, ...this.#findAgain(controls), first, ...controls]) {
+    for (const control of [this.#last?.control, ...this.#findAgain(controls), beginning, first, ...controls]) {
       control?.focus();
       if (!control || document.activeElement !== control) continue;
       if (control === first) (first as HTMLInputElement).select(); // what is typed takes its place, as after the tab key

@@ -172,7 +172,12 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   /** Whoever works without a mouse goes on where they were in this view. */
   takeKeyboard(): void {
-    if (!this.isApplicationBlocked()) this.#keyboard.take();
+    if (!this.isApplicationBlocked()) this.#keyboard.take(this.keyboardBeginning);
+  }
+
+  /** What a view is for may not be its first control. */
+  protected get keyboardBeginning(): HTMLElement | undefined {
+    return undefined;
   }
 
   /** Opens another view of the same console app. */

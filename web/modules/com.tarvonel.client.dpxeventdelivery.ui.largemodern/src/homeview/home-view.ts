@@ -162,6 +162,12 @@ export class HomeView extends CalendarView {
     this.#rescheduling = [day, week].map(({ carousel }) => new Rescheduling(carousel, ask));
   }
 
+  /** On the hours and days themselves: arrow keys scroll them and lead to their neighbours, and the next stop is an appointment. */
+  protected override get keyboardBeginning(): HTMLElement | undefined {
+    const mode = MODES.find((mode) => this.__calendar && this.#isShown(this.__calendar[mode]));
+    return mode && this.__calendar![mode].carousel.view.innerElement;
+  }
+
   #isShown(card: CalendarCard): boolean {
     return this.__calendar?.cards.getActiveItem() === card.container;
   }
