@@ -47,7 +47,7 @@ async function saveInVain(): Promise<string[]> {
   await button("Save").tap();
   const count = page.locator(".dpx-issues[role=button]").filter({ visible: true });
   await count.tap();
-  const listed = page.locator(".dpx-issue").filter({ visible: true });
+  const listed = page.locator(".dpx-issue .x-button").filter({ visible: true });
   await listed.first().waitFor();
   const list = page.locator(".dpx-issue-panel > .x-inner").filter({ visible: true });
   expect(await list.evaluate((box) => box.scrollHeight - box.clientHeight)).toBe(0);
@@ -60,8 +60,8 @@ async function saveInVain(): Promise<string[]> {
 async function confirmWarnings(): Promise<void> {
   await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
   await page.locator(".dpx-issue").filter({ visible: true }).first().waitFor();
-  for (const box of await page.locator(".dpx-issue").getByRole("checkbox").all()) await box.check();
-  await page.keyboard.press("Escape");
+  for (const box of await page.getByRole("checkbox", { name: "Save anyway" }).all()) await box.tap();
+  await page.locator(".dpx-issue").first().waitFor({ state: "hidden" });
 }
 
 /** Gives up what hasn't been saved, at the second thought. */

@@ -47,8 +47,7 @@ async function sync(): Promise<void> {
 async function saveAnyhow(): Promise<void> {
   await button("Save").tap();
   await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
-  await shown(".dpx-issue").getByRole("checkbox").check();
-  await page.keyboard.press("Escape");
+  await page.getByRole("checkbox", { name: "Save anyway" }).tap();
   await button("Save").tap();
 }
 

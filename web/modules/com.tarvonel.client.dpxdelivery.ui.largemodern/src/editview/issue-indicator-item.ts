@@ -14,8 +14,9 @@ export class IssueIndicatorItem<
 
   protected override initialize(): void {
     super.initialize();
+    const { handler: indicator, issueType, message = "", confirmed = false } = this.settings;
     this.add(this._getButtonConfig());
-    if (this.settings.issueType === "warning") this.add(this.#tick());
+    if (issueType === "warning") this.add(indicator.createTick(message, confirmed));
   }
 
   protected _getButtonConfig(): ItemSettings {
@@ -26,17 +27,6 @@ export class IssueIndicatorItem<
       text: markup,
       iconCls: `icon-${issueType}`,
       handler: () => issueHandler(),
-    };
-  }
-
-  #tick(): ItemSettings {
-    const { handler: indicator, message = "", confirmed = false } = this.settings;
-    return {
-      xtype: "klor.field.checkbox",
-      cls: "dpx-confirm",
-      ariaLabel: message,
-      checked: confirmed,
-      listeners: { change: (_box, isChecked: boolean) => indicator.confirmWarning(message, isChecked) },
     };
   }
 }

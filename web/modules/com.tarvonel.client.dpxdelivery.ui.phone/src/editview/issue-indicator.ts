@@ -33,18 +33,12 @@ class PhoneIssueIndicator extends IssueIndicator {
   protected createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
     const { message = "" } = issue;
     const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
-    const confirm = {
-      xtype: "klor.field.checkbox",
-      label: translate("TAG0037", "Confirm"),
-      labelAlign: "right",
-      checked: isConfirmed,
-      listeners: { change: (_box: unknown, isChecked: boolean) => this.confirmWarning(message, isChecked) },
-    };
+    const label = { xtype: "klor.label", text };
     return {
       xtype: "klor.verticalpanel",
       cls: `dpx-issue dpx-issue-${issueType}`,
       halign: "full",
-      items: [{ xtype: "klor.label", text }, ...(issueType === "warning" ? [confirm] : [])],
+      items: issueType === "warning" ? [label, this.createTick(message, isConfirmed)] : [label],
     };
   }
 

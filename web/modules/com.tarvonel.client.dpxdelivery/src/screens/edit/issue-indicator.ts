@@ -1,6 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
 import { KLORLabel, type KLORPanel } from "#toolkit/touch/controls";
+import { translate } from "../../translate.ts";
 
 /** Why a page can't be saved as it is, or what should be looked at before. */
 export interface Issue {
@@ -35,6 +36,9 @@ export function markupOf({ markup, message = "" }: Issue): string {
   return markup ?? escapeMarkup(message);
 }
 
+/** Line and list look less severe where nothing but warnings stands against the save. */
+const ONLY_WARNINGS = "dpx-only-warnings";
+
 /** One line above a page that counts its issues. A tap opens the list, where warnings can be confirmed. */
 export abstract class IssueIndicator extends KLORLabel {
   static override readonly options: LabelOptions & Record<string, unknown> = { hidden: true, cls: "dpx-issues" };
@@ -42,6 +46,7 @@ export abstract class IssueIndicator extends KLORLabel {
   /** By message. */
   readonly #confirmations = new Map<string, boolean>();
   #panel?: KLORPanel;
+  #hasErrors = false;
 
   protected override initialize(): void {
     super.initialize();
@@ -80,6 +85,8 @@ export abstract class IssueIndicator extends KLORLabel {
     if (!issues) return;
     const { errors, warnings } = issues;
     this.#forgetOthers(warnings);
+    this.#hasErrors = errors.length > 0;
+    this.toggleCls(ONLY_WARNINGS, !this.#hasErrors);
     const text = this.countText(errors.length + warnings.length);
     this.setText(text);
     this.#panel?.destroy();
@@ -90,7 +97,7 @@ export abstract class IssueIndicator extends KLORLabel {
       ),
     ];
     this.#panel = KLOR.create("klor.panel", {
-      cls: "dpx-issue-panel",
+      cls: `dpx-issue-panel ${this.#hasErrors ? "" : ONLY_WARNINGS}`,
       modal: true,
       hideOnMaskTap: true,
       width: "80%",
@@ -98,6 +105,24 @@ export abstract class IssueIndicator extends KLORLabel {
       layout: { type: "vbox", align: "stretch" },
       items: this.createList(rows, text),
     });
+  }
+
+  /** Takes a warning upon oneself. With the last one the way to Save is free, and the list goes. */
+  createTick(message: string, isConfirmed: boolean): ItemSettings {
+    const label = translate("TODO", "Save anyway");
+    const confirm = (_box: unknown, isChecked: boolean) => {
+      this.confirmWarning(message, isChecked);
+      if (!this.#hasErrors && !this.hasUnconfirmedIssues()) this.closeList();
+    };
+    return {
+      xtype: "klor.field.checkbox",
+      cls: "dpx-confirm",
+      label,
+      labelAlign: "right",
+      ariaLabel: `${label}: ${message}`,
+      checked: isConfirmed,
+      listeners: { change: confirm },
+    };
   }
 
   /** Warnings with the same text share their tick. One that is gone has to be confirmed anew when it comes back. */
