@@ -193,7 +193,7 @@ export class CheckListEditView extends EditView {
       title: translate("TODO", "Save Changes?"),
       text: translate("TODO", text),
       buttons: [
-        { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui },
+        { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-danger-button" },
         { text: translate("TAG0078", "Save"), itemId: "SAVE", ui, cls: "x-main-button" },
       ],
     });

@@ -175,7 +175,7 @@ export abstract class DocumentView extends View {
       text: translate("TODO", "This document is not finished. If you leave it now, it has to be signed again."),
       buttons: [
         { text: translate("TODO", "Stay"), itemId: "STAY", ui, cls: "x-main-button" },
-        { text: translate("TODO", "Discard Signatures"), itemId: "DISCARD", ui, cls: "x-destroys" },
+        { text: translate("TODO", "Discard Signatures"), itemId: "DISCARD", ui, cls: "x-danger-button" },
       ],
     });
     return this.#forgetOnceAgreed(answer);

@@ -13,7 +13,7 @@ export function confirmCancel(title = ""): Outcome {
     text: title ? `<b>${escapeMarkup(title)}</b><br>${text}` : text,
     buttons: [
       { text: translate("TAG0039", "Continue Editing"), itemId: "CONTINUE", ui, cls: "x-main-button" },
-      { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-destroys" },
+      { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-danger-button" },
     ],
   });
 }
