@@ -34,11 +34,12 @@ class PhoneIssueIndicator extends IssueIndicator {
     const { message = "" } = issue;
     const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
     const label = { xtype: "klor.label", text };
+    const tick = this.createTick(message, isConfirmed, translate("TAG0037", "Confirm"));
     return {
       xtype: "klor.verticalpanel",
       cls: `dpx-issue dpx-issue-${issueType}`,
       halign: "full",
-      items: issueType === "warning" ? [label, this.createTick(message, isConfirmed)] : [label],
+      items: issueType === "warning" ? [label, tick] : [label],
     };
   }
 

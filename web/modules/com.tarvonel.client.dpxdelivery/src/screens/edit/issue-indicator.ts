@@ -108,8 +108,7 @@ export abstract class IssueIndicator extends KLORLabel {
   }
 
   /** Takes a warning upon oneself. With the last one the way to Save is free, and the list goes. */
-  createTick(message: string, isConfirmed: boolean): ItemSettings {
-    const label = translate("TODO", "Save anyway");
+  createTick(message: string, isConfirmed: boolean, label = translate("TODO", "Save anyway")): ItemSettings {
     const confirm = (_box: unknown, isChecked: boolean) => {
       this.confirmWarning(message, isChecked);
       if (!this.#hasErrors && !this.hasUnconfirmedIssues()) this.closeList();
