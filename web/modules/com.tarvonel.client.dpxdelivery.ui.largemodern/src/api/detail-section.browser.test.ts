@@ -90,6 +90,23 @@ async function openLine(text: string, { view, engine, model }: Awaited<ReturnTyp
   return dialog;
 }
 
+it.each([
+  ["laptop", "Note"],
+  ["tablet", undefined], // where a field would bring up keys
+])("begins a line where it can be filled in, so that Enter confirms nothing yet: %s", async (device, place) => {
+  useDevice(device);
+  const fields = [
+    { name: "Product", updateable: false },
+    { name: "Note", label: "Note" },
+  ];
+  const dialog = await openLine("Valve", await showLines({ fields }));
+  const update = vi.spyOn(dialog, "update");
+  KLOR.showDialog(dialog, dialog.getDialogConfig());
+  await userEvent.keyboard("{Enter}");
+  expect(update).not.toHaveBeenCalled();
+  expect((document.activeElement as HTMLInputElement).labels?.[0]?.textContent).toBe(place);
+});
+
 it("offers the choices of a line whose record type is empty and can't be filled in", async () => {
   const picklistValues = [{ value: "Repair", label: "Repair" }];
   const activity = { name: "Activity", dataType: "picklist", picklistValues };
