@@ -7,6 +7,7 @@ import type { ItemSettings } from "../core/container.ts";
 import type { Model } from "../data/model.ts";
 import type { Sorter } from "../data/store.ts";
 import { CellWidgets } from "./cell-widgets.ts";
+import { fitColumns } from "./fitted-columns.ts";
 import { RecordView, type RecordViewOptions } from "./record-view.ts";
 
 export interface Column {
@@ -37,6 +38,8 @@ export interface GridOptions extends RecordViewOptions {
   hideHeaders?: boolean;
   /** Grows with its rows instead of scrolling. */
   autoHeight?: boolean;
+  /** Gives columns without a width the room that their texts need. Only where all rows are drawn. */
+  fitsTexts?: boolean;
   /** Whether a tap on a heading sorts. */
   sortable?: boolean;
   /** How the records came, where the store leaves them in their order. */
@@ -46,6 +49,8 @@ export interface GridOptions extends RecordViewOptions {
   /** What the box above the check marks is called that chooses all records, or none. Without a name there is no such box. */
   checkAllLabel?: string;
 }
+
+type Widths = Pick<Column, "width" | "minWidth" | "maxWidth" | "align" | "heldAt"> & { flex?: number | string };
 
 /** Below this nobody can read a column. The grid scrolls sideways instead. */
 const LEAST_WIDTH = 80;
@@ -59,6 +64,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   static override readonly options: GridOptions & Record<string, unknown> = {
     hideHeaders: false,
     autoHeight: false,
+    fitsTexts: false,
     sortable: true,
     order: undefined,
     title: undefined,
@@ -70,6 +76,8 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   #titleBar?: TitleBar;
   readonly #widgets = new CellWidgets();
   #checkAll?: HTMLInputElement;
+  /** The texts for which the columns are as wide as they are. */
+  #fitted?: string;
 
   protected updateTitle(title: string): void {
     this.#titleBar ??= this.createTitleBar();
@@ -96,6 +104,22 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     super.drawRows();
     this.#widgets.keepWithin(this.bodyElement);
     this.#showWhetherAll();
+    if (this.getFitsTexts()) this.#fitColumns();
+  }
+
+  /** Out of sight nothing can be measured. */
+  #fitColumns(): void {
+    if (!this.element.checkVisibility()) return;
+    const rows = [...this.bodyElement.querySelectorAll<HTMLElement>(":scope > [data-index]")];
+    const first = this.getCheckColumn() ? 1 : 0;
+    const columns = this.getVisibleColumns().map(({ text = "" }, index) => ({
+      heading: text,
+      values: rows.map((row) => row.children[index + first]!.textContent.trim()),
+    }));
+    const texts = JSON.stringify(columns);
+    if (texts === this.#fitted) return;
+    this.#fitted = texts;
+    fitColumns(this.viewElement, columns);
   }
 
   protected override holdsComponents(): boolean {
@@ -113,6 +137,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     this.bodyElement.setAttribute("role", "rowgroup");
     super.initialize();
     if (this.isScrolling()) this.viewElement.dataset["scroll"] = "both";
+    if (this.getFitsTexts()) this.on("painted", this.#fitColumns, this, { own: true });
     this.#drawHeader();
   }
 
@@ -149,6 +174,13 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     return (this.getColumns() ?? []).filter((column) => !column.hidden);
   }
 
+  /** How wide a column is. One that fits its texts follows these without being drawn anew. */
+  #widthsOf(column: Column, index: number): Widths {
+    if (!this.getFitsTexts() || column.width !== undefined || column.widget) return column;
+    const { align, heldAt } = column;
+    return { align, heldAt, flex: `var(--column-${index}, 1)`, minWidth: `var(--least-${index}, ${LEAST_WIDTH}px)` };
+  }
+
   /** Shows or hides a column, or changes its heading. */
   changeColumn(column: Column, changes: Partial<Column>): void {
     Object.assign(column, changes);
@@ -156,14 +188,16 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 
   #drawHeader(): void {
-    const columns = [...(this.getCheckColumn() ? [{ width: CHECK_WIDTH }] : []), ...this.getVisibleColumns()];
-    this.viewElement.style.setProperty("--columns", leastWidthOf(columns));
+    const columns = this.getVisibleColumns();
+    const widths = columns.map((column, index) => this.#widthsOf(column, index));
+    if (this.getCheckColumn()) widths.push({ width: CHECK_WIDTH });
+    this.viewElement.style.setProperty("--columns", leastWidthOf(widths));
     this.viewElement.querySelector(":scope > .x-grid-header")?.remove();
     if (this.getHideHeaders() || !this.bodyElement.parentElement) return;
     const header = Object.assign(document.createElement("div"), { className: "x-grid-header" });
     header.setAttribute("role", "row");
     if (this.getCheckColumn()) header.append(this.#checkHeading());
-    header.append(...this.getVisibleColumns().map((column) => this.#heading(column)));
+    header.append(...columns.map((column, index) => this.#heading(column, widths[index]!)));
     this.viewElement.prepend(header);
   }
 
@@ -190,11 +224,11 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     this.#checkAll.disabled = count === 0;
   }
 
-  #heading(column: Column): HTMLElement {
+  #heading(column: Column, widths: Widths): HTMLElement {
     const heading = document.createElement("div");
     heading.className = `x-cell ${heldClass(column)}`;
     heading.setAttribute("role", column.text ? "columnheader" : "gridcell"); // nothing to read out is no heading
-    heading.style.cssText = widthOf(column);
+    heading.style.cssText = styleOf(widths);
     const isSortable = this.getSortable() && column.sortable !== false && column.dataIndex !== undefined;
     const label = document.createElement(isSortable ? "button" : "span");
     label.textContent = column.text ?? "";
@@ -230,12 +264,12 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
 
   protected drawRow(record: Model): TemplateResult {
     const check = this.getCheckColumn() ? drawCheck(this.isSelected(record)) : nothing;
-    return html`${check}${this.getVisibleColumns().map((column) => {
+    return html`${check}${this.getVisibleColumns().map((column, index) => {
       const kind = column.widget ? "x-cell-widget" : "";
       return html`<div
         class=${["x-cell", kind, heldClass(column), column.cls].filter(Boolean).join(" ")}
         role="gridcell"
-        style=${widthOf(column)}
+        style=${styleOf(this.#widthsOf(column, index))}
       >${this.#drawCell(record, column)}</div>`;
     })}`;
   }
@@ -265,13 +299,13 @@ function heldClass({ heldAt }: Column): string {
   return heldAt === undefined ? "" : "x-cell-held";
 }
 
-function leastWidthOf(columns: Column[]): string {
+function leastWidthOf(columns: Widths[]): string {
   const widths = columns.map(({ width, minWidth }) => length(width ?? minWidth ?? LEAST_WIDTH));
   return `calc(${["0px", ...widths].join(" + ")})`;
 }
 
-function widthOf({ width, minWidth = width ?? LEAST_WIDTH, maxWidth, flex, align, heldAt }: Column): string {
-  const share = width === undefined ? `flex: ${flex ?? 1} 1 0` : `flex: 0 0 ${length(width)}`;
+function styleOf({ width, minWidth = width ?? LEAST_WIDTH, maxWidth, flex, align, heldAt }: Widths): string {
+  const share = width === undefined ? `flex: ${flex ?? 1}` : `flex: 0 0 ${length(width)}`;
   const limits = [
     `min-width: ${length(minWidth)}`,
     maxWidth === undefined ? "" : `max-width: ${length(maxWidth)}`,

@@ -41,9 +41,6 @@ export interface DetailSectionOptions extends PanelOptions, Arrangement {
 
 export interface DetailSection extends Accessors<Required<Arrangement>> {}
 
-/** The first column says which line it is. */
-const NAME_WIDTH = 150;
-
 /** The lines of a page that belong together, such as its parts: how many, what they are, and what can be done with them. */
 export class DetailSection extends KLORPanel<DetailSectionOptions> implements LineSection {
   static override readonly options: Partial<DetailSectionOptions> & Record<string, unknown> = {
@@ -66,6 +63,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
         store: this.getStore(),
         columns: this.#columns(),
         autoHeight: true,
+        fitsTexts: true,
         disableSelection: true,
       }),
     );
@@ -143,7 +141,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
       : factory.createActionColumnWithNavigationBtnDefinition({ isDesktop }, this);
     const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
     const fields = this.#lines.fields.slice(0, maxCols - inFront.length - (this.getShowLastColumn() ? 0 : 1));
-    const name = { minWidth: NAME_WIDTH, heldAt: inFront[0]?.width ?? 0 };
+    const name = { heldAt: inFront[0]?.width ?? 0 }; // it says which line it is
     const columns = fields.map((field, index) => this.createColumnDefinition(field, index === 0 ? name : {}, factory));
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
   }
