@@ -196,6 +196,7 @@ it("serves who has only a keyboard", async () => {
   await pressEnterOn("Start Sync");
   await dataSyncHasSucceeded();
   await press("About");
+  await press("App Reset"); // in the list of sections, from where the keyboard goes to the section with its button
   await press("App Reset");
   await pressEnterOn("No");
   await page.locator("#resetAppButton:focus").waitFor();

@@ -46,6 +46,7 @@ export * from "./core/scroller.ts";
 export * from "./core/viewport.ts";
 export * from "./data/model.ts";
 export * from "./data/store.ts";
+export * from "./fields/beginning.ts";
 export * from "./fields/check-field.ts";
 export * from "./fields/field.ts";
 export * from "./fields/field-set.ts";

@@ -53,6 +53,11 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     this.updateReadonlyUI();
   }
 
+  /** The text stands in the place of the input. */
+  override get focusElement(): HTMLElement {
+    return this.__readOnlyLabel ?? super.focusElement;
+  }
+
   /** Else the same key would press the first button of the dialog that opens. */
   #openByKey(event: KeyboardEvent): void {
     if (event.key !== "Enter" && event.key !== " ") return;

@@ -1,4 +1,4 @@
-import { Component, type Container, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
+import { beginningOf, Component, type Container, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
 import { KLORContainer } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
@@ -18,6 +18,9 @@ type Section = Item & { title?: string; spacer?: boolean; getTitle?(): string | 
 
 /** Between two scrolls, in milliseconds. Busy devices begin to scroll late, and jerk. */
 const PAUSE = 1000;
+
+/** How far below the upper edge one reads, in pixels: less than the lowest section, so that the first one has its turn. */
+const READING = 48;
 
 /** Long content in sections, with a link to each beside it. */
 export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
@@ -89,12 +92,20 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     this.#markSection();
   }
 
-  /** Where the technician reads moves down the frame with the way through the content, so that each section has its turn. */
+  /**
+   * One reads at the upper edge. The last sections can't rise that far: on the last screenful, the place moves down to the
+   * lower edge, so that each has its turn.
+   */
   #markSection(): void {
     if (this.#isChosen) return;
-    const { scrollTop, scrollHeight, clientHeight } = this.#content.innerElement;
-    const line = clientHeight * (scrollTop / Math.max(scrollHeight - clientHeight, 1));
-    const frame = this.#content.element.getBoundingClientRect().y;
+    const { innerElement } = this.#content;
+    const { scrollTop, scrollHeight, clientHeight } = innerElement;
+    const way = scrollHeight - clientHeight;
+    const lastWay = Math.min(way, clientHeight);
+    const rest = way - scrollTop;
+    const share = rest < lastWay ? 1 - rest / lastWay : 0;
+    const line = READING + share * (clientHeight - READING);
+    const frame = innerElement.getBoundingClientRect().y;
     const reached = this.#content
       .getInnerItems()
       .findLastIndex((section) => section.element.getBoundingClientRect().y - frame <= line);
@@ -142,7 +153,9 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
         this.#isChosen = true;
         this.#lastScroll = performance.now();
         this.#mark(link);
-        this.scrollToItem(this.#content.getAt(this.#sectionOf.get(link)!)!);
+        const section = this.#content.getAt(this.#sectionOf.get(link)!)!;
+        this.scrollToItem(section);
+        takeKeyboardTo(section, link);
       });
       added.on("titlechange", (_section, title: string) => link.setHtml(title));
     }
@@ -152,6 +165,11 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     const [target, first] = [section, this.#content.getAt(0)!].map(({ element }) => element.getBoundingClientRect());
     this.#content.getScrollable()?.scrollTo(target!.x - first!.x, target!.y - first!.y, true);
   }
+}
+
+function takeKeyboardTo(section: Component, link: Component): void {
+  Object.assign(section.element, { tabIndex: -1, role: "group" }).setAttribute("aria-labelledby", link.element.id);
+  beginningOf(section).focus({ preventScroll: true }); // the page is on its way there
 }
 
 /** A button for a section with a title, a gap for a spacer, nothing for others. */

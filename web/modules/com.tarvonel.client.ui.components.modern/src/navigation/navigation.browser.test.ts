@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
+import { KLOR } from "#lib/utils";
 import type { Component, Panel } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -76,6 +77,38 @@ describe("long content", () => {
     const { innerElement: column } = nav.getHeaderPanel();
     column.scrollTo({ left: 100 }); // as far as it was when the tablet stood upright
     expect(column.scrollLeft).toBe(0);
+  });
+
+  it.each([
+    [0, "One"],
+    [1500, "Two"], // of which more than half of the screen is full
+    [1850, "Three"],
+    [Number.MAX_SAFE_INTEGER, "Five"], // which can't rise to the upper edge
+  ])("marks what is read at its upper edge, after %d pixels: %s", async (top, title) => {
+    const sections = { One: 900, Two: 900, Three: 900, Four: 100, Five: 100 };
+    const items = Object.entries(sections).map(([title, height]) => ({ xtype: "klor.panel", title, height }));
+    const nav = show("klor.navcontainer", { items, height: 600 });
+    nav.element.querySelector(".klor-nav-sections > .x-inner")!.scrollTo({ top });
+    await vi.waitFor(() => expect(nav.element.querySelector("[aria-current]")?.textContent).toBe(title));
+  });
+
+  it.each([
+    ["its first field that can be edited", true, "Edited", "B"],
+    ["a section without one", true, "Read", "Read"],
+    ["the section on a tablet, where a field would bring up a keyboard", false, "Edited", "Edited"],
+  ])("takes the keyboard to %s", async (_place, isLaptop, title, name) => {
+    vi.spyOn(KLOR.getClient(), "isLaptop").mockReturnValue(isLaptop);
+    const field = (label: string, readOnly: boolean) => ({ xtype: "klor.field.text", label, readOnly });
+    const nav = show("klor.navcontainer", {
+      items: [
+        { xtype: "klor.panel", title: "Read", items: [field("A", true)] },
+        { xtype: "klor.panel", title: "Edited", items: [field("A", true), field("B", false), field("C", false)] },
+      ],
+    });
+    const links = nav.getHeaderPanel().getInnerItems();
+    links.find((link) => link.element.textContent === title)!.element.focus();
+    await userEvent.keyboard("{Enter}");
+    await expect.element(page.elementLocator(document.activeElement!)).toHaveAccessibleName(name);
   });
 
   it("keeps a bar with three parts", () => {

@@ -1,0 +1,24 @@
+import { KLOR } from "#lib/utils";
+import type { Component } from "../core/component.ts";
+import { Container } from "../core/container.ts";
+import { Field } from "./field.ts";
+
+/**
+ * Where the keyboard begins in a form: its first field that can be edited, else the form itself. On a tablet always the form,
+ * since a field would bring up keys that cover half of it.
+ */
+export function beginningOf(form: Component): HTMLElement {
+  const field = KLOR.getClient().isLaptop() ? firstEditable(form) : undefined;
+  return field?.focusElement ?? form.element;
+}
+
+function firstEditable(item: Component): Field | undefined {
+  if (item.element.hidden) return undefined;
+  if (item instanceof Field) return item.getReadOnly() || item.getDisabled() ? undefined : item;
+  if (!(item instanceof Container)) return undefined;
+  for (const each of item.getInnerItems()) {
+    const field = firstEditable(each);
+    if (field) return field;
+  }
+  return undefined;
+}
