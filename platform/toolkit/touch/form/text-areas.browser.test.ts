@@ -3,7 +3,7 @@ import "#lib/framework";
 import { viewport } from "../../core/viewport.ts";
 import { wearLook } from "../../theme/look.ts";
 import "../../theme/structure.ts";
-import { KLORTextAreaFieldExtended } from "./text-areas.ts";
+import { KLORTextAreaField, KLORTextAreaFieldExtended } from "./text-areas.ts";
 
 it("lets Arabic be read from the right, also around a Latin name", () => {
   wearLook();
@@ -31,4 +31,18 @@ it("shows one endless word, as copied messages hold them, without a long wait", 
   viewport().add<KLORTextAreaFieldExtended>(field);
   expect(field.isCut).toBe(true);
   expect(performance.now() - begun).toBeLessThan(10_000); // three times that where letters are kerned
+});
+
+it.each([
+  [KLORTextAreaField, "top"],
+  [KLORTextAreaField, "left"],
+  [KLORTextAreaFieldExtended, "top"],
+] as const)("never cuts a line of a long text through (%o, label at the %s)", (type, labelAlign) => {
+  wearLook();
+  const field = type.create({ label: "Problem", labelAlign, width: 400, value: "Machine stops. ".repeat(200) });
+  viewport().add<KLORTextAreaField>(field);
+  const text = [...field.element.querySelectorAll("*")].find((each) => each.clientHeight < each.scrollHeight)!;
+  const line = Number.parseFloat(getComputedStyle(text).lineHeight);
+  // as it opens, and where one has scrolled to the end
+  expect([text.clientHeight % line, text.scrollHeight % line]).toEqual([0, 0]);
 });

@@ -25,7 +25,8 @@ export interface ExtendedTextAreaOptions extends TextFieldOptions {
   editLink?: string;
 }
 
-const CONTENT = '<div class="klor-editor-link" style="display: none">{{link}}</div><span>{{text}}</span>';
+const CONTENT =
+  '<div class="klor-editor-link" style="display: none">{{link}}</div><span class="klor-long-text">{{text}}</span>';
 
 /** Shows a long text and leaves the editing to a dialog: a tap fires "onreadonlytap". */
 export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAreaOptions> {
@@ -94,8 +95,8 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
 
   /** Whether there is more text than the label can show. */
   get isCut(): boolean {
-    const label = this.__readOnlyLabel;
-    return Boolean(label) && label!.clientHeight < label!.scrollHeight;
+    const text = this.__readOnlyLabel?.querySelector(".klor-long-text");
+    return Boolean(text) && text!.clientHeight < text!.scrollHeight;
   }
 
   showLink(isCut: boolean): void {

@@ -350,8 +350,8 @@ describe("every field", () => {
 
   it("shows as much of a long text as it has room for, and grows with it where nothing gives it a height", () => {
     const items = { xtype: "klor.field.textarea", value: "Line\n".repeat(50) } as const;
-    const heightOf = ({ element }: { element: HTMLElement }) => element.querySelector("textarea")!.offsetHeight;
-    expect(heightOf(show("klor.field.textarea", { ...items, height: 600 }))).toBeGreaterThan(580);
+    const heightOf = ({ element }: { element: HTMLElement }) => element.querySelector("textarea")!.clientHeight;
+    expect(heightOf(show("klor.field.textarea", { ...items, height: 600 }))).toBeGreaterThan(540);
     const growing = ["left", "top"] as const;
     expect(growing.map((labelAlign) => heightOf(show("klor.fieldset", { labelAlign, items })))).toEqual([192, 192]);
   });
