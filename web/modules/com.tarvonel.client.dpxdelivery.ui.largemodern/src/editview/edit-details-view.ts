@@ -4,7 +4,7 @@ import type { LineGrid } from "#modules/com.tarvonel.client.dpxdelivery/src/engi
 import { type IssueIndicator, LinePage, tellNotAdded } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
-import { type Component, define, type Field, type Item, TextField } from "#toolkit/toolkit";
+import { beginningOf, type Component, define, type Item, TextField } from "#toolkit/toolkit";
 import type { DialogConfig } from "#toolkit/touch/popups";
 
 type Way = "Previous" | "Next" | "AddNew";
@@ -34,19 +34,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.#removeBar(),
     ]);
     this.element.tabIndex = -1;
-    this.#beginning.autofocus = true;
-  }
-
-  /**
-   * Where the keyboard begins in a line. On "Done", a second Enter would book what nobody has filled in. On a tablet, a field
-   * would bring up keys that cover the others.
-   */
-  get #beginning(): HTMLElement {
-    if (!KLOR.getClient().isLaptop()) return this.element;
-    const editors = this.sectionModel.shownFields.map(({ fieldName }) => this.down<Field>(`#field_${fieldName}`));
-    return (
-      editors.find((editor) => editor && !editor.getReadOnly() && !editor.getDisabled())?.focusElement ?? this.element
-    );
+    beginningOf(this).autofocus = true; // on "Done", a second Enter would book what nobody has filled in
   }
 
   #fields(): Item {
@@ -166,7 +154,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.showLine();
     }
     // the way that was pressed ends here
-    if (document.activeElement?.matches(":disabled, [hidden]")) this.#beginning.focus();
+    if (document.activeElement?.matches(":disabled, [hidden]")) beginningOf(this).focus();
   }
 
   /** The editors serve all lines: what was cleared in one must not come back in another. */
@@ -189,7 +177,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     const rowIndex = places.find((index) => detailStore.getAt(index)!.data["Id"] === Id);
     if (rowIndex === undefined) return;
     this.#goTo(rowIndex);
-    this.#beginning.focus();
+    beginningOf(this).focus();
   }
 
   // Leaving
