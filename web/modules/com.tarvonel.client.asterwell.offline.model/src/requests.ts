@@ -77,7 +77,7 @@ export interface RecordTypeMapping {
 }
 
 /** A field of a record's page. */
-export type PageFieldInfo = Pick<FieldDescribe, "name" | "type" | "referenceTo"> & { readOnly: boolean };
+export type PageFieldInfo = Pick<FieldDescribe, "name" | "label" | "type" | "referenceTo"> & { readOnly: boolean };
 
 export interface SaveQuestion {
   objectName: string;

@@ -6,12 +6,14 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { saving } from "../saving.ts";
+import { saving, tellOfOffice } from "../saving.ts";
 import { application } from "../screen.ts";
 import type { IBTree } from "./ib-tree.ts";
 import { newMachines, newPlace, type PlaceType } from "./new-records.ts";
 import type { IBNode } from "./node.ts";
 import { type Path, placeBelow } from "./places.ts";
+
+const ADDED_BY_OFFICE = "Only the office can add this.";
 
 /**
  * What the technician changes in the tree. Nothing moves there that is not stored. A sync may bring another tree meanwhile, so
@@ -32,7 +34,7 @@ export class TreeChanges {
   #add(nodeType: NodeType, records: Values[], parent: IBNode): Promise<void> {
     const request = ask("ASTERWELL.CREATE_RECORDS", { objectName: objectOf(nodeType), records });
     return saving(request, async (created) => {
-      if (created.length === 0) return tellOfOffice();
+      if (created.length === 0) return tellOfOffice(records.map(({ Name }) => Name).join(", "), ADDED_BY_OFFICE);
       const nodes = created.map((record) => this.tree.nodeFor(record, nodeType));
       await this.#putBelow(parent, nodes);
       if (nodes[0]) await this.tree.selectTreeNode(nodes[0].id);
@@ -43,7 +45,7 @@ export class TreeChanges {
   clone(machine: IBNode, cascade: boolean): Promise<void> {
     const question = { objectName: objectOf("IB"), targetId: machine.id, cascade };
     return saving(ask("ASTERWELL.CLONE_RECORD", question), (copy) => {
-      return copy ? this.showCopy(copy, machine, cascade) : tellOfOffice();
+      return copy ? this.showCopy(copy, machine, cascade) : tellOfOffice(machine.text, ADDED_BY_OFFICE);
     });
   }
 
@@ -76,11 +78,11 @@ export class TreeChanges {
   }
 
   /** A machine takes all that hangs on it along. */
-  move({ id, nodeType }: IBNode, target: IBNode): Promise<void> {
+  move({ id, nodeType, text }: IBNode, target: IBNode): Promise<void> {
     const place = nodeType === "IB" ? placeBelow(this.#pathOf(target)) : { Parent: target.id };
     const question = { objectName: objectOf(nodeType), record: { Id: id, ...place } };
     return saving(ask("ASTERWELL.UPDATE_IB_HIERARCHY", question), async (isMoved) => {
-      if (!isMoved) return application().showQuickMessage("error", "Only the office can move this.");
+      if (!isMoved) return tellOfOffice(text, "Only the office can move this.");
       const node = this.#find(id);
       if (!node) return;
       await this.#putBelow(target, [node]);
@@ -109,8 +111,4 @@ export class TreeChanges {
   #find(id?: string): IBNode | undefined {
     return this.tree.installedBase.find(id);
   }
-}
-
-function tellOfOffice(): void {
-  application().showQuickMessage("error", "Only the office can add this.");
 }

@@ -100,6 +100,12 @@ export class EditedRecord {
     return Object.keys(this.values).filter((name) => (this.values[name] ?? "") !== (this.#stored[name] ?? ""));
   }
 
+  /** What the page calls them. */
+  get editedLabels(): string[] {
+    const { edited } = this;
+    return this.info.meta.flatMap(({ name, label }) => (edited.includes(name) ? (label ?? name) : []));
+  }
+
   get #edits(): Values {
     return Object.fromEntries(this.edited.map((name) => [name, this.values[name]]));
   }

@@ -336,6 +336,9 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await userEvent.fill(field("Name"), "Press");
   await userEvent.tab();
   await expect.element(page.getByText("Press", { exact: true })).toBeVisible(); // its own name is right
+  await record.showNode(node("seal"));
+  await expect.element(page.getByText("Press: Notes")).toBeVisible();
+  await userEvent.click(page.getByRole("button", { name: "Ok" }));
 });
 
 it("takes back only what the rules warn of", async () => {

@@ -9,7 +9,7 @@ import type { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { isPlace } from "../ibtree/plant-tree.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
-import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
+import { fieldsOf, saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, savesEnd } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
@@ -201,13 +201,14 @@ export class Record extends Container<RecordOptions> {
   async #askAbout(record: EditedRecord): Promise<void> {
     const outcome = record.findings!;
     const isError = outcome.errors.length > 0;
-    const question = { title: headingOf(isError), message: [record.name, ...messagesOf(outcome)].join("\n") };
+    const [title, reasons] = [headingOf(isError), messagesOf(outcome)];
     if (isError) {
-      await alert(question);
+      await alert({ title, message: unsaved(fieldsOf(record.name, record.editedLabels), ...reasons) });
       return record.giveUp();
     }
+    const message = [record.name, ...reasons].join("\n");
     const [yes, no] = [translate("GRLENS001_TAG112"), translate("GRLENS001_TAG098")];
-    const isWanted = await decide({ ...question, yes, no });
+    const isWanted = await decide({ title, message, yes, no });
     if (isWanted) await this.#confirm(record);
     else if (isWanted === false) await record.giveUp(); // after the back key it comes back with the record
   }
