@@ -135,7 +135,7 @@ export function openConflict(
     {
       cls: "tools-conflict-resolution",
       height: "auto",
-      width: showViewInfo ? 520 : 360,
+      width: 520,
       scrollable: "vertical",
       layout: "default",
     },

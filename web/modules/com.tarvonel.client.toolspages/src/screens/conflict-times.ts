@@ -15,9 +15,9 @@ export function convertErrorMessageTimezone(message = ""): string {
     .join("\n");
 }
 
-/** By the device's clock. */
+/** By the device's clock, as all screens write a time. */
 export function formatErrorTime(time: string | Date): string {
-  return DatetimeUtil.getFormattedDatetime(new Date(time), "YYYY-MM-DD HH:mm:ss");
+  return DatetimeUtil.getFormattedDatetime(new Date(time));
 }
 
 /** Leaves a part alone that holds no time. */
@@ -25,6 +25,6 @@ function withDeviceTime(part: string, offset: string): string {
   const start = part.indexOf(":") + 1;
   const moment = new Date(`${part.slice(start).trim().replace(" ", "T")}${offset}`);
   if (Number.isNaN(moment.getTime())) return part;
-  const time = formatErrorTime(moment).replaceAll("-", "\u2011").replace(" ", "\u00a0"); // no line breaks within it
+  const time = formatErrorTime(moment).replaceAll("-", "\u2011").replaceAll(" ", "\u00a0"); // no line breaks within it
   return `${part.slice(0, start)} ${time}`;
 }
