@@ -442,6 +442,7 @@ export class IBTree extends Container<ScreenOptions> {
       if (isOpen) this.#view.uncoverNode(node); // the office may have moved it
       this.#view.markNode(node);
       if (isAfterSync) this.fire("node_selected", node);
+      else this.#view.centerChoice();
       return;
     }
     // a filter may hide it now, or it be another customer's: no sync takes away what somebody may be typing into

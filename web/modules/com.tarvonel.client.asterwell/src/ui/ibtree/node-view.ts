@@ -46,13 +46,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   protected override initialize(): void {
     super.initialize();
     const { lifetime: signal } = this;
-    matchMedia("(orientation: portrait)").addEventListener("change", () => this.#showChoice(), { signal });
-  }
-
-  /** Whoever turns the device has the tree in another place, and the chosen node still in sight. */
-  #showChoice(): void {
-    const [chosen] = this.getSelections();
-    if (chosen && this.isChoiceOpen) this.showRow(this.getStore()!.indexOf(chosen));
+    matchMedia("(orientation: portrait)").addEventListener("change", () => this.centerChoice(), { signal });
   }
 
   /** Leaves these records, with all above and below them, by whichever id a sync has left them. Without any, everything is shown. */
@@ -78,10 +72,12 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return chosen !== undefined && this.getStore()!.indexOf(chosen) >= 0;
   }
 
-  /** Brings the chosen node to where one sees what is in it, too. */
+  /**
+   * Brings the chosen node to where one sees what is in it, too. Whoever turns the device or sets a filter has it among other rows.
+   */
   centerChoice(): void {
     const [chosen] = this.getSelections();
-    if (chosen) this.showRow(this.getStore()!.indexOf(chosen), "center");
+    if (chosen && this.isChoiceOpen) this.showRow(this.getStore()!.indexOf(chosen), "center");
   }
 
   /** The arrow keys go on from the chosen node. */
