@@ -70,7 +70,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await button("Cancel").waitFor();
   await page.evaluate(() => void KLOR.Msg.toast({ text: "Your data has been updated.", duration: 600_000 }));
   await button("Cancel").tap({ trial: true }); // it doesn't wait for the notice to go
-  await page.getByText("Your data has been updated.").tap();
+  await page.getByText("Your data has been updated.").tap({ force: true }); // it makes way
   await page.setViewportSize({ width: 844, height: 390 }); // as the application turns a phone
   await page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
   expect(await button("Done").isDisabled()).toBe(true);

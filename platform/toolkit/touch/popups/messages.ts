@@ -163,40 +163,49 @@ const Msg = {
     }
     toast.down<KLORLabel>("#message")!.setText(text);
     toast.showMenu(duration);
-    return endOfNotice(() => toast!.hideMenu());
+    return endOfNotice(toast.element, () => toast!.hideMenu());
   },
 };
 
 let toast: KLORToast | undefined;
-let hideLatest: (() => void) | undefined;
+let latest: { element: HTMLElement; hide(): void } | undefined;
 
 /** Milliseconds: who taps sooner was about to do so anyway, and hasn't read what came. */
 const READING = 2000;
 let shownAt = 0;
 /** Whether the technician has done something since the latest notice came. */
 let isRead = false;
-const noteReading = () => {
+const noteReading = (input: Event) => {
   isRead = true;
+  if (input instanceof PointerEvent && liesBelow(input)) latest?.hide();
 };
 
-/** Takes a notice away before its time, unless another one has its place. */
-export function endOfNotice(hide: () => void): () => void {
-  hideLatest = hide;
+/** Whether a finger comes down on what the notice covers, which gets the tap. */
+function liesBelow({ target, clientX: x, clientY: y }: PointerEvent): boolean {
+  const { element } = latest!;
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return !element.contains(target as Node) && x >= left && x <= right && y >= top && y <= bottom;
+}
+
+/** Takes a notice away before its time, unless another one has its place. It also makes way for a finger. */
+export function endOfNotice(element: HTMLElement, hide: () => void): () => void {
+  const notice = { element, hide };
+  latest = notice;
   shownAt = performance.now();
   isRead = false;
   for (const input of ["pointerdown", "keydown", "backbutton"]) {
     window.addEventListener(input, noteReading, { capture: true });
   }
   return () => {
-    if (hideLatest === hide) hide();
+    if (latest === notice) hide();
   };
 }
 
 /** For a change of screens: a notice speaks of the one before. "Saved" comes as that one ends by itself, and stays. */
 export function endReadNotice(): void {
   if (!isRead) return;
-  const hide = hideLatest;
-  setTimeout(() => hide === hideLatest && hide?.(), shownAt + READING - performance.now());
+  const notice = latest;
+  setTimeout(() => notice === latest && notice?.hide(), shownAt + READING - performance.now());
 }
 
 KLOR.Msg = Msg;

@@ -89,9 +89,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       if (isOverDialog) this.#notice.hide(); // the last one has the last word
       return isOverDialog ? toastOverDialog(options) : this.#toast(options);
     };
-    const { element } = this.#notice;
-    element.role = "status";
-    element.addEventListener("click", () => this.#notice.hide(), { signal: this.lifetime });
+    this.#notice.element.role = "status";
   }
 
   protected createFeedback(): TabletSyncFeedback {
@@ -182,7 +180,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#notice.setHtml(text);
     KLOR.timer.job(`${this.getId()}.showToast`, duration || TOAST, () => this.#notice.hide());
     this.#notice.show();
-    return endOfNotice(() => this.#notice.hide());
+    return endOfNotice(this.#notice.element, () => this.#notice.hide());
   }
 }
 

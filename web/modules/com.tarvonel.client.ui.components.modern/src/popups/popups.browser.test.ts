@@ -159,6 +159,17 @@ describe("a notice", () => {
     expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Server Error");
   });
 
+  it("makes way for a tap on what it covers", async () => {
+    const { element } = show("klor.button", { text: "Search" });
+    Object.assign(element.style, { position: "fixed", inset: "0 0 auto" });
+    const pressed = vi.fn();
+    element.addEventListener("click", pressed);
+    KLOR.Msg.toast({ text: "Saved" });
+    await userEvent.click(element);
+    expect(pressed).toHaveBeenCalledOnce();
+    await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull());
+  });
+
   it("can be tapped away over a dialog, and outlives it", async () => {
     const dialog = KLOR.showDialog({ xtype: "klor.label", text: "Inside" });
     const notice = () => document.querySelector(".klor-info-dropdown");
