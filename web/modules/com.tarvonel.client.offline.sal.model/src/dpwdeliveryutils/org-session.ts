@@ -1,11 +1,8 @@
 /** What a custom step needs before it goes to the org: a connection, and a session that has not run out. */
 import { isTrue, KLOR, withFallback } from "#lib/utils";
-import { Facade } from "../nativeservice.ts";
+import { AT_ONCE, Facade } from "../nativeservice.ts";
 import { getTranslations, type UserInfo } from "../utils/colleagues.ts";
 import { failure, type StepFailure } from "./step-failure.ts";
-
-/** The device otherwise waits two seconds before it answers. */
-const AT_ONCE = { delay: 1 };
 
 export async function requireConnection(): Promise<void> {
   const answer = Facade.createConnectivityRequest().execute(AT_ONCE);

@@ -2,6 +2,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName, succeeds } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { AT_ONCE } from "../nativeservice.ts";
 import { getSyncManager } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
@@ -46,7 +47,7 @@ function onlineHistory(field: string) {
       const id = key && currentIdOf(key);
       if (!id || !createdDate || isLocalId(id)) return []; // what the server doesn't know has no earlier orders there
       const manager = getSyncManager()!;
-      if (!(await succeeds(manager.checkConnectivity()))) return { isSuccess: false, isConnectivityError: true };
+      if (!(await succeeds(manager.checkConnectivity(AT_ONCE)))) return { isSuccess: false, isConnectivityError: true };
       const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
       const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
       const query = `${await closedOrders()} AND ${isSame} AND ${isEarlier} ORDER BY Name DESC LIMIT 50`;

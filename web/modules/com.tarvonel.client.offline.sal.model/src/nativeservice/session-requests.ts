@@ -24,6 +24,9 @@ const sessionRequests = {
   ExitRequest: plainRequest("EXIT"),
 };
 
+/** For the question whether there is a connection. Waiting makes the answer surer, but not while somebody has tapped a button. */
+export const AT_ONCE = { delay: 1 };
+
 export interface SessionRequests extends RequestsOf<typeof sessionRequests> {}
 
 export interface LoginInfo {

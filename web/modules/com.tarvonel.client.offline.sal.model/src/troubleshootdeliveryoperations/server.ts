@@ -1,12 +1,10 @@
 import { type Outcome, succeeds, withFallback } from "#lib/utils";
+import { AT_ONCE } from "../nativeservice.ts";
 import { getSyncManager } from "../utils/colleagues.ts";
 import type { Failure } from "./requests.ts";
 
-/** The device answers at once: somebody waits. */
-const AT_ONCE = 1;
-
 export function isConnected(): Outcome<boolean> {
-  return succeeds(getSyncManager()!.checkConnectivity({ delay: AT_ONCE }));
+  return succeeds(getSyncManager()!.checkConnectivity(AT_ONCE));
 }
 
 /** What the server has answered, also where that is a failure. */

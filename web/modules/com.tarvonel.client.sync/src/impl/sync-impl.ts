@@ -1,6 +1,7 @@
 import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, succeeds } from "#lib/utils";
+import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
 import { withoutSecrets } from "../syncevent/secrets.ts";
@@ -55,8 +56,6 @@ const REPEATED = [
 const WITHOUT_CONNECTION: SyncType[] = ["LOCATION", "CONFIG_SYNC_REMINDER"];
 const UNREADABLE =
   "The data on this device cannot be read at the moment. Nothing is lost. Please make sure that the device has free space, and try again. Restart it if this message comes back.";
-/** Waiting makes a check surer, but somebody has tapped a button or wants to begin. */
-const AT_ONCE = 1;
 
 /**
  * The console's way to every sync: it decides what the device needs at the start, starts and watches runs, and asks the
@@ -176,7 +175,7 @@ export class SyncImpl extends InformedSync {
   async checkConnectivity(
     context?: unknown,
     callback?: (isConnected: boolean) => void,
-    delay = AT_ONCE,
+    delay = AT_ONCE.delay,
   ): Promise<boolean> {
     const isConnected = await succeeds(this.getSyncManager().checkConnectivity({ delay }));
     callback?.call(context, isConnected);

@@ -1,7 +1,8 @@
 import { News } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, succeeds } from "#lib/utils";
+import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncEvent as Step } from "../syncevent.ts";
-import { isConnected } from "./connection.ts";
+import { checkConnectivity } from "./connection.ts";
 import type { SyncService } from "./sync-service.ts";
 
 const PAUSE = 5000;
@@ -70,7 +71,7 @@ export class AttachmentsOnDemand {
   async #fetch(id: string): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; ) {
       if (this.#cancelled.has(id)) return false;
-      if (await isConnected()) {
+      if (await succeeds(checkConnectivity(AT_ONCE))) {
         await this.manager.downloadOnDemand(id); // the server may have a newer record of it
         const step = new Step({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });
         try {
