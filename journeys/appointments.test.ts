@@ -114,6 +114,24 @@ it("opens an event itself when the device lacks what it is for", async () => {
   await titleBar.getByRole("button").first().tap();
 });
 
+it("lasts as long as before when it gets another start, until its end is chosen", async () => {
+  await button("+ New").tap();
+  const [start, end] = ["Start", "End"].map((which) =>
+    page.getByRole("combobox", { name: `${which} Date and Time` }),
+  ) as [Locator, Locator];
+  const enter = async (time: Locator, value: string) => {
+    await time.fill(value);
+    await time.press("Tab");
+  };
+  await enter(start, "6/16/35 11:30 PM");
+  await expect.poll(() => end.inputValue()).toBe("6/17/35 12:30 AM");
+  await enter(end, "6/17/35 2:00 AM");
+  await enter(start, "6/16/35 10:00 PM");
+  expect(await end.inputValue()).toBe("6/17/35 2:00 AM");
+  await button("Cancel").tap();
+  await button("Discard Changes").tap();
+});
+
 it("is planned from the calendar by keyboard alone", async () => {
   await button("+ New").press("Enter");
   await page.getByRole("textbox", { name: "Subject" }).fill("Clean the van");

@@ -15,6 +15,7 @@ import { define, type Field, type Item } from "#toolkit/toolkit";
 import type { KLORDateTimeField } from "#toolkit/touch/form";
 import { type EventTimes, findErrors, findWarnings, mayBeStored, presentMinute } from "./event-checks.ts";
 import { type EventObject, findEventObject } from "./event-object.ts";
+import { moveEndWith } from "./moving-end.ts";
 import { EventInfoSection, EventTimeSection } from "./sections.ts";
 
 /** Times are kept also while they are typed: the proposed ones would come back in their place. */
@@ -92,6 +93,7 @@ export class CreateEventView extends View {
     this.#texts = EventInfoSection.create({ subjectLength, descriptionLength, takesDescription });
     this.add({ xtype: "klor.navcontainer", flex: 1, items: [this.#times, this.#texts] });
     this.#keepDraft(draft);
+    moveEndWith(this.down<Field>("#startDateTime")!, this.down<Field>("#endDateTime")!);
   }
 
   /** The device may go off, or a sync take the screen away, before the event is stored. */

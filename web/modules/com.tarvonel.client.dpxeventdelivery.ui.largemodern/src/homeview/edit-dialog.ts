@@ -6,6 +6,7 @@ import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/event
 import { swallowClick } from "#toolkit/core/gestures";
 import type { Container, Field, Item } from "#toolkit/toolkit";
 import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";
+import { moveEndWith } from "../eventview/moving-end.ts";
 
 /** The calendar over which an event is edited. */
 export interface EditedCalendar extends CalendarView {
@@ -77,6 +78,7 @@ export function editEvent(
   const dialog = KLOR.showDialog(content, { width: 480, height: "auto", maskTapHandler: cancel });
   view.dialog = dialog;
   const [shownStart, shownEnd] = readTimes(dialog);
+  moveEndWith(dialog.down<Field>("#newStartDate")!, dialog.down<Field>("#newEndDate")!);
   view.on("destroy", close); // a sync may take the whole app away
 
   return new Promise((resolve) =>
