@@ -77,6 +77,8 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
 
   titleBar!: KLORHeaderBar;
   #titleBar!: TitleBar;
+  /** The bars for which the view that is open has no room. */
+  #unwanted: Component[] = [];
 
   protected override initialize(): void {
     super.initialize();
@@ -117,7 +119,17 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#titleBar.show({ ...state, windowTitle }, prior, view);
     if (!state.leftItem) this.isAtExit = !prior || state.disableNavMenu === true;
     if (app) this.hightlightConsoleApp(app);
-    this.navMenu.setHidden(state.disableNavMenu === true);
+    this.#makeRoom(state);
+  }
+
+  /** Bars go after the view between them, once this call is over: it would grow, flash up and lose the place where one was. */
+  #makeRoom({ hideMenuBar, disableNavMenu }: NavigationState): void {
+    const [title, menu] = [this.titleBar.parent!, this.navMenu];
+    this.#unwanted = [...(hideMenuBar === true ? [title] : []), ...(disableNavMenu === true ? [menu] : [])];
+    for (const bar of [title, menu]) if (!this.#unwanted.includes(bar)) bar.show();
+    setTimeout(() => {
+      for (const bar of this.#unwanted) bar.hide();
+    });
   }
 
   /** A title without a tap handler loses the one before, unless it is to be kept. */

@@ -28,7 +28,6 @@ export class TitleBar {
 
   /** `prior` is the state that the back button leads to. */
   show(state: NavigationState, prior: NavigationState | undefined, view?: View): void {
-    this.bar.parent!.setHidden(state.hideMenuBar === true);
     if (view !== this.#view) this.#sides = {};
     this.#view = view;
     if (!state.leftItem) this.#showLeft(state, prior);
