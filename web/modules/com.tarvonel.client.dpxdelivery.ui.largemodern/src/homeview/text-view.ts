@@ -15,6 +15,7 @@ export class TextView extends View {
         xtype: "klor.field.textarea",
         itemId: "editor",
         flex: 1,
+        padding: "8px 16px",
         ariaLabel: title,
         value: this.getOption("text") ?? "",
         readOnly: true,
