@@ -1,5 +1,6 @@
 import type { Event, EventDispatcher } from "#lib/api";
 import { succeeds } from "#lib/utils";
+import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { syncManager } from "./sync-manager.ts";
 
 /** Something on screen that listens until it is gone. */
@@ -17,5 +18,5 @@ export function followConnection(listener: Listener, tell: (isConnected: boolean
     isTold = true;
     tell(data!.isConnected);
   });
-  succeeds(manager.checkConnectivity()).done(tellOnce);
+  succeeds(manager.checkConnectivity(AT_ONCE)).done(tellOnce);
 }
