@@ -109,6 +109,7 @@ async function addPart(product: string): Promise<void> {
 it("edits an order and its lines with one thumb, and leaves exactly that for the next sync", async () => {
   await edit(1);
   await choose("Order Status", "--None--");
+  await button("Work Order").tap(); // which folds the field away
   await isRefused("The field Order Status is required");
   await choose("Order Status", "Closed");
   const problem = await writeProblem("");
@@ -133,8 +134,7 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
   await button("Seal Kit SK-1").first().tap();
   await field("Actual Quantity").fill("150");
   await button("Update").tap();
-  await isRefused("Parts: At most 100 pieces a line.");
-  await button("Seal Kit SK-1").first().tap();
+  await isRefused("Parts: At most 100 pieces a line."); // and is led to that line
   await field("Actual Quantity").fill("4");
   await button("Update").tap();
   await button("Save").tap();
@@ -418,8 +418,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   }
   await edit(6);
   await expect.poll(() => field("City").inputValue()).toBe("Plön");
-  await isRefused("Parts: The field Product is required"); // the part was still being added
-  await button(/^Parts/).tap();
+  await isRefused("Parts: The field Product is required"); // the part was still being added, and its section opens
   await button("No Name").tap();
   await button("Remove").waitFor();
   await field("Product").last().tap();

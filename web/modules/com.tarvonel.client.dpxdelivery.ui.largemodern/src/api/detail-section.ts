@@ -112,9 +112,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.getSectionModel().linkedProcesses;
   }
 
-  openLine({ id, place }: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {
-    const line = id ? this.#lines.find(id) : this.getStore().getAll()[place];
-    if (line) this.#lines.open(line);
+  openLine(line: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {
+    this.#lines.openWrong(line);
   }
 
   doItemTap(_grid: KLORGrid, index: number, _row: HTMLElement, line: Model): void {

@@ -1,6 +1,7 @@
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
+import { type FieldEditor, SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
 import { define } from "#toolkit/toolkit";
+import { KLORAccordionPanel } from "#toolkit/touch/controls";
 
 /** Makes editors for a narrow screen, where the style sheet places them. */
 class PhoneSectionBuilder extends SectionBuilderPlugin {
@@ -10,6 +11,12 @@ class PhoneSectionBuilder extends SectionBuilderPlugin {
   }
 
   protected override __addResponsiveConfig(): void {}
+
+  /** The part of the page in which it stands may be folded. */
+  protected override reveal(editor: FieldEditor): void {
+    editor.up(KLORAccordionPanel)?.setExpanded(true);
+    super.reveal(editor);
+  }
 }
 
 define(

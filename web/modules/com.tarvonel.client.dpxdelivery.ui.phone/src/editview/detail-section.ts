@@ -1,7 +1,7 @@
 import { escapeMarkup } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
-import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { type Issue, SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
@@ -17,7 +17,7 @@ interface Settings extends AccordionOptions {
 }
 
 /** The lines of a page that belong together, such as its parts: each is a way to where it is edited. */
-class DetailSection extends KLORAccordionPanel implements LineSection {
+export class DetailSection extends KLORAccordionPanel implements LineSection {
   declare readonly settings: Settings;
   readonly #lines = new SectionLines(this, true);
   #drawing?: ReturnType<typeof setTimeout>;
@@ -66,6 +66,16 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
         .map((line) => this.#wayTo(line)),
       ...(canAdd ? [this.#addButton()] : []),
     ]);
+  }
+
+  /** Whoever is led here wants to see the lines. */
+  override scrollIntoView(): void {
+    this.setExpanded(true);
+    super.scrollIntoView();
+  }
+
+  openLine(line: NonNullable<Issue["line"]>): void {
+    this.#lines.openWrong(line);
   }
 
   #wayTo(line: Model): Item {

@@ -11,7 +11,7 @@ class EditDetailsView extends LinePage {
     this.addCls("dpx-edit");
     this.setViewInfo({ windowTitle: this.#title, disableNavMenu: true, hideContextMenu: true });
     const update = this.#way(
-      { xtype: "klor.confirmbutton", text: translate("TAG0090", "Update"), handler: () => this.update() },
+      { xtype: "klor.confirmbutton", text: translate("TAG0090", "Update"), handler: () => void this.update() },
       translate(
         "TAG0091",
         "Update line item.  You must tap <b>Save</b> on the {{transactionName}} screen to make the update permanent",
@@ -60,7 +60,7 @@ class EditDetailsView extends LinePage {
   }
 
   /** Takes what was changed over into the line, and goes back to the page. */
-  update(): void {
+  async update(): Promise<void> {
     if (this.isBusy) return;
     const errors = this.confirmChanges();
     if (errors.length === 0) return void this.done();
@@ -68,13 +68,14 @@ class EditDetailsView extends LinePage {
     const text = isMissing
       ? translate("TAG0067", "One or more required fields is blank.  Please enter the information required")
       : errors.map(({ message = "" }) => escapeMarkup(message)).join("<br>");
-    KLOR.Msg.alert({
+    await KLOR.Msg.alert({
       title: isMissing
         ? translate("TAG0053", "Missing Required Item(s)")
         : translate("TAG0052", "Missing or Incorrect Entry"),
       text,
       buttons: [{ text: translate("TAG0076", "Return to editing"), itemId: "RETURN", cls: "x-main-button" }],
     });
+    if (!this.isDestroyed) errors[0]!.errorCorrectionhandler?.();
   }
 
   async deleteRecord(): Promise<void> {

@@ -1,9 +1,10 @@
 import { KLOR } from "#lib/utils";
 import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { EditPage, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { EditPage, type Issue, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define, type Item } from "#toolkit/toolkit";
+import type { DetailSection } from "./detail-section.ts";
 
 /** A record is edited in parts that fold, below each other: its fields, its lines, its files. */
 class EditView extends EditPage {
@@ -75,16 +76,25 @@ class EditView extends EditPage {
     return false;
   }
 
+  protected override showLine(line: NonNullable<Issue["line"]>): void {
+    const lines = this.down<DetailSection>(`#Detail_${line.section}`);
+    if (!lines) return;
+    this.errorCorrectionhandler(lines);
+    lines.openLine(line);
+  }
+
   /** A single issue needs no list. */
   protected override async showIssues(issues: Issues, goOn?: () => void): Promise<void> {
     const { errors, warnings } = issues;
     const [issue, ...others] = [...errors, ...warnings];
     if (others.length > 0) return super.showIssues(issues, goOn);
-    const { message = "" } = issue!;
+    const { message = "", errorCorrectionhandler } = issue!;
     const text = markupOf(issue!);
     if (errors.length > 0 || !goOn) {
       const review = { text: translate("TAG0077", "Review and Update"), itemId: "REVIEW", cls: "x-main-button" };
-      KLOR.Msg.alert({ title: translate("TAG0052", "Missing or Incorrect Entry"), text, buttons: [review] });
+      const title = translate("TAG0052", "Missing or Incorrect Entry");
+      const answer = await KLOR.Msg.alert({ title, text, buttons: [review] });
+      if (answer === "REVIEW" && !this.isDestroyed) errorCorrectionhandler?.();
       return;
     }
     const answer = await KLOR.Msg.confirm({

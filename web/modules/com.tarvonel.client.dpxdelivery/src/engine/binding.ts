@@ -33,6 +33,8 @@ export interface Validation {
   message?: string;
   /** Makes a warning of a valid result. */
   additionalInfo?: { isWarning?: boolean };
+  /** Brings the cause into view. */
+  errorCorrectionhandler?: (...parameters: unknown[]) => void;
   [detail: string]: unknown;
 }
 

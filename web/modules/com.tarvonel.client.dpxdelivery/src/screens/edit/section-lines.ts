@@ -15,6 +15,7 @@ import type {
 import { translate } from "../../translate.ts";
 import type { LineEditingView, LineOptions, LineSection } from "../hosts.ts";
 import { changedLine } from "./changed-line.ts";
+import type { Issue } from "./issue-indicator.ts";
 
 const NUMBERS = ["double", "currency", "int", "percent"];
 
@@ -59,6 +60,12 @@ export class SectionLines {
   #pageLines(): FlatLine[] {
     const { root, layoutId } = this.#model;
     return root.getDataModel().getDetailValueFromPath(`details.${layoutId}`).lines;
+  }
+
+  /** Opens the line that breaks a rule. */
+  openWrong({ id, place }: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {
+    const line = id ? this.find(id) : this.store.getAll()[place];
+    if (line) this.open(line);
   }
 
   /** Opens one line at a time. */

@@ -179,8 +179,13 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       message: text.replace("{{fieldName}}", () => fieldLabel),
       fieldLabel,
       fieldName,
-      errorCorrectionhandler: () => editor.scrollIntoView(),
+      errorCorrectionhandler: () => this.reveal(editor),
     };
+  }
+
+  /** Leads to the editor that keeps a page from being saved. */
+  protected reveal(editor: FieldEditor): void {
+    editor.scrollIntoView();
   }
 
   // What each kind of editor needs
