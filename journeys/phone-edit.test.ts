@@ -129,6 +129,9 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
     expect(await field("Actual Price").inputValue()).toBe(price);
     expect(await read("From Location")).toContain("Van 7");
     await button("Update").tap();
+    await button("Add").waitFor();
+    const { y } = (await button("Add").boundingBox())!; // where the thumb is, for the next one
+    expect(y).toBeLessThan((await button("Save").boundingBox())!.y);
   }
   await button("Parts (5)").waitFor();
   await button("Seal Kit SK-1").first().tap();

@@ -55,6 +55,7 @@ export class DetailSection extends KLORAccordionPanel implements LineSection {
 
   /** Hundreds of lines take a phone a while, and nobody sees them as long as they are folded. */
   #draw(): void {
+    clearTimeout(this.#drawing);
     const { readOnly = false } = this.settings;
     const canAdd = !readOnly && this.getSectionModel().allowNewLines;
     this.setTitle(this.#lines.title);
@@ -101,8 +102,12 @@ export class DetailSection extends KLORAccordionPanel implements LineSection {
     };
   }
 
+  /** The new line has pushed "Add" down, which the thumb finds where it was when the line is filled in. */
   onAddRecordsComplete(_count: number, records: PageDataSet[]): void {
-    if (!this.isDestroyed) this.#lines.openAdded(records);
+    if (this.isDestroyed) return;
+    this.#draw();
+    this.getInnerItems().at(-1)?.element.scrollIntoView({ block: "nearest" });
+    this.#lines.openAdded(records);
   }
 }
 
