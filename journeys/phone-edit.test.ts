@@ -223,6 +223,12 @@ it("keeps the field in sight that is being filled in, when the phone is turned o
   };
   await edit(3);
   await staysInSight("City");
+  // also for somebody who only reads it
+  await field("City").evaluate((field) => {
+    field.blur();
+    field.closest(".x-field")!.scrollIntoView();
+  });
+  await staysInSight("City");
   await button(/^Parts/).tap();
   await button("Seal Kit SK-1").tap();
   await field("Actual Price").tap();

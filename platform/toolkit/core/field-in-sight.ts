@@ -1,10 +1,37 @@
-/** Whoever types goes on seeing the field when the device is turned, or when its keyboard takes half of the screen. */
+/** Where somebody has scrolled to: the first field in sight, and how far below the edge it begins. */
+interface Place {
+  scroller: Element;
+  field: Element;
+  distance: number;
+}
+
+/** Whoever types or reads goes on seeing the field when the device is turned, or when its keyboard takes half of the screen. */
 export function keepFieldInSight(signal: AbortSignal): void {
-  const show = () => {
+  let place: Place | undefined;
+  const show = (place?: Place) => {
     const { activeElement } = document;
     if (activeElement?.matches("input, textarea"))
       activeElement.closest(".x-field")?.scrollIntoView({ block: "nearest" });
+    else if (place?.field.checkVisibility())
+      place.scroller.scrollTop += distanceOf(place.field, place.scroller) - place.distance;
   };
-  // after the page has taken its new shape
-  window.addEventListener("resize", () => requestAnimationFrame(show), { signal });
+  // after the page has taken its new shape, which may scroll it elsewhere
+  const keep = (before = place) => requestAnimationFrame(() => show(before));
+  window.addEventListener("resize", () => keep(), { signal });
+  const remember = ({ target }: Event) => {
+    if (target instanceof Element) place = placeIn(target);
+  };
+  document.addEventListener("scrollend", remember, { capture: true, signal });
+}
+
+/** None at the top of a page: it stays there. */
+function placeIn(scroller: Element): Place | undefined {
+  if (scroller.scrollTop === 0) return undefined;
+  const edge = scroller.getBoundingClientRect().top;
+  const field = [...scroller.querySelectorAll(".x-field")].find((it) => it.getBoundingClientRect().bottom > edge);
+  return field && { scroller, field, distance: distanceOf(field, scroller) };
+}
+
+function distanceOf(field: Element, scroller: Element): number {
+  return field.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
 }
