@@ -173,10 +173,11 @@ it("asks about each warning once, and lists issues where there are several", asy
   await edit(2);
   await choose("Order Status", "--None--");
   await page.locator(".klor-lookup", { hasText: "Account" }).getByRole("button", { name: "Clear" }).tap();
+  await button("Work Order").tap(); // which folds the fields away
   await button("Save").tap();
   await seen("3 Issues Found").waitFor();
-  await seen("The field Account is required").waitFor();
-  await pressBack();
+  await seen("The field Account is required").tap();
+  await field("Account").waitFor();
   await leave();
 
   await edit(2);

@@ -54,13 +54,6 @@ export class IssueIndicator extends SharedIndicator {
       issueHandler: () => this.issueHandlerWrap(issue.errorCorrectionhandler),
     };
   }
-
-  /** Closes the list and brings the cause into view, where there is one to be seen. */
-  issueHandlerWrap(correct?: Issue["errorCorrectionhandler"], ...parameters: unknown[]): void {
-    if (!correct) return;
-    this.closeList();
-    correct(...parameters);
-  }
 }
 
 define(

@@ -33,8 +33,12 @@ class PhoneIssueIndicator extends IssueIndicator {
   protected createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
     const { message = "" } = issue;
     const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
-    const label = { xtype: "klor.label", text };
     const tick = this.createTick(message, isConfirmed, translate("TAG0037", "Confirm"));
+    const { errorCorrectionhandler: correct } = issue;
+    const way = { cls: "dpx-leads-on", iconCls: "icon-chevron-right", iconAlign: "right" };
+    const label = correct
+      ? { xtype: "klor.button", ...way, text, handler: () => this.issueHandlerWrap(correct) }
+      : { xtype: "klor.label", text };
     return {
       xtype: "klor.verticalpanel",
       cls: `dpx-issue dpx-issue-${issueType}`,

@@ -80,6 +80,13 @@ export abstract class IssueIndicator extends KLORLabel {
     this.#panel?.hide();
   }
 
+  /** Closes the list and brings the cause into view, where there is one to be seen. */
+  issueHandlerWrap(correct?: Issue["errorCorrectionhandler"], ...parameters: unknown[]): void {
+    if (!correct) return;
+    this.closeList();
+    correct(...parameters);
+  }
+
   /** Prepares the list; the line itself is shown by `showIssues`. */
   setIssues(issues?: Issues): void {
     if (!issues) return;
