@@ -91,3 +91,26 @@ it.each([
     }
   },
 );
+
+it.each([
+  ["the customer below the order", { woName: "WO-1", account: "Dairy", location: "Kiel" }, ".dpxevent-account"],
+  ["both lines of an office's own words", { techSubject: "Seal exchange\nWO-1" }, ".dpxevent-techSubject"],
+])("has room for %s on a visit of a quarter of an hour, also just before the next one", async (_, words, last) => {
+  const visit = (start: string, end: string) => ({
+    ...words,
+    start: `2026-06-16 ${start}:00`,
+    end: `2026-06-16 ${end}:00`,
+  });
+  const calendar = showCalendar([visit("08:15", "08:30"), visit("08:45", "10:00")], {
+    viewMode: "day",
+    enableEventBars: { eventBarTpl: dayBar },
+  });
+  const view = calendar.setDate(new Date(2026, 5, 16));
+  await vi.waitFor(() => expect(view.rendered).toBe(true));
+  const bar = view.element.querySelector(".event-bar")!;
+  const text = document.createRange();
+  text.selectNodeContents(bar.querySelector(last)!);
+  const [edge, line] = [bar.getBoundingClientRect(), [...text.getClientRects()].at(-1)!];
+  expect(line.left).toBeLessThan(edge.right);
+  expect(line.bottom).toBeLessThanOrEqual(edge.bottom);
+});
