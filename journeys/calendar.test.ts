@@ -106,6 +106,7 @@ it("moves an appointment to where it is dropped, over others only on demand, and
   });
   await holdAndDrag(page, visit, -100);
   await expect.poll(top).toBe(before - 100);
+  await page.getByText("00001026 · Northfield Dairy").waitFor();
   await tap("Cancel");
   await expect.poll(top).toBe(before);
 

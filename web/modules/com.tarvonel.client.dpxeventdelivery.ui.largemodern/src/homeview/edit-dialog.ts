@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -7,6 +7,7 @@ import { swallowClick } from "#toolkit/core/gestures";
 import type { Container, Field, Item } from "#toolkit/toolkit";
 import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";
 import { moveEndWith } from "../eventview/moving-end.ts";
+import { fullName } from "./event-bars.ts";
 
 /** The calendar over which an event is edited. */
 export interface EditedCalendar extends CalendarView {
@@ -68,7 +69,7 @@ export function editEvent(
     cls: "dpxevent-edit-dialog",
     halign: "full",
     items: [
-      header(cancel, () => void save()),
+      header(stored, cancel, () => void save()),
       ...(warning ? [notice(warning)] : []),
       timeField("newStartDate", "Start", times?.orignalStartDate ?? stored.orignalStartDate),
       timeField("newEndDate", "End", times?.orignalEndDate ?? stored.orignalEndDate),
@@ -109,11 +110,14 @@ async function deleteEvent(view: EditedCalendar, { event_id }: CalendarEvent): P
   await view.showOutcome(request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: event_id! }));
 }
 
-function header(cancel: () => void, save: () => void): Item {
+function header(event: CalendarEvent, cancel: () => void, save: () => void): Item {
   return {
     xtype: "klor.headerbar",
     leftItem: { xtype: "klor.button", text: translate("TODO", "Cancel"), handler: cancel },
-    centerItem: translate("TODO", "Select New Start/End Times"),
+    centerItem: [
+      { xtype: "klor.label", text: translate("TODO", "Select New Start/End Times") },
+      { xtype: "klor.label", cls: "dpxevent-edit-name", text: escapeMarkup(fullName(event)) },
+    ],
     rightItem: { xtype: "klor.button", cls: "x-main-button", text: translate("TODO", "Save"), handler: save },
   } as Item;
 }

@@ -38,9 +38,20 @@ export function monthLine(data: Row): TemplateResult {
   return html`<li class="dpxevent-month ${event.moreCount ? "dpxevent-more" : ""}">${monthText(event)}</li>`;
 }
 
-function monthText({ woName, account, subject, moreCount }: Partial<CalendarEvent>): string {
+function monthText(event: Partial<CalendarEvent>): string {
+  const { moreCount } = event;
   if (moreCount) return KLOR.string.substitute(translate("TODO", "{{moreCount}} More..."), { moreCount });
+  return shortName(event);
+}
+
+/** Who is visited, or what else is planned. */
+function shortName({ woName, account, subject }: Partial<CalendarEvent>): string {
   return (woName && account) || subject || noSubject();
+}
+
+/** Tells an appointment from others with the same customer. */
+export function fullName(event: Partial<CalendarEvent>): string {
+  return [event.woName, shortName(event)].filter(Boolean).join(" · ");
 }
 
 function noSubject(): string {
