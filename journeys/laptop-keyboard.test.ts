@@ -79,10 +79,17 @@ it("leads a technician without a mouse through records, and back to where they c
   }
   await enter(wayBack());
   await isOn("WO-00001");
-  await page.evaluate(async () => {
-    const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
-    await view.deliveryEngine.refreshData(); // as after a sync
-  });
+  const refresh = () =>
+    page.evaluate(async () => {
+      const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
+      await view.deliveryEngine.refreshData(); // as after a sync
+    });
+  await refresh();
+  await isOn("WO-00001");
+  await press("Shift+F10");
+  await isOn("Cancel");
+  await refresh();
+  await press("Escape");
   await isOn("WO-00001");
 
   await enter(button("Search"));

@@ -86,6 +86,7 @@ export function editEvent(
     dialog.on("destroy", () => {
       view.un("destroy", close);
       deliveryEngine.allowSyncPopUp();
+      view.takeKeyboard(); // a sync may have drawn the event anew
       resolve();
     }),
   );
