@@ -200,14 +200,13 @@ it("keeps the chosen machine in sight when its order's filter no longer hides do
   await filled.device.page.evaluate(async () => {
     const query = `WITH RECURSIVE Belts (Number) AS (SELECT 100 UNION ALL SELECT Number + 1 FROM Belts WHERE Number < 140)
       INSERT INTO ZAVAZ__Installed_Product__c (Id, Name, LastModifiedDate, ZAVAZ__Site__c, ZAVAZ__Company__c)
-      SELECT 'a0I000000009' || Number || 'EAA', 'Belt ' || Number, LastModifiedDate, ZAVAZ__Site__c, ZAVAZ__Company__c
-      FROM Belts, ZAVAZ__Installed_Product__c WHERE Id = 'a0I000000000001EAA'`;
+      SELECT 'a0I000000009' || Number || 'EAA', 'Belt ' || Number, '2099-01-01', ZAVAZ__Site__c, ZAVAZ__Company__c
+      FROM Belts, ZAVAZ__Installed_Product__c WHERE Name = 'FM-20 No. 1002'`;
     await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });
-  await open(3);
-  await expect.poll(tree).toContain("....[Seal Kit]");
-  await explorer.getByLabel("WO-00003").tap();
-  await expect.poll(tree).toEqual(expect.arrayContaining(["..Belt 140", "....[Seal Kit]"]));
+  await open(2);
+  await explorer.getByLabel("WO-00002").tap();
+  await expect.poll(tree).toEqual(expect.arrayContaining([".Belt 140", ".[FM-20 No. 1002]"]));
 });
 
 it("keeps the tree in sight below dozens of filters, and each of these within reach", async () => {
