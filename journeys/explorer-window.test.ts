@@ -37,6 +37,14 @@ it.for(["tablet", "phone", "laptop"] as const)(
     for (const way of [-200, 200]) await swipe(page, way); // where nothing scrolls, a browser may go back
     device.container.pressBack();
     await page.keyboard.press("Escape");
+
+    // a notice makes way for a finger in the explorer, too
+    await page.evaluate(() => void KLOR.Msg.toast({ text: "Synced", duration: 600_000 }));
+    const notice = page.getByRole("status").filter({ hasText: "Synced" });
+    const { x, y, width, height } = (await notice.boundingBox())!;
+    await page.touchscreen.tap(x + width / 3, y + height / 2);
+    await notice.waitFor({ state: "hidden" });
+
     const user = await explorer.locator("body").evaluate(async () => {
       const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
       const login = Facade.createLoginInfoRequest().execute(undefined);

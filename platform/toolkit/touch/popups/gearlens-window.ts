@@ -4,7 +4,7 @@ import { Component, type PanelOptions } from "#toolkit/toolkit";
 import { releaseOrientation } from "../orientation.ts";
 import { reportTransientState } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
-import { KLORSheet } from "./messages.ts";
+import { KLORSheet, makeWay } from "./messages.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -69,6 +69,9 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
     this.#page = this.add(Component.create({ cls: "grv-app-container" }));
     // the keyboard begins in the page: the Enter key of a scanner would lead back
     Object.assign(this.#frame, { name: "GearlensWindow", src: this.src, title: "Explorer", autofocus: true });
+    this.#frame.addEventListener("load", () => {
+      this.#frame.contentWindow?.addEventListener("pointerdown", makeWay, { capture: true });
+    });
     this.#page.element.append(this.#frame);
     // the back key stays with the page in the window: what lies below must not change unseen
     reportTransientState(this, () => this.#guest?.goBack());

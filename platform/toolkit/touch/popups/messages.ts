@@ -7,6 +7,7 @@ import {
   type MessageBoxOptions,
   type PanelOptions,
   Sheet,
+  swallowClick,
   viewport,
 } from "#toolkit/toolkit";
 import type { KLORLabel } from "../controls/panels.ts";
@@ -161,9 +162,10 @@ const Msg = {
     if (!toast || toast.isDestroyed) {
       toast = KLOR.create("klor.toast", { items: [{ xtype: "klor.label", itemId: "message" }] });
     }
-    toast.down<KLORLabel>("#message")!.setText(text);
-    toast.showMenu(duration);
-    return endOfNotice(toast.element, () => toast!.hideMenu());
+    const notice = toast;
+    notice.down<KLORLabel>("#message")!.setText(text);
+    notice.showMenu(duration);
+    return endOfNotice(notice.element, () => notice.hideMenu());
   },
 };
 
@@ -177,18 +179,20 @@ let shownAt = 0;
 let isRead = false;
 const noteReading = (input: Event) => {
   isRead = true;
-  if (input instanceof PointerEvent && liesBelow(input)) latest?.hide();
+  if (input instanceof PointerEvent) makeWay(input);
 };
 
-/** Whether a finger comes down on what the notice covers, which gets the tap. */
-function liesBelow({ target, clientX: x, clientY: y }: PointerEvent): boolean {
-  const { element } = latest!;
-  const { left, right, top, bottom } = element.getBoundingClientRect();
-  return !element.contains(target as Node) && x >= left && x <= right && y >= top && y <= bottom;
+/** What the notice covers gets the tap, and the notice goes. Nobody means to leave the dialog that it stands above. */
+export function makeWay({ target, clientX: x, clientY: y }: PointerEvent): void {
+  const { left, right, top, bottom } = latest?.element.getBoundingClientRect() ?? new DOMRect();
+  if (x < left || x > right || y < top || y > bottom) return;
+  latest?.hide();
+  if (target instanceof HTMLDialogElement) swallowClick();
 }
 
-/** Takes a notice away before its time, unless another one has its place. It also makes way for a finger. */
+/** Takes a notice away before its time, unless another one has its place. It takes that of the last. */
 export function endOfNotice(element: HTMLElement, hide: () => void): () => void {
+  if (latest?.element !== element) latest?.hide();
   const notice = { element, hide };
   latest = notice;
   shownAt = performance.now();

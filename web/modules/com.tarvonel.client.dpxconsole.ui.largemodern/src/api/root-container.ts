@@ -88,7 +88,6 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     KLOR.Msg.toast = (options) => {
       // menus close with the tap that leads to a notice
       const isOverDialog = document.querySelector("dialog[open]:not([data-side])") !== null;
-      if (isOverDialog) this.#notice.hide(); // the last one has the last word
       return isOverDialog ? toastOverDialog(options) : this.#toast(options);
     };
     this.#notice.element.role = "status";

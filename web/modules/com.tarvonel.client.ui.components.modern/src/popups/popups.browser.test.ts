@@ -159,28 +159,37 @@ describe("a notice", () => {
     expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Server Error");
   });
 
-  it("makes way for a tap on what it covers", async () => {
-    const { element } = show("klor.button", { text: "Search" });
-    Object.assign(element.style, { position: "fixed", inset: "0 0 auto" });
+  const notice = () => document.querySelector(".klor-info-dropdown");
+  /** A tap in the middle of the notice. */
+  const tapNotice = async () => {
+    await Promise.allSettled(document.getAnimations().map(({ finished }) => finished));
+    const { x, y, width, height } = notice()!.getBoundingClientRect();
+    await userEvent.click(document.documentElement, { position: { x: x + width / 2, y: y + height / 2 }, force: true });
+    await vi.waitFor(() => expect(notice()).toBeNull());
+  };
+
+  it.for(["the page", "a dialog"])("makes way for a tap on what it covers in %s", async (place) => {
     const pressed = vi.fn();
-    element.addEventListener("click", pressed);
+    const { element } = show("klor.button", { text: "Search", handler: pressed });
+    const dialog = place === "a dialog" ? KLOR.showDialog({ xtype: "klor.panel" }) : undefined;
+    dialog?.element.append(element);
+    Object.assign(element.style, { position: "fixed", inset: "0 0 auto", height: "100px" });
     KLOR.Msg.toast({ text: "Saved" });
-    await userEvent.click(element);
+    await tapNotice();
     expect(pressed).toHaveBeenCalledOnce();
-    await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull());
+    dialog?.destroy();
   });
 
-  it("can be tapped away over a dialog, and outlives it", async () => {
-    const dialog = KLOR.showDialog({ xtype: "klor.label", text: "Inside" });
-    const notice = () => document.querySelector(".klor-info-dropdown");
+  it("outlives the dialog that it stands above, which no tap on it closes", async () => {
+    const options = { hideOnMaskTap: true, width: 300, height: 200 };
+    const dialog = KLOR.showDialog({ xtype: "klor.label", text: "Inside" }, options);
+    await new Promise((pass) => setTimeout(pass, 1000)); // from then on, a tap beside it closes it
     KLOR.Msg.toast({ text: "Saved" });
+    await tapNotice();
+    expect(dialog.isHidden()).toBe(false);
+    KLOR.Msg.toast({ text: "Sent" });
     dialog.destroy();
     expect(notice()?.checkVisibility()).toBe(true);
-    const next = KLOR.showDialog({ xtype: "klor.label", text: "Inside" });
-    KLOR.Msg.toast({ text: "Sent" });
-    await userEvent.click(notice()!);
-    await vi.waitFor(() => expect(notice()).toBeNull());
-    next.destroy();
   });
 });
 
