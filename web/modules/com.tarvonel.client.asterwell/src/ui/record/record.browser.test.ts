@@ -101,12 +101,17 @@ function answer(name: string, reply: (request: never) => unknown): void {
 }
 
 /** Names and notes that begin with "Bad" and the year 2099 are refused, and those with "New" need a confirmation. */
-async function save({ record: edited, asRead = {}, isConfirmed, dataValidationRules }: SaveQuestion): Promise<object> {
+async function save(question: SaveQuestion): Promise<object> {
+  const { record: edited, asRead = {}, isConfirmed, allowsKnown, dataValidationRules } = question;
   await rules;
   const findings = (isBroken: boolean) =>
     isBroken && dataValidationRules.length > 0 ? [{ message: "Choose <b>another</b> name" }] : [];
   const [errors, warnings] = [/^(Bad|2099)/, /^New/].map((start) =>
-    findings([edited["Name"], edited["Notes"], edited["Installed"]].some((text) => start.test(String(text)))),
+    findings(
+      ["Name", "Notes", "Installed"].some(
+        (name) => start.test(String(edited[name])) && !(allowsKnown && edited[name] === asRead[name]),
+      ),
+    ),
   );
   if (errors!.length > 0 || (warnings!.length > 0 && !isConfirmed)) return { errors, warnings, isSaved: false };
   const changed = Object.entries(edited).filter(([name, value]) => value !== asRead[name]);
@@ -339,6 +344,17 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await record.showNode(node("seal"));
   await expect.element(page.getByText("Press: Notes")).toBeVisible();
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
+});
+
+it("doesn't say of an edit that it is lost for what the record lacked before", async () => {
+  stored.set("pump", { ...PUMP, Notes: "Bad" });
+  await openPage();
+  await userEvent.fill(field("Name"), "Press");
+  await record.showNode(node("seal"));
+  const dialog = page.getByRole("alertdialog");
+  await expect.element(dialog).toHaveTextContent(/^Error\(s\)\s*Press\s*Choose another name\s*Ok$/);
+  expect(saved).toEqual([{ Name: "Press" }]);
+  await userEvent.click(dialog.getByRole("button", { name: "Ok" }));
 });
 
 it("takes back only what the rules warn of", async () => {

@@ -201,14 +201,16 @@ export class Record extends Container<RecordOptions> {
   async #askAbout(record: EditedRecord): Promise<void> {
     const outcome = record.findings!;
     const isError = outcome.errors.length > 0;
-    const [title, reasons] = [headingOf(isError), messagesOf(outcome)];
+    // a right edit is stored, whatever the record lacks besides
+    const isLost = isError && !record.isStored;
+    const subject = isLost ? unsaved(fieldsOf(record.name, record.editedLabels)) : record.name;
+    const question = { title: headingOf(isError), message: [subject, ...messagesOf(outcome)].join("\n") };
     if (isError) {
-      await alert({ title, message: unsaved(fieldsOf(record.name, record.editedLabels), ...reasons) });
+      await alert(question);
       return record.giveUp();
     }
-    const message = [record.name, ...reasons].join("\n");
     const [yes, no] = [translate("GRLENS001_TAG112"), translate("GRLENS001_TAG098")];
-    const isWanted = await decide({ title, message, yes, no });
+    const isWanted = await decide({ ...question, yes, no });
     if (isWanted) await this.#confirm(record);
     else if (isWanted === false) await record.giveUp(); // after the back key it comes back with the record
   }
