@@ -367,8 +367,10 @@ export class IBTree extends Container<ScreenOptions> {
       const shownAlone = this.#filters.launch?.recordIds?.map(currentIdOf);
       this.#view.setEmptyText(translate("GRLENS001_TAG123")); // not before one knows
       // a tree comes with its customer: new records are made for that one
-      this.installedBase.replace(top, records.transients);
-      this.#view.narrowTo(shownAlone);
+      this.#view.keepChoiceInSight(() => {
+        this.installedBase.replace(top, records.transients);
+        this.#view.narrowTo(shownAlone);
+      });
       this.#tellAccount(accountId);
       this.#view.setAriaLabel(this.#head.showAccount(records.accounts));
       this.#head.showFilters(this.#filters);
@@ -442,7 +444,6 @@ export class IBTree extends Container<ScreenOptions> {
       if (isOpen) this.#view.uncoverNode(node); // the office may have moved it
       this.#view.markNode(node);
       if (isAfterSync) this.fire("node_selected", node);
-      else this.#view.centerChoice();
       return;
     }
     // a filter may hide it now, or it be another customer's: no sync takes away what somebody may be typing into

@@ -72,9 +72,21 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return chosen !== undefined && this.getStore()!.indexOf(chosen) >= 0;
   }
 
-  /**
-   * Brings the chosen node to where one sees what is in it, too. Whoever turns the device or sets a filter has it among other rows.
-   */
+  /** Other rows come, among which the chosen node could be lost. Who has scrolled away from it stays where they are. */
+  keepChoiceInSight(showOthers: () => void): void {
+    const wasInSight = this.#isChoiceInSight;
+    showOthers();
+    if (wasInSight && !this.#isChoiceInSight) this.centerChoice();
+  }
+
+  get #isChoiceInSight(): boolean {
+    const [chosen] = this.getSelections();
+    const top = chosen ? this.getStore()!.indexOf(chosen) * this.getItemHeight()! : -1;
+    const { scrollTop, clientHeight } = this.viewElement;
+    return top >= scrollTop && top < scrollTop + clientHeight;
+  }
+
+  /** Brings the chosen node to where one sees what is in it, too. */
   centerChoice(): void {
     const [chosen] = this.getSelections();
     if (chosen && this.isChoiceOpen) this.showRow(this.getStore()!.indexOf(chosen), "center");
