@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { offerAsOptions, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
+import { isWriting, offerAsOptions, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -59,10 +59,12 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     return this.__readOnlyLabel ?? super.focusElement;
   }
 
-  /** Else the same key would press the first button of the dialog that opens. */
+  /** What is typed goes on in the dialog that opens. A key that only opens would press a button there. */
   #openByKey(event: KeyboardEvent): void {
-    if (event.key !== "Enter" && event.key !== " ") return;
-    event.preventDefault();
+    const isOpening = event.key === "Enter" || event.key === " ";
+    const mayWrite = !this.getReadOnly() && !this.getDisabled();
+    if (!isOpening && !(mayWrite && isWriting(event))) return;
+    if (isOpening) event.preventDefault();
     this.onreadonlytap();
   }
 

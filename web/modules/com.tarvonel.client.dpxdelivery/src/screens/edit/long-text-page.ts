@@ -24,6 +24,7 @@ export abstract class LongTextPage extends View {
       enableBarcode: KLOR.getClient().isBarCodeEnabled(),
       isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
     });
+    this.#editor.input.autofocus = true; // a dialog has the keyboard there at once: the key that has opened it may be a letter
     this.#editor.on("painted", () => this.#editor.focusElement.focus(), undefined, { single: true });
   }
 

@@ -1,4 +1,5 @@
 import { escapeMarkup } from "#lib/utils";
+import { isWriting } from "#toolkit/toolkit";
 import { KLORLookupField } from "#toolkit/touch/form";
 import type { DPXPageField, Pair } from "../../engine.ts";
 
@@ -12,6 +13,17 @@ declare module "#lib/utils" {
 export class LookupField extends KLORLookupField {
   compositionMetamodel?: DPXPageField;
   #leadsOn = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.input.addEventListener("keydown", (event) => this.#searchByLetter(event), { signal: this.lifetime });
+  }
+
+  /** The search opens at once and has the keyboard: the letter and all that follow go there. */
+  #searchByLetter(event: KeyboardEvent): void {
+    const isFixed = this.getReadOnly() || this.getDisabled();
+    if (isWriting(event) && event.key !== " " && !isFixed) this.fire("ontap", this, this.getValueHandler());
+  }
 
   override setValueHandler(given: unknown): void {
     const value = named(given);
