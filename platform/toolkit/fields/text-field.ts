@@ -91,8 +91,9 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     input.addEventListener("change", () => this.reportTyped(), { signal });
     input.addEventListener("keyup", (event) => this.#handleKey(event), { signal });
     this.icon("x-clear-icon").addEventListener("click", (event) => this.onClearIconTap(event), { signal });
-    // whoever types, leaves with Tab and types on must not empty what stands there; what is only chosen has no other way
-    if (!input.readOnly) for (const button of this.inputElement.querySelectorAll("button")) button.tabIndex = -1;
+    // whoever types, leaves with Tab and types on must not empty what stands there
+    for (const button of this.inputElement.querySelectorAll("button")) button.tabIndex = -1;
+    if (input.readOnly) input.addEventListener("keydown", (event) => this.#clearByKey(event), { signal });
     super.initialize();
     this.initBarcode();
     this.showClearIcon();
@@ -214,6 +215,14 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   protected onClearIconTap(event: Event): void {
     this.fireAction("clearicontap", [this, this.input, event], () => this.doClearIconTapWrap());
     this.element.dispatchEvent(new Event("change", { bubbles: true })); // as after typing: pages watch for unsaved work
+  }
+
+  /** What is only chosen is cleared by the keys that clear a text, and comes back by the one that brings a text back. */
+  #clearByKey({ key, ctrlKey, metaKey }: KeyboardEvent): void {
+    const isClearing = (key === "Delete" || key === "Backspace") && this.input.value !== "";
+    const isUndoing = key === "z" && (ctrlKey || metaKey) && this.#saved !== undefined;
+    const icon = this.icon("x-clear-icon");
+    if ((isClearing || isUndoing) && !icon.hidden) icon.click();
   }
 
   protected doClearIconTapWrap(): false | undefined {
