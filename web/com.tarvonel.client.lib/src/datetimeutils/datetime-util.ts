@@ -221,13 +221,22 @@ export class DatetimeUtil extends BaseObject {
   }
 
   /**
-   * Reads what somebody types by a format, or a day alone, which begins at midnight. A storage text; empty for what is neither.
-   * Years may have two digits, and those of `known` name its own year.
+   * Reads what somebody types by a format, or a day alone, which begins at midnight, or the time alone, which belongs to the
+   * day of `known` or else to today. A storage text; empty for what is none of these. Years may have two digits, and those of
+   * `known` name its own year.
    */
   static readTyped(text: string, format: string, known?: Date): string {
     const formats = [format, DatetimeUtil.#dateFormat];
-    const clock = readTypedTime(text, formats, DatetimeUtil.#locale, known?.getFullYear());
+    const whole = readTypedTime(text, formats, DatetimeUtil.#locale, known?.getFullYear());
+    const hasTime = format.includes(DatetimeUtil.#timeFormat);
+    const clock = Number.isNaN(whole) && hasTime ? DatetimeUtil.#readTimeOfDay(text, known) : whole;
     return Number.isNaN(clock) ? "" : saved(clock);
+  }
+
+  static #readTimeOfDay(text: string, day = new Date()): number {
+    const time = readDisplayedTime(text, [DatetimeUtil.#timeFormat, "HH:mm"], DatetimeUtil.#locale) % DAY;
+    const clock = day.getTime() + DatetimeUtil.#zone.offsetAt(day.getTime());
+    return Math.floor(clock / DAY) * DAY + time;
   }
 
   /** The start of the named day on the device's clock, so that the date reads the same wherever the technician is. */

@@ -24,6 +24,10 @@ it.each([
   ["M/D/YY", "h:mm A", "1/2/00", "1900-01-02 00:00:00"],
   ["DD.MM.YYYY", "HH:mm", "3.6.09 7:05", "2009-06-03 07:05:00"],
   ["DD.MM.YYYY", "HH:mm", "3/6/2009 07.05", "2009-06-03 07:05:00"],
+  ["M/D/YY", "h:mm A", "2:30pm", "1900-01-05 14:30:00"],
+  ["M/D/YY", "h:mm A", "14:30", "1900-01-05 14:30:00"],
+  ["DD.MM.YYYY", "HH:mm", "7:05", "1900-01-05 07:05:00"],
+  ["DD.MM.YYYY", "HH:mm", "7.5.", ""],
   ["DD.MM.YYYY", "HH:mm", "31.6.2009", ""],
   ["DD.MM.YYYY", "HH:mm", "3.6.200", ""],
   ["DD.MM.YYYY", "HH:mm", "3.6.2009 7:", ""],
@@ -32,5 +36,5 @@ it.each([
   DatetimeUtil.setLocale("en");
   DatetimeUtil.setDateFormat(dateFormat);
   DatetimeUtil.setTimeFormat(timeFormat);
-  expect(DatetimeUtil.readTyped(typed, DatetimeUtil.getDefaultDatetimeFormat(), new Date(1900, 0))).toBe(time);
+  expect(DatetimeUtil.readTyped(typed, DatetimeUtil.getDefaultDatetimeFormat(), new Date(1900, 0, 5, 12))).toBe(time);
 });
