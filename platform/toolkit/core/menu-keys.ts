@@ -1,7 +1,12 @@
 import { isWriting, TypeAhead } from "./type-ahead.ts";
 
+/** Which arrow leads to the next button, and which to the one before. */
+type Steps = Record<string, number>;
+const DOWN: Steps = { ArrowDown: 1, ArrowUp: -1 };
+export const SIDEWAYS: Steps = { ArrowRight: 1, ArrowLeft: -1 };
+
 /** Leads from one button of a menu to the next, and round at its ends. First letters lead to where they stand: some menus are long. */
-export function moveByKeys(menu: HTMLElement, signal: AbortSignal): void {
+export function moveByKeys(menu: HTMLElement, signal: AbortSignal, steps = DOWN): void {
   const typeAhead = new TypeAhead();
   const move = (event: KeyboardEvent) => {
     const buttons = [...menu.querySelectorAll("button")].filter(
@@ -9,7 +14,7 @@ export function moveByKeys(menu: HTMLElement, signal: AbortSignal): void {
     );
     const place = buttons.indexOf(document.activeElement as HTMLButtonElement);
     if (place < 0) return;
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const step = steps[event.key];
     const texts = () => buttons.map(({ textContent }) => textContent.trim());
     const next = isWriting(event) ? typeAhead.find(event, texts(), place) : step && (place + step) % buttons.length;
     if (next === undefined) return;
@@ -17,4 +22,15 @@ export function moveByKeys(menu: HTMLElement, signal: AbortSignal): void {
     buttons.at(next)!.focus();
   };
   menu.addEventListener("keydown", move, { signal });
+}
+
+/** Has the tab key pass many buttons in one step: it comes to the one that was used last, and the arrows lead to the others. */
+export function joinTabStops(group: HTMLElement, signal: AbortSignal, steps = DOWN): void {
+  moveByKeys(group, signal, steps);
+  group.addEventListener("focusin", ({ target }) => stopTabAt(group, target), { signal });
+  stopTabAt(group, group.querySelector("button"));
+}
+
+export function stopTabAt(group: HTMLElement, stop: EventTarget | null): void {
+  for (const button of group.querySelectorAll("button")) button.tabIndex = button === stop ? 0 : -1;
 }

@@ -4,6 +4,7 @@ import { captionMarkup } from "../core/captions.ts";
 import type { Length } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import type { ItemSettings } from "../core/container.ts";
+import { joinTabStops, SIDEWAYS } from "../core/menu-keys.ts";
 import type { Model } from "../data/model.ts";
 import type { Sorter } from "../data/store.ts";
 import { CellWidgets } from "./cell-widgets.ts";
@@ -199,6 +200,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     if (this.getCheckColumn()) header.append(this.#checkHeading());
     header.append(...columns.map((column, index) => this.#heading(column, widths[index]!)));
     this.viewElement.prepend(header);
+    joinTabStops(header, this.lifetime, SIDEWAYS);
   }
 
   #checkHeading(): HTMLElement {

@@ -1,4 +1,13 @@
-import { beginningOf, Component, type Container, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
+import {
+  beginningOf,
+  Component,
+  type Container,
+  type ContainerOptions,
+  define,
+  type Item,
+  joinTabStops,
+  stopTabAt,
+} from "#toolkit/toolkit";
 import { KLORContainer } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
@@ -59,6 +68,8 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   protected override initialize(): void {
     super.initialize();
     this.addPanels([this.settings.items ?? []].flat());
+    joinTabStops(this.#links.innerElement, this.lifetime);
+    this.#links.innerElement.tabIndex = -1; // its links bring it along
     const { innerElement } = this.#content;
     const options = { passive: true, signal: this.lifetime };
     for (const event of ["pointerdown", "wheel", "keydown"]) {
@@ -116,6 +127,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   #mark(current?: Component): void {
     if (!current || current.element.ariaCurrent) return;
     for (const link of this.#links.getInnerItems()) link.element.ariaCurrent = link === current ? "true" : null;
+    stopTabAt(this.#links.innerElement, current.element);
     current.element.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
