@@ -81,6 +81,7 @@ export class Floating {
       layer.addEventListener("cancel", (event) => event.cancelable && this.#leave(event, "escape"), { signal });
       layer.addEventListener("close", (event) => this.#leaveForced(event, layer), { signal });
       layer.addEventListener("click", (event) => event.target === layer && this.#leave(event, "masktap"), { signal });
+      layer.addEventListener("keydown", (event) => goRound(event, layer), { signal });
       layer.showModal();
     } else {
       layer.popover = "manual";
@@ -160,6 +161,20 @@ export class Floating {
       : [component.getLeft(), component.getTop()].map((side) => Number.parseFloat(String(side ?? 0)));
     Object.assign(component.element.style, { position: "absolute", left: `${x}px`, top: `${y}px` });
   }
+}
+
+const TAB_STOPS = "a[href], button, input, textarea, iframe, [tabindex]";
+
+/** Leads the tab key from the end of a dialog to its beginning, and back: between them stand all the browser's own buttons. */
+function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
+  if (event.key !== "Tab" || event.defaultPrevented) return;
+  const isStop = (element: HTMLElement) =>
+    element.tabIndex >= 0 && !element.matches(":disabled") && element.checkVisibility({ visibilityProperty: true });
+  const stops = [...dialog.querySelectorAll<HTMLElement>(TAB_STOPS)].filter(isStop);
+  const [end, beginning] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  if (!end || document.activeElement !== end) return;
+  event.preventDefault();
+  beginning!.focus();
 }
 
 /** A modal dialog lets nobody touch what stands outside of it. */
