@@ -112,6 +112,9 @@ export abstract class IssueIndicator extends KLORLabel {
       layout: { type: "vbox", align: "stretch" },
       items: this.createList(rows, text),
     });
+    const next = this.#hasErrors ? ".dpx-issue button" : ".dpx-confirm input";
+    const beginning = this.#panel!.element.querySelector<HTMLElement>(next);
+    if (beginning) beginning.autofocus = true; // above it stands what closes the list
   }
 
   /** Takes a warning upon oneself. With the last one the way to Save is free, and the list goes. */
