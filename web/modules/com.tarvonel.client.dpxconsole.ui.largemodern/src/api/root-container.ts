@@ -9,7 +9,7 @@ import {
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import { type Component, define, type Item } from "#toolkit/toolkit";
+import { type Component, define, type Item, joinTabStops, SIDEWAYS, stopTabAt } from "#toolkit/toolkit";
 import { endOfNotice, type ToastOptions } from "#toolkit/touch/popups/messages";
 import { TabletSyncFeedback } from "./sync-feedback.ts";
 import { TitleBar } from "./title-bar.ts";
@@ -91,6 +91,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       return isOverDialog ? toastOverDialog(options) : this.#toast(options);
     };
     this.#notice.element.role = "status";
+    joinTabStops(this.navMenu.element, this.lifetime, SIDEWAYS);
   }
 
   protected createFeedback(): TabletSyncFeedback {
@@ -107,7 +108,8 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
 
   override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
     const { activeElement } = document;
-    if (this.titleBar.element.contains(activeElement)) (activeElement as HTMLElement).blur(); // its buttons change
+    const isInFrame = [this.titleBar, this.navMenu].some(({ element }) => element.contains(activeElement));
+    if (isInFrame) (activeElement as HTMLElement).blur(); // who has opened a view there goes on in it
     super.handleStateChange(...change);
   }
 
@@ -180,7 +182,9 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
 
   hightlightConsoleApp(app: ConcreteConsoleApp): void {
     const button = this.launchButtons.find(({ consoleAppId }) => consoleAppId === app.getAppTypeId());
-    if (button) this.navMenu.setPressedButtons([button]);
+    if (!button) return;
+    this.navMenu.setPressedButtons([button]);
+    stopTabAt(this.navMenu.element, button.element);
   }
 
   get #notice(): Component {

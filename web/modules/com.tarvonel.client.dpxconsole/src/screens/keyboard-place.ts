@@ -8,12 +8,15 @@ const CONTROLS = "a[href], button, input, textarea, [role][tabindex='0']";
  */
 export class KeyboardPlace {
   #last?: { control: HTMLElement; name: string };
+  /** Sees what comes into a view where there was no place for the keyboard yet, such as the rows of a list. */
+  #watch?: MutationObserver;
 
   constructor(
     private readonly view: HTMLElement,
     signal: AbortSignal,
   ) {
     view.addEventListener("focusin", ({ target }) => this.#remember(target as HTMLElement), { signal });
+    signal.addEventListener("abort", () => this.#watch?.disconnect());
   }
 
   #remember(control: HTMLElement): void {
@@ -22,6 +25,7 @@ export class KeyboardPlace {
 
   /** Does nothing while the technician is somewhere else, as in a dialog, or has only just started the application. */
   take(beginning?: HTMLElement): void {
+    this.#watch?.disconnect();
     const isAtWork = KLOR.getClient().isLaptop() && navigator.userActivation.hasBeenActive;
     if (!isAtWork || !this.view.checkVisibility() || !isNowhere()) return;
     const controls = [...this.view.querySelectorAll<HTMLElement>(CONTROLS)];
@@ -32,6 +36,8 @@ export class KeyboardPlace {
       if (control === first) (first as HTMLInputElement).select(); // what is typed takes its place, as after the tab key
       return;
     }
+    this.#watch = new MutationObserver(() => this.take(beginning));
+    this.#watch.observe(this.view, { childList: true, subtree: true });
   }
 
   /** Rows and appointments may have been drawn anew meanwhile. Others of the same name may be out of sight. */
