@@ -16,7 +16,7 @@ import {
   lostAnswers,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
-import { define, type Item } from "#toolkit/toolkit";
+import { beginningOf, define, type Item } from "#toolkit/toolkit";
 import { EditView } from "../editview/edit-view.ts";
 import { AnswerDraft } from "./answer-draft.ts";
 import "./checklist-issue-indicator.ts";
@@ -55,9 +55,18 @@ export class CheckListEditView extends EditView {
   }
 
   protected override createSectionContainer(page: DPXPageMetaModel): void {
-    this.#bar = this.add<SectionBar>(SectionBar.create({ view: this }));
     this.#sections = this.add<CheckListSections>(CheckListSections.create({ model: page, view: this }));
-    this.#sections.on("activeitemchange", () => this.updateSectionNavBar());
+    // stands above the questions, and is where the keyboard comes to from the last one
+    this.#bar = this.add<SectionBar>(SectionBar.create({ view: this }));
+    this.#sections.on("activeitemchange", () => {
+      this.updateSectionNavBar();
+      this.keyboardBeginning?.focus();
+    });
+  }
+
+  protected override get keyboardBeginning(): HTMLElement | undefined {
+    const section = this.#sections?.getActiveItem();
+    return section && beginningOf(section);
   }
 
   getSectionModels(): DPXPageSection[] {
@@ -90,12 +99,17 @@ export class CheckListEditView extends EditView {
 
   doNextSection(): void {
     this.#sections.showNextItem();
-    if (!this.pageModel.isDisplayOnly) this.quickSave();
+    this.#saveOnTheWay();
   }
 
   doPreviousSection(): void {
     this.#sections.showPreviousItem();
-    if (!this.pageModel.isDisplayOnly) this.quickSave();
+    this.#saveOnTheWay();
+  }
+
+  /** Once the other section has the keyboard: a save takes it away, and gives it back to where it was. */
+  #saveOnTheWay(): void {
+    if (!this.pageModel.isDisplayOnly) setTimeout(() => this.isDestroyed || this.quickSave());
   }
 
   // Answers that aren't saved yet
@@ -194,7 +208,7 @@ export class CheckListEditView extends EditView {
       text: translate("TODO", text),
       buttons: [
         { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-danger-button" },
-        { text: translate("TAG0078", "Save"), itemId: "SAVE", ui, cls: "x-main-button" },
+        { text: translate("TAG0078", "Save"), itemId: "SAVE", ui, cls: "x-main-button", autofocus: true },
       ],
     });
     if (answer === "SAVE") this.saveNoValidation();

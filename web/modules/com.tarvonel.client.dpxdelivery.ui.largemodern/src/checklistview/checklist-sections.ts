@@ -57,7 +57,8 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
   }
 
   #addCard(itemId: string, items: Item | Item[]): void {
-    this.add({ xtype: "klor.container", itemId, cls: "dpx-questions", scrollable: "vertical", items });
+    const card = this.add({ xtype: "klor.container", itemId, cls: "dpx-questions", scrollable: "vertical", items });
+    card.element.tabIndex = -1; // the keyboard begins there where nothing is to be filled in
   }
 
   get count(): number {
