@@ -80,7 +80,10 @@ export class ResultsView extends SearchView {
       defaultRecordLimit: defaultResultsMaxCount,
       onlineSearchEnabled: isTrue(KLOR.getClient().getApplicationParameter("enable-online-search")),
       listeners: {
-        search: (_bar: DpxSearchBar, includesOnline: boolean) => this.#searchAnew(includesOnline),
+        search: async (_bar: DpxSearchBar, includesOnline: boolean, isByKey: boolean) => {
+          await this.#searchAnew(includesOnline);
+          if (isByKey) this.#goOnByKeys();
+        },
         limit: (_bar: DpxSearchBar, recordLimit: number) => this.#showMore(recordLimit),
         reset: () => this.#reset(),
       },
@@ -117,9 +120,19 @@ export class ResultsView extends SearchView {
     ]);
   }
 
-  #searchAnew(includesOnline: boolean): void {
-    void this.#findAnew(this.#bar.getCriteria(), includesOnline);
+  #searchAnew(includesOnline: boolean): Promise<void> {
+    const searching = this.#findAnew(this.#bar.getCriteria(), includesOnline);
     this.#remember();
+    return searching;
+  }
+
+  /** From the search term to the first row that was found, or the title that it is folded under. */
+  #goOnByKeys(): void {
+    const isTypingOn = !this.#bar.isAnswered();
+    if (this.isDestroyed || isTypingOn || !this.#bar.element.contains(document.activeElement)) return;
+    const found = this.#grids.find((grid) => grid.getStore()!.getCount() > 0);
+    if (found?.collapsed) found.getTitleBar()!.element.focus();
+    else found?.focusRow(0);
   }
 
   /** Searches as if the technician had asked for that; what isn't told stays as they left it. */
@@ -131,7 +144,7 @@ export class ResultsView extends SearchView {
       operator: Operator ?? operator,
       recordLimit: RecordLimit ?? recordLimit,
     });
-    this.#searchAnew(includeOnline);
+    void this.#searchAnew(includeOnline);
   }
 
   performSearch(search: SearchOrder): void {

@@ -21,9 +21,9 @@ export interface SearchBarOptions extends BoxPanelOptions {
 const ONE_TAP = 500;
 
 /**
- * What to look for, and where. Its button fires "search" (bar, whether also on the server); once that is answered, and until
- * something changes, it fires "reset" (bar) and takes everything back to the beginning. Who wants to see more of what was found
- * needs no button: "limit" (bar, number of records).
+ * What to look for, and where. Its button fires "search" (bar, whether also on the server, whether by a key); once that is
+ * answered, and until something changes, it fires "reset" (bar) and takes everything back to the beginning. Who wants to see more
+ * of what was found needs no button: "limit" (bar, number of records).
  */
 export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** What the results on screen answer. */
@@ -128,17 +128,17 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   #handleChange(): void {
-    if (this.#isResetting && (!this.#isAnswered() || this.#online.isChecked())) this.#offerReset(false);
+    if (this.#isResetting && (!this.isAnswered() || this.#online.isChecked())) this.#offerReset(false);
   }
 
   /** Whether the results on screen are what the bar asks for, be it more or fewer of them. */
-  #isAnswered(): boolean {
+  isAnswered(): boolean {
     const { operator, keyWord } = this.getCriteria();
     return operator === this.#answered?.operator && keyWord === this.#answered.keyWord;
   }
 
   #changeLimit(): void {
-    if (!this.#isAnswered()) return;
+    if (!this.isAnswered()) return;
     this.#answered = this.getCriteria();
     if (!this.#online.isChecked()) this.#offerReset();
     this.fire("limit", this, this.#answered.recordLimit);
@@ -163,11 +163,11 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** On a tablet, the keys would cover what is found. */
   #searchByKey(field: KLORTextField): void {
     if (!KLOR.getClient().isLaptop()) field.blur();
-    this.#search();
+    this.#search(true);
   }
 
-  #search(): void {
-    this.fire("search", this, this.#online.isChecked());
+  #search(isByKey = false): void {
+    this.fire("search", this, this.#online.isChecked(), isByKey);
   }
 
   #reset(): void {
