@@ -109,6 +109,57 @@ it("leads a technician without a mouse through records, and back to where they c
   await isOn("pump");
 });
 
+it("loses no key of who types at once into a lookup, a long text or a time, and passes lists and headings in one step", async () => {
+  await filled.device.takeStep(1, "Edit work order");
+  await isOn("Order");
+  await field("Contact").focus();
+  await page.keyboard.type("clara");
+  await isOn("clara");
+  await press("Enter");
+  await isOn("Clara Dietz");
+  await press("Enter");
+  await expect.poll(() => field("Contact").inputValue()).toBe("Clara Dietz");
+  await press("Delete", "Tab");
+  expect(await field("Contact").inputValue()).toBe("");
+  await isOn("FM-20 No. 1001");
+
+  await page.getByRole("button", { name: "Problem Description" }).focus();
+  await page.keyboard.type("Belt");
+  await isOn("Belt");
+  await press("Tab", "Tab", "Enter"); // round the dialog to "Update"
+  await press("Tab", "ControlOrMeta+a");
+  await page.keyboard.type("9:15");
+  await press("Tab");
+  await expect.poll(() => field("Scheduled Date Time").inputValue()).toContain(" 9:15 AM");
+
+  await button("Parts (3)").focus();
+  await press("ArrowDown", "Tab");
+  await isOn("Start work");
+  await button("Product").focus();
+  await press("ArrowRight", "Tab");
+  await isOn("Seal Kit SK-1");
+  await button("Cancel").click();
+  await button("Discard Changes").click();
+  await isOn("Summary");
+});
+
+it("leads through a checklist from question to question, and discards no answers for an Enter too many", async () => {
+  await enter(button("Actions"));
+  await enter(button("Checklists"));
+  await isOn("Site safety");
+  await press("Enter");
+  await isOn("Tap to fill in");
+  await page.keyboard.type("4.2");
+  await press("Tab", "Tab", "Tab", "Tab", "Enter");
+  await expect.poll(() => field("Short remark").and(page.locator(":focus")).count()).toBe(1);
+  await page.keyboard.type("Quiet");
+  await enter(wayBack());
+  await isOn("Save");
+  await press("Enter");
+  await isOn("Site safety");
+  await enter(wayBack());
+});
+
 it("goes back to the screen before also by the browser's own button, not out of the application", async () => {
   await button("Calendar").click();
   await page.getByRole("button", { name: "WO-00001" }).filter({ visible: true }).first().click();

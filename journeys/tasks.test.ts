@@ -165,7 +165,7 @@ it("needs no finger", async () => {
   await page.keyboard.type(" for Kiel");
   await page.keyboard.press("Tab");
   await page.keyboard.press("ArrowRight");
-  for (let step = 0; step < 4; step++) await page.keyboard.press("Tab");
+  for (let step = 0; step < 3; step++) await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await task("Write travel report for Kiel").and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Enter"); // the same task

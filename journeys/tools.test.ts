@@ -195,8 +195,9 @@ it("serves who has only a keyboard", async () => {
   await press("Sync Data Now");
   await pressEnterOn("Start Sync");
   await dataSyncHasSucceeded();
-  await press("About");
-  await press("App Reset"); // in the list of sections, from where the keyboard goes to the section with its button
+  await button("Data Sync").focus();
+  await page.keyboard.type("app"); // in the list of sections, from where the keyboard goes to the section with its button
+  await page.keyboard.press("Enter");
   await press("App Reset");
   await pressEnterOn("No");
   await page.locator("#resetAppButton:focus").waitFor();
