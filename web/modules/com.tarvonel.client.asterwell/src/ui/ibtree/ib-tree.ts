@@ -10,7 +10,7 @@ import {
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { confirm, hasKeyboard } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { Container, define, type NodeRecord } from "#toolkit/toolkit";
@@ -421,7 +421,9 @@ export class IBTree extends Container<ScreenOptions> {
     const first = wanted.length === 0 ? this.installedBase.top[0] : found[0];
     if (first) {
       this.#view.selectNode(first);
-      if (this.#view.element.contains(document.activeElement)) this.#view.focusChoice();
+      const { activeElement } = document;
+      const isFree = hasKeyboard() && activeElement === document.body; // the explorer has just opened
+      if (isFree || this.#view.element.contains(activeElement)) this.#view.focusChoice();
     } else this.#forgetChoice();
     if (found[0]) {
       this.#view.expandNode(found[0]); // one sees where it is, and what is in it
