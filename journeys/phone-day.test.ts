@@ -83,7 +83,7 @@ it.each([
     await page.setViewportSize({ width: 844, height: 390 }); // as the application turns a phone
     await button("Customer signature").tap();
     const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
-    await page.mouse.move(x + width / 4, y + height / 2);
+    await page.mouse.move(x + width / 8, y + height / 2); // not where the place was tapped a moment ago
     await page.mouse.down();
     await page.mouse.move(x + width / 2, y + height / 4, { steps: 5 });
     await page.mouse.up();

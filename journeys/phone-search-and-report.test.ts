@@ -75,9 +75,12 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
   expect(await button("Done").isDisabled()).toBe(true);
 
+  const place = page.locator("[id^=Customer]");
+  const { height } = (await place.boundingBox())!;
   await sign("Customer signature", "Save");
-  const picture = page.locator("[id^=Customer] img");
+  const picture = place.locator("img");
   const first = await picture.getAttribute("src");
+  expect((await place.boundingBox())!.height).toBe(height); // what stands below stays where it is
   await sign("Customer signature", "Cancel");
   expect(await picture.getAttribute("src")).toBe(first);
   await sign("Customer signature", "Save");
@@ -109,7 +112,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
 async function sign(name: string, answer: "Save" | "Cancel"): Promise<void> {
   await button(name).dblclick();
   const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
-  await page.mouse.move(x + width / 4, y + height / 2);
+  await page.mouse.move(x + width / 8, y + height / 2); // not where the place was tapped a moment ago
   await page.mouse.down();
   await page.mouse.move(x + width / 2, y + height / 4, { steps: 5 });
   await page.mouse.move(x + width + 30, y + height / 2, { steps: 5 }); // beyond the edge

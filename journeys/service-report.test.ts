@@ -38,9 +38,12 @@ async function openReport(form: "tablet" | "laptop"): Promise<void> {
   await device.page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
 }
 
+/** What stands below stays where it is: the next one may be about to tap there. */
 async function sign(name: string): Promise<void> {
+  const { height } = (await place(name).boundingBox())!;
   await draw(name);
   await place(name).locator("img").waitFor();
+  expect((await place(name).boundingBox())!.height).toBe(height);
 }
 
 /** The office may have taken a photo for the logo, and given it no size. */

@@ -27,12 +27,12 @@ const LINE_HEIGHT = "1.4em";
 
 /** The markup of a place, between the marks by which the engine finds it. */
 export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
-  const read = attributes([name, height ? `${height}px` : "96px", width ? `${width}px` : "320px"]);
+  const values = [name, height ? `${height}px` : "96px", width ? `${width}px` : "320px"];
   const optional = isOptional ? `<label style="color:#a9a9a9"> ${translate("TODO", "(optional)")}</label>` : "";
   return [
     "klor-signature-start",
     `<div id="${escapeMarkup(name)}" style="display:table; width:320px; height:96px;">`,
-    `<div ${ROW} ${read} onclick="KLOR.${onTap}(event);">${tapArea(read)}</div>`,
+    `<div ${ROW} ${attributes(values)} onclick="KLOR.${onTap}(event);">${tapArea(values)}</div>`,
     `<div ${ROW}>${title}${optional}</div>`,
     "</div>",
     "klor-signature-end",
@@ -43,8 +43,8 @@ export function signaturePlace({ name, title, isOptional, height, width, onTap }
 export function fillPlace(place: Element, signature: CapturedSignature, fileName: string): void {
   const area = place.querySelector(`[id="${TAP_AREA}"], [id="${SIGNED}"]`);
   if (!area) return;
-  const read = attributes(READ_BY_TAP.map((name) => area.getAttribute(name) ?? ""));
-  area.outerHTML = signature.path ? signedArea(read, signature, fileName) : tapArea(read);
+  const values = READ_BY_TAP.map((name) => area.getAttribute(name) ?? "");
+  area.outerHTML = signature.path ? signedArea(attributes(values), signature, fileName) : tapArea(values);
 }
 
 /** Takes the areas that nobody has signed out of a document, but not their room. Answers how to put them back. */
@@ -67,8 +67,11 @@ function attributes(values: string[]): string {
   return READ_BY_TAP.map((name, index) => `${name}="${escapeMarkup(values[index]!)}"`).join(" ");
 }
 
-function tapArea(read: string): string {
-  const style = "display:table-cell; vertical-align: bottom; text-align: center;color: #2F70AB;";
+/** As high as the picture that will stand there: the paper stays in its place while the next one signs. */
+function tapArea(values: string[]): string {
+  const read = attributes(values);
+  const height = `height:max(96px, ${escapeMarkup(values[1]!)});`;
+  const style = `display:table-cell; vertical-align: bottom; text-align: center;color: #2F70AB;${height}`;
   return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>${translate("TODO", "(tap to sign)")}</label><br>${LINE}></div>`;
 }
 
