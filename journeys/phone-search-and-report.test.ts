@@ -104,9 +104,9 @@ it("has a customer sign a report without a connection, and brings it to the orde
   expect(text).not.toMatch(/Customer signature|Technician/); // where to sign is no part of it
   expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // logo, signature
 
-  await page.getByText("Attached Documents (3)").waitFor(); // the office has it now
-  await phone.sync();
-  await page.getByText("Attached Documents (4)").waitFor(); // and sends it back as a PDF
+  await page.getByText("Attached Documents (4)").tap();
+  await page.getByText(/^WO_REPORT.*pdf$/).waitFor(); // in the place of the page that was signed
+  expect(await page.getByText("Service Report", { exact: true }).filter({ visible: true }).count()).toBe(0);
 });
 
 async function sign(name: string, answer: "Save" | "Cancel"): Promise<void> {

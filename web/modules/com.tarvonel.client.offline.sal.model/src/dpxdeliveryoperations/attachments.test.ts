@@ -131,7 +131,7 @@ it.each<[string, { recordId?: string; content?: string; without?: string; reason
   expect([...device.files.keys(), ...idsIn("ClientSyncLog")]).toEqual([]);
 });
 
-it("lists files with who made them, and documents until the server has them, each from the latest on", async () => {
+it("lists files with who made them, and reports until their PDFs are here, each from the latest on", async () => {
   const file = {
     parent_id: ORDER,
     file_path: "{DownloadDirectory}/1",
@@ -143,22 +143,23 @@ it("lists files with who made them, and documents until the server has them, eac
     { ...file, Id: "1", name: "plan", created_by_id: "eve", last_modified_date: "2026-01-31 23:30:00" },
     { ...file, Id: "2", name: "a.b.pdf", created_by_id: "bob", last_modified_date: "2026-02-01 00:30:00" },
     { ...file, Id: "3", parent_id: "a0W000000000002AAA" },
+    { ...file, Id: "00P000000000001AAA", name: "2.html", last_modified_date: "2026-01-03 00:00:00" },
+    { ...file, Id: "4", name: "2.pdf" },
   ]);
   device.fill("SFProcess", [{ process_id: "7", process_unique_id: "report", process_name: "Report" }]);
   const document = { record_id: ORDER, name: "1.html" };
   device.fill("QuillsheetHTML", [
     { ...document, Id: `qvt_local_${Date.UTC(2026, 0, 1)}`, process_id: "report" },
     { ...document, Id: `qvt_local_${Date.UTC(2026, 0, 2)}`, process_id: "gone" },
-    { ...document, Id: "00P000000000001AAA", process_id: "report" },
-    { ...document, Id: "00P000000000002AAA", process_id: "report", submitted: "true" },
+    { ...document, Id: "00P000000000001AAA", process_id: "report", name: "2.html", submitted: "true" },
   ]);
   const shown = (await list()).map(({ name, type, author, last_modified }) => [name, type, author, last_modified]);
   expect(shown).toEqual([
     ["a.b.pdf", "pdf", "", "2026-02-01 02:30:00"],
     ["plan", "---", "Eve", "2026-02-01 01:30:00"],
+    ["Report", "html", "Ann", "2026-01-03 02:00:00"],
     [null, "html", "Ann", "2026-01-02 02:00:00"],
     ["Report", "html", "Ann", "2026-01-01 02:00:00"],
-    ["Report", "html", "Ann", ""], // its id no longer tells the time
   ]);
 });
 

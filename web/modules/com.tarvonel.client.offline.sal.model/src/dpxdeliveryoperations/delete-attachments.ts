@@ -3,6 +3,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../nativeservice.ts";
 import { DRAFT } from "../utils/draft.ts";
 import { getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { PDFS_OF_REPORTS } from "../utils/signed-reports.ts";
 import { deleteFrom, selectFrom } from "../utils/statements.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
@@ -69,8 +70,9 @@ function readFiles(ids: string[]) {
     query: `SELECT Id, file_path AS path FROM SFAttachments WHERE Id IN (?)
       UNION SELECT Id, ${inUploads} name FROM QuillsheetHTML WHERE Id IN (?)
       UNION SELECT signature.Id, ${inUploads} signature.name FROM QuillsheetSignature AS signature
-        JOIN QuillsheetHTML AS document ON document.name = html_name WHERE document.Id IN (?)`,
-    queryBinds: [ids, ids, ids],
+        JOIN QuillsheetHTML AS document ON document.name = html_name WHERE document.Id IN (?)
+      UNION SELECT pdf.Id, pdf.file_path FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (?)`,
+    queryBinds: [ids, ids, ids, ids],
   });
 }
 

@@ -53,10 +53,17 @@ function heard(name: string): Promise<unknown> {
   return new Promise((resolve) => device.manager.bind(name, resolve));
 }
 
+/** With its files, if there are any to carry. */
 async function sync(): Promise<void> {
-  const carried = heard("SYNC_ATTACHMENTS_STOPPED");
+  let isCarrying = false;
+  void heard("SYNC_ATTACHMENTS_STARTED").then(() => {
+    isCarrying = true;
+  });
+  const [synced, carried] = [heard("SYNC_STOPPED"), heard("SYNC_ATTACHMENTS_STOPPED")];
   device.manager.startSync({ type: "ONECALLSYNC" });
-  await carried;
+  await synced;
+  await device.comeToRest();
+  if (isCarrying) await carried;
 }
 
 async function syncUntilPowerGoes(): Promise<void> {
@@ -98,36 +105,51 @@ const MISHAPS = {
   "loses its answer": { isAnswerLost: true },
   "ends with the battery": { isAnswerLost: true, isPowerGone: true },
 };
-/** A document with two signatures takes eight exchanges. */
+/** A document with two signatures takes ten exchanges. */
 const CUTS = Object.entries(MISHAPS).flatMap(([mishap, what]) =>
-  Array.from({ length: 8 }, (_, after) => ({
+  Array.from({ length: 10 }, (_, after) => ({
     mishap,
     cut: { after, isAnswerLost: false, isPowerGone: false, ...what },
   })),
 );
 
-it("lists a report once, and none of its signatures, while it goes up", async () => {
-  const names = async () => {
-    const lists = [ask(ListOutputDocAttachments, { recordId: ORDER }), ask(ListAttachments, { recordId: ORDER })];
-    return (await Promise.all(lists)).flat().map((file) => file?.name);
-  };
-  const before = await names();
+/** The kinds of the reports that the order lists. Each can be shown. */
+async function listed(): Promise<string[]> {
+  const lists = [ask(ListOutputDocAttachments, { recordId: ORDER }), ask(ListAttachments, { recordId: ORDER })];
+  const reports = (await Promise.all(lists)).flatMap((files) =>
+    files!.filter(({ name }) => /REPORT/i.test(name ?? "")),
+  );
+  expect(reports.filter(({ file }) => !device.files.has(file.getPath()))).toEqual([]);
+  return reports.map(({ type }) => type);
+}
+
+it("lists a report once, and none of its signatures, while it goes up and comes back as a PDF", async () => {
+  const before = await listed();
   await signReport(ORDER);
-  const listed: unknown[] = [];
-  line.meanwhile = async () => void listed.push(await names());
+  const seen: string[][] = [];
+  line.meanwhile = async () => void seen.push(await listed());
   await sync();
   line.meanwhile = undefined;
-  expect(listed).toEqual([1, 2, 3].map(() => ["Service Report", ...before])); // with two signatures
+  expect(seen).toEqual([1, 2, 3, 4].map(() => ["html", ...before])); // with two signatures
+  expect(await listed()).toEqual(["pdf", ...before]);
 });
 
 it.each(CUTS)("brings a signed document to the order once when exchange $cut.after $mishap", async ({ cut }) => {
   const before = await atTheOrg();
+  const { length } = await listed();
   await signReport(ORDER);
   line.cut = { ...cut };
   if (cut.isPowerGone) await syncUntilPowerGoes();
   else await sync();
   expect(line.cut).toBeUndefined();
+  expect(await listed()).toHaveLength(length + 1);
+  await expect.poll(() => device.isConnected).toBe(true);
+  const seen = new Set<number>();
+  line.meanwhile = async () => void seen.add((await listed()).length);
   await sync(); // what was given up goes with the next one
+  line.meanwhile = undefined;
+  expect([...seen].filter((count) => count !== length + 1)).toEqual([]);
+  expect(await listed()).toEqual(Array.from({ length: length + 1 }, () => "pdf"));
   expectMore(1, before, await atTheOrg());
 });
 
@@ -150,12 +172,9 @@ it("brings two documents when one is finished while the other goes up", async ()
   await signReport(ORDER);
   line.meanwhile = async () => {
     line.meanwhile = undefined;
-    vi.setSystemTime(Date.now() + 1000); // nobody signs twice in a second
     await signReport(ORDER);
   };
-  vi.useFakeTimers({ toFake: ["Date"] });
   await sync();
-  vi.useRealTimers();
   await sync();
   expectMore(2, before, await atTheOrg());
 });
@@ -166,25 +185,23 @@ it("brings newer files up while the server still makes a PDF", async () => {
   printer.isFree = new Promise((resolve) => {
     free = resolve;
   });
-  vi.useFakeTimers({ toFake: ["Date"] });
   for (const count of [1, 2]) {
-    vi.setSystemTime(Date.now() + 1000);
     await signReport(ORDER);
     device.manager.startSync({ type: "ONECALLSYNC" });
     const submitted = "SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'";
     await expect.poll(() => device.read(submitted), { timeout: 10_000 }).toHaveLength(count);
   }
-  vi.useRealTimers();
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
   free();
   await carried;
   expectMore(2, before, await atTheOrg());
 });
 
-it.each([2, 3, 4])(
-  "keeps no part of a document when the power goes %i requests after its PDF was made",
+it.each([2, 5, 8, 11])(
+  "has a document or its PDF when the power goes %i requests after its PDF was made",
   async (count) => {
     const before = await atTheOrg();
+    const { length } = await listed();
     let free = () => {};
     printer.isFree = new Promise((resolve) => {
       free = resolve;
@@ -196,6 +213,7 @@ it.each([2, 3, 4])(
     device.requestsLeft = count;
     free();
     await comeBackFromPowerCut();
+    expect(await listed()).toHaveLength(length + 1);
     await sync();
     expectMore(1, before, await atTheOrg());
   },
@@ -206,10 +224,18 @@ it.each([
   ["that the server hasn't made yet", { kind: "nothing to say", times: 1 }],
 ] as const)("leaves a PDF %s to the next sync", async (_, mishap) => {
   const before = await atTheOrg();
+  const { length } = await listed();
   await signReport(ORDER);
   org.switches.mishaps = [{ ...mishap, on: "GENERATE_PDF" }];
+  org.ownCode.push(({ record }) => {
+    if (record["IsDeleted"]) record["ChangedBy"] = "whoever makes the PDFs"; // devices hear what others delete
+    return undefined;
+  });
   await sync();
   expect(device.read("SELECT Id FROM QuillsheetHTML")).toHaveLength(1);
+  await sync(); // hears that its parts are gone at the server
+  expect(await listed()).toHaveLength(length + 1);
+  org.ownCode.length = 0;
   org.switches.mishaps = [];
   await sync();
   expectMore(1, before, await atTheOrg());

@@ -1,10 +1,16 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { finishedAt } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ServerRequest } from "../api.ts";
 import { deleteFile } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
+import { fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
 /** Names of documents of which a part is still here: the PDF would lack it. */
 const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
@@ -25,12 +31,14 @@ interface Finished {
   Id: string;
   name: string;
   record_id: string;
+  /** Of a signature: the `name` of its report. */
+  html_name?: string;
   submitted: string | null;
 }
 
 /**
  * Documents that the technician has finished here, on their way to the server: their files go up as attachments, the
- * server is told that they belong together, and makes a PDF of each. What it has done leaves the device.
+ * server is told that they belong together, and makes a PDF of each. Once that is here, they leave the device.
  */
 export class OutputDocuments {
   /** By table: what has gone up now or earlier and is not submitted. */
@@ -95,10 +103,9 @@ export class OutputDocuments {
     const answer = await this.#ask("GENERATE_PDF", submitted, { canWait: true });
     if (!answer) return;
     const before = this.step._getState("DOCUMENTS_HAD_BEFORE") ?? {};
-    await this.#remove({
-      QuillsheetHTML: [answer["HTMLID"], before["HTMLID"]],
-      QuillsheetSignature: [answer["SIGNATURE"], before["DELETE_ID"]],
-    });
+    const reports = await this.#readListed("QuillsheetHTML", answer["HTMLID"], before["HTMLID"]);
+    const signatures = await this.#readListed("QuillsheetSignature", answer["SIGNATURE"], before["DELETE_ID"]);
+    await this.#remove(await fetchPdfs(this.step, reports), signatures);
   }
 
   /** Leaves out also what the technician has deleted since it went up. */
@@ -125,8 +132,14 @@ export class OutputDocuments {
 
   async #register(table: Table, { Id, name, record_id }: Finished, created_by_id: string): Promise<void> {
     this.#registered.set(Id, table);
-    const file = { Id, parent_id: record_id, created_by_id, name, file_path: `{UploadDirectory}/${name}` };
-    await this.step._insertUpdateAttachmentMetadata(file);
+    await this.step._insertUpdateAttachmentMetadata({
+      Id,
+      parent_id: record_id,
+      created_by_id,
+      name,
+      last_modified_date: finishedAt(Id), // the id that it gets on the server no longer tells it
+      file_path: `{UploadDirectory}/${name}`,
+    });
     await this.step._insertUpdateSyncRecord({
       Id,
       record_type: "attachment",
@@ -153,19 +166,27 @@ export class OutputDocuments {
     return Object.keys(answer).length > 0 ? answer : undefined;
   }
 
-  /** The server has made of these what it was to make. */
-  async #remove(done: Record<Table, unknown[]>): Promise<void> {
-    const found = TABLES.map((table) => {
-      const ids = done[table].flat().filter(Boolean) as string[];
-      return this.step._getRecordsByIds<Finished>(table, ids);
-    });
-    const rows = (await Promise.all(found)).flat();
-    for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);
+  /** Rows that the server names in its answers. */
+  #readListed(table: Table, ...ids: unknown[]): PromiseLike<Finished[]> {
+    return this.step._getRecordsByIds<Finished>(table, ids.flat().filter(Boolean) as string[]);
+  }
+
+  /** The PDFs take the places of these reports. Signatures stay with the pages that still show them. */
+  async #remove(reports: readonly Finished[], signatures: readonly Finished[]): Promise<void> {
+    const pdfs = await readPdfs(this.step, reports);
+    const gone = reports.map(({ Id }) => Id);
+    const query = `SELECT name FROM QuillsheetHTML WHERE Id NOT IN (${sqlLiteral(gone)})`;
+    const pages = new Set((await this.#read<{ name: string }>(query)).map(({ name }) => name));
+    const rows = [...reports, ...signatures.filter(({ html_name }) => !pages.has(html_name ?? ""))];
     // a data sync may have brought the server's records of them meanwhile
     const files = ["SFAttachments", "Attachment"].filter((table) => this.step._isTableInDatabase(table));
     const Id = rows.map((row) => row.Id);
     // all at once: what the power leaves of a document is asked for by nobody
     const queryArray = [...TABLES, ...files].map((table) => deleteFrom<string>(table, { Id }));
-    await this.step._initSQLServiceRequest({ queryArray, doRollBack: true });
+    if (!(await readRows(this.step, { queryArray, doRollBack: true }))) return;
+    // screens still list them under their old ids
+    for (const { Id, report } of pdfs) for (const id of allIdsOf(report)) SyncData.addOpenRecordRemoteId(id, Id);
+    for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);
+    for (const recordId of new Set(reports.map(({ record_id }) => record_id))) announceChangedFiles(recordId);
   }
 }

@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import {
   insertIfNotUpdated,
   selectFrom,
@@ -48,9 +49,6 @@ const HAS_CHANGED = "(f.last_modified_date < a.LastModifiedDate AND a.CreatedDat
 
 const IS_MISSING = `ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
 
-/** Finished documents and their signatures are here until the server has made PDFs of them. */
-const DOCUMENT_PARTS = "SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature";
-
 /** Files that are missing or old. */
 export const MISSING_FILES = `${JOINED} WHERE ${IS_MISSING}`;
 
@@ -73,7 +71,7 @@ export class StepAttachmentFiles extends StepUserInfo {
       : "true";
     const missing = await this._initSQLServiceRequest<Attachment>({
       query: `SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted}
-        AND a.Id NOT IN (${DOCUMENT_PARTS})`,
+        AND a.Id NOT IN (${PARTS_OF_REPORTS})`,
     });
     await inLanes(this, missing, async (attachment) => {
       await this.#fetch(attachment);

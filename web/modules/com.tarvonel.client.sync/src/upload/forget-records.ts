@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
 import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
@@ -107,14 +108,16 @@ export async function forgetRecords(step: SyncEvent, objectName: string, ids: st
 
 /**
  * The files go last: one that nobody names does no harm. A document's only template stays until the next configuration brings
- * another one: without it no customer could sign.
+ * another one: without it no customer could sign. Nor do the parts of a report go that the server has made a PDF of: the device
+ * needs them until that is here.
  */
 async function forgetFiles(step: SyncEvent, ids: string[]): Promise<void> {
   const listed = `Id IN (${sqlLiteral(ids)})`;
   const others = `SELECT parent_id FROM SFAttachments WHERE downloaded = 'true' AND NOT ${listed}`;
   const files = await step._initSQLServiceRequest<Row<"SFAttachments">>({
     query: `SELECT Id, file_path FROM SFAttachments WHERE ${listed}
-      AND ifnull(parent_id, '') NOT IN (SELECT Id FROM SFDocTemplate EXCEPT ${others})`,
+      AND ifnull(parent_id, '') NOT IN (SELECT Id FROM SFDocTemplate EXCEPT ${others})
+      AND Id NOT IN (${PARTS_OF_REPORTS})`,
   });
   await step._deleteRecord(
     "SFAttachments",

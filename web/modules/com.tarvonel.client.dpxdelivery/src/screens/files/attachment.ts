@@ -8,7 +8,7 @@ export interface FoundFile extends AttachmentEntry {
   isHere: boolean;
   /** Where the page can load the file from, as far as the device has told. */
   realPath?: string;
-  /** Finished documents are not with the server yet, and are dealt with one by one. */
+  /** Reports whose PDFs are not here yet are dealt with one by one. */
   isDocument: boolean;
 }
 

@@ -1,0 +1,57 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { PDFS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
+import type { SyncEvent } from "../syncevent.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
+import { readRows } from "../upload/read-rows.ts";
+
+interface Report {
+  Id: string;
+  record_id: string;
+}
+
+interface Pdf {
+  Id: string;
+  /** The id of the report. */
+  report: string;
+  downloaded: string;
+}
+
+/**
+ * Brings the PDFs that the server has made of reports, at once: with the next sync they would come too late for who wants to show
+ * or send what has just been signed. Answers the reports whose own pages the device needs no longer.
+ */
+export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: Done[]): Promise<Done[]> {
+  // who may not look at the server's files never gets any
+  if (reports.length === 0 || !step._isTableInDatabase("Attachment")) return reports;
+  if (!(await noteNewPdfs(step, reports))) return [];
+  for (const { Id, downloaded } of await readPdfs(step, reports)) {
+    if (downloaded !== "true") await step._downloadAttachment(Id).catch(() => {}); // its page stays
+  }
+  const missing = (await readPdfs(step, reports)).filter(({ downloaded }) => downloaded !== "true");
+  return reports.filter(({ Id }) => !missing.some(({ report }) => report === Id));
+}
+
+/** The PDFs of these reports that the device knows of. */
+export async function readPdfs(step: SyncEvent, reports: readonly Report[]): Promise<Pdf[]> {
+  const ids = sqlLiteral(reports.map(({ Id }) => Id));
+  const query = `SELECT pdf.Id, report.Id AS report, downloaded FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (${ids})`;
+  const rows = await readRows<Pdf>(step, { query });
+  if (!rows) throw new Error("The PDFs of reports cannot be read");
+  return rows;
+}
+
+/** All that their records have got: an org may name PDFs in its own way, and such a one can at least be seen, and tapped. */
+async function noteNewPdfs(step: SyncEvent, reports: readonly Report[]): Promise<boolean> {
+  const owners = [...new Set(reports.map(({ record_id }) => record_id))];
+  const questions = conditionsFor("ParentId", owners).map((condition) =>
+    queryServer<{ Id: string }>(`SELECT Id FROM Attachment WHERE Name LIKE '%.pdf' AND ${condition}`),
+  );
+  const answers = await Promise.all(questions).catch(() => undefined);
+  if (!answers) return false;
+  const values = answers.flatMap(({ records }) => records.map(({ Id }) => Id));
+  const news = await step._missingHere({ value: "Attachment", values });
+  const sent = await step._commonSyncObjectRecords([news], "update.incremental");
+  await step._downloadAttachmentsUpsert();
+  return sent.length === news.values.length;
+}
