@@ -27,10 +27,11 @@ export function moveByKeys(menu: HTMLElement, signal: AbortSignal, steps = DOWN)
 /** Has the tab key pass many buttons in one step: it comes to the one that was used last, and the arrows lead to the others. */
 export function joinTabStops(group: HTMLElement, signal: AbortSignal, steps = DOWN): void {
   moveByKeys(group, signal, steps);
-  group.addEventListener("focusin", ({ target }) => stopTabAt(group, target), { signal });
+  const follow = ({ target }: FocusEvent) => target instanceof HTMLButtonElement && stopTabAt(group, target);
+  group.addEventListener("focusin", follow, { signal });
   stopTabAt(group, group.querySelector("button"));
 }
 
-export function stopTabAt(group: HTMLElement, stop: EventTarget | null): void {
+export function stopTabAt(group: HTMLElement, stop: HTMLElement | null): void {
   for (const button of group.querySelectorAll("button")) button.tabIndex = button === stop ? 0 : -1;
 }

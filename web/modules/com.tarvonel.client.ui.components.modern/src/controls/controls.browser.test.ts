@@ -141,6 +141,15 @@ describe("a grid", () => {
     expect(names(shown)[0]).toContain("Part 3");
   });
 
+  it("is passed by Tab in one step for the box above its check marks, and one for all headings", async () => {
+    const shown = grid({ autoHeight: true, checkColumn: true, checkAllLabel: "Select all" });
+    shown.element.querySelector<HTMLElement>("[aria-label='Select all']")!.focus();
+    await userEvent.keyboard("{Tab}{ArrowRight}");
+    expect(document.activeElement?.textContent).toBe("Price");
+    await userEvent.keyboard("{Tab}");
+    expect(document.activeElement?.role).toBe("row");
+  });
+
   it("offers to delete a row that is swiped to the left, if anybody wants to know", async () => {
     const tapped = vi.fn();
     const shown = grid({ autoHeight: true, listeners: { itemtap: tapped } });

@@ -161,6 +161,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     if (settings) {
       const link = this.#links.insert(following < 0 ? links.length : following, settings);
       this.#sectionOf.set(link, position);
+      link.element.tabIndex = -1; // until it is marked
       link.on("tap", () => {
         this.#isChosen = true;
         this.#lastScroll = performance.now();
