@@ -218,11 +218,14 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   /** What is only chosen is cleared by the keys that clear a text, and comes back by the one that brings a text back. */
-  #clearByKey({ key, ctrlKey, metaKey }: KeyboardEvent): void {
+  #clearByKey(event: KeyboardEvent): void {
+    const { key, ctrlKey, metaKey } = event;
     const isClearing = (key === "Delete" || key === "Backspace") && this.input.value !== "";
     const isUndoing = key === "z" && (ctrlKey || metaKey) && this.#saved !== undefined;
     const icon = this.icon("x-clear-icon");
-    if ((isClearing || isUndoing) && !icon.hidden) icon.click();
+    if (!(isClearing || isUndoing) || icon.hidden) return;
+    event.preventDefault(); // else the browser would undo what was typed in the field before
+    icon.click();
   }
 
   protected doClearIconTapWrap(): false | undefined {

@@ -481,6 +481,19 @@ describe("references", () => {
     expect(heard.mock.calls).toEqual([[{ key: "a01", value: "Hotel <A>" }], [{ key: "a01", value: "Hotel <A>" }]]);
     expect(field.getValue()).toBe("");
   });
+
+  it("are cleared and brought back by keys that leave what was typed before alone", async () => {
+    const text = show("klor.field.text");
+    const field = show("klor.field.lookup");
+    field.setValueHandler({ key: "a01", value: "Hotel" });
+    text.focus();
+    await userEvent.keyboard("Gate 2");
+    field.focus();
+    await userEvent.keyboard("{Delete}");
+    expect(field.getValue()).toBe("");
+    await userEvent.keyboard("{Control>}z{/Control}");
+    expect([text.getValue(), field.input.value]).toEqual(["Gate 2", "Hotel"]);
+  });
 });
 
 describe("a form", () => {
