@@ -14,6 +14,8 @@ export class KeyboardPlace {
   constructor(
     private readonly view: HTMLElement,
     signal: AbortSignal,
+    /** May be there only with what the view shows. */
+    private readonly findBeginning: () => HTMLElement | undefined,
   ) {
     view.addEventListener("focusin", ({ target }) => this.#remember(target as HTMLElement), { signal });
     signal.addEventListener("abort", () => this.#watch?.disconnect());
@@ -24,19 +26,20 @@ export class KeyboardPlace {
   }
 
   /** Does nothing while the technician is somewhere else, as in a dialog, or has only just started the application. */
-  take(beginning?: HTMLElement): void {
+  take(): void {
     this.#watch?.disconnect();
     const isAtWork = KLOR.getClient().isLaptop() && navigator.userActivation.hasBeenActive;
     if (!isAtWork || !this.view.checkVisibility() || !isNowhere()) return;
     const controls = [...this.view.querySelectorAll<HTMLElement>(CONTROLS)];
     const first = controls.find((control) => control.matches("input[autofocus]"));
-    for (const control of [this.#last?.control, ...this.#findAgain(controls), beginning, first, ...controls]) {
+    const beginnings = [this.findBeginning(), first, ...controls];
+    for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings]) {
       control?.focus();
       if (!control || document.activeElement !== control) continue;
       if (control === first) (first as HTMLInputElement).select(); // what is typed takes its place, as after the tab key
       return;
     }
-    this.#watch = new MutationObserver(() => this.take(beginning));
+    this.#watch = new MutationObserver(() => this.take());
     this.#watch.observe(this.view, { childList: true, subtree: true });
   }
 
