@@ -8,20 +8,24 @@ interface Place {
 /** Whoever types or reads goes on seeing the field when the device is turned, or when its keyboard takes half of the screen. */
 export function keepFieldInSight(signal: AbortSignal): void {
   let place: Place | undefined;
-  const show = (place?: Place) => {
-    const { activeElement } = document;
-    if (activeElement?.matches("input, textarea"))
-      activeElement.closest(".x-field")?.scrollIntoView({ block: "nearest" });
-    else if (place?.field.checkVisibility())
-      place.scroller.scrollTop += distanceOf(place.field, place.scroller) - place.distance;
-  };
-  // after the page has taken its new shape, which may scroll it elsewhere
-  const keep = (before = place) => requestAnimationFrame(() => show(before));
-  window.addEventListener("resize", () => keep(), { signal });
   const remember = ({ target }: Event) => {
-    if (target instanceof Element) place = placeIn(target);
+    // a list beside the fields may scroll along with them
+    if (target instanceof Element && target.querySelector(".x-field")) place = placeIn(target);
+  };
+  const keep = () => {
+    const before = place; // the page may scroll elsewhere while it takes its new shape
+    requestAnimationFrame(() => show(before));
   };
   document.addEventListener("scrollend", remember, { capture: true, signal });
+  window.addEventListener("resize", keep, { signal });
+}
+
+function show(place?: Place): void {
+  const { activeElement } = document;
+  if (activeElement?.matches("input, textarea"))
+    activeElement.closest(".x-field")?.scrollIntoView({ block: "nearest" });
+  else if (place?.field.checkVisibility())
+    place.scroller.scrollTop += distanceOf(place.field, place.scroller) - place.distance;
 }
 
 /** None at the top of a page: it stays there. */
