@@ -27,24 +27,20 @@ export function saveWhileTyping(element: HTMLElement, save: () => void, signal: 
   element.addEventListener("input", wait, { signal });
 }
 
-/** What the technician is told of a record, or of fields in it, and why. */
-export function unsaved(name: string, ...reasons: string[]): string {
-  return [translateWords("{{name}} could not be saved.", { name }), ...reasons].join("\n");
+/** What the technician is told of a record, or of fields in it. */
+export function unsaved(record: string, fields: readonly string[] = []): string {
+  const name = fields.length > 0 ? `${record}: ${fields.join(", ")}` : record;
+  return translateWords("{{name}} could not be saved.", { name });
 }
 
 /** Of what the org takes from nobody but the office. */
 export function tellOfOffice(name: string, rule: string): void {
-  application().showQuickMessage("error", unsaved(name, translateWords(rule)));
-}
-
-/** A record's name, with the fields in it that are meant. */
-export function fieldsOf(name: string, labels: readonly string[]): string {
-  return `${name}: ${labels.join(", ")}`;
+  application().showQuickMessage("error", [unsaved(name), translateWords(rule)].join("\n"));
 }
 
 /** Of what was typed into these fields and can't be stored. It ends when the technician has read it. */
 export function tellOfLoss(fields: readonly string[], name: string): Promise<void> {
-  return alert({ title: translate("GRLENS001_TAG057"), message: unsaved(fieldsOf(name, fields)) });
+  return alert({ title: translate("GRLENS001_TAG057"), message: unsaved(name, fields) });
 }
 
 /** The device waits so long before another window takes the place of this one. */

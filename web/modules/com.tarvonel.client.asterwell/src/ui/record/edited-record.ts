@@ -103,7 +103,7 @@ export class EditedRecord {
   /** What the page calls them. */
   get editedLabels(): string[] {
     const { edited } = this;
-    return this.info.meta.flatMap(({ name, label }) => (edited.includes(name) ? (label ?? name) : []));
+    return this.info.meta.filter(({ name }) => edited.includes(name)).map(({ name, label }) => label ?? name);
   }
 
   get #edits(): Values {

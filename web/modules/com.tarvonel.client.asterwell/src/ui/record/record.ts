@@ -9,7 +9,7 @@ import type { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { isPlace } from "../ibtree/plant-tree.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
-import { fieldsOf, saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
+import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, savesEnd } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
@@ -203,7 +203,7 @@ export class Record extends Container<RecordOptions> {
     const isError = outcome.errors.length > 0;
     // a right edit is stored, whatever the record lacks besides
     const isLost = isError && !record.isStored;
-    const subject = isLost ? unsaved(fieldsOf(record.name, record.editedLabels)) : record.name;
+    const subject = isLost ? unsaved(record.name, record.editedLabels) : record.name;
     const question = { title: headingOf(isError), message: [subject, ...messagesOf(outcome)].join("\n") };
     if (isError) {
       await alert(question);

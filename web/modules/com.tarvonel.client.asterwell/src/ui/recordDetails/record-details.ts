@@ -133,7 +133,7 @@ export class RecordDetails extends Container {
     try {
       await storing;
     } catch {
-      application().showQuickMessage("error", unsaved(`${machine.text}: ${translate("GRLENS001_TAG148")}`));
+      application().showQuickMessage("error", unsaved(machine.text, [translate("GRLENS001_TAG148")]));
     }
   }
 
