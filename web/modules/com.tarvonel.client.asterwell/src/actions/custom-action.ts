@@ -11,7 +11,7 @@ import { translate, translateWords } from "#modules/com.tarvonel.client.asterwel
 import type { Button } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../metamodel/root.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
-import { saving, tellOfOffice } from "../ui/saving.ts";
+import { saving } from "../ui/saving.ts";
 import { application } from "../ui/screen.ts";
 import { ActionProvider } from "./action-provider.ts";
 import type { Actions } from "./actions.ts";
@@ -45,7 +45,8 @@ export class CustomActionProvider extends ActionProvider {
     if (!answer) return;
     const question = { targetIds, mapName: this._meta.action, cascade: answer.cascade };
     await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), (isWhole) => {
-      if (!isWhole) tellOfOffice(this.getName(), "Only the office can change some of these fields.");
+      // the others are stored
+      if (!isWhole) application().showQuickMessage("error", "Only the office can change some of these fields.");
       return application().getRootContainer().home.tree.readAnew();
     });
   }

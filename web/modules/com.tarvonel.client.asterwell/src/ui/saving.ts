@@ -33,11 +33,6 @@ export function unsaved(record: string, fields: readonly string[] = []): string 
   return translateWords("{{name}} could not be saved.", { name });
 }
 
-/** Of what the org takes from nobody but the office. */
-export function tellOfOffice(name: string, rule: string): void {
-  application().showQuickMessage("error", [unsaved(name), translateWords(rule)].join("\n"));
-}
-
 /** Of what was typed into these fields and can't be stored. It ends when the technician has read it. */
 export function tellOfLoss(fields: readonly string[], name: string): Promise<void> {
   return alert({ title: translate("GRLENS001_TAG057"), message: unsaved(name, fields) });

@@ -5,8 +5,8 @@ import {
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { saving, tellOfOffice } from "../saving.ts";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { saving, unsaved } from "../saving.ts";
 import { application } from "../screen.ts";
 import type { IBTree } from "./ib-tree.ts";
 import { newMachines, newPlace, type PlaceType } from "./new-records.ts";
@@ -111,4 +111,9 @@ export class TreeChanges {
   #find(id?: string): IBNode | undefined {
     return this.tree.installedBase.find(id);
   }
+}
+
+/** Of what the org takes from nobody but the office. */
+function tellOfOffice(name: string, rule: string): void {
+  application().showQuickMessage("error", [unsaved(name), translateWords(rule)].join("\n"));
 }
