@@ -97,7 +97,8 @@ it("leads a technician without a mouse through records, and back to where they c
   await isOn("Search term");
   await page.keyboard.type("dairy");
   await press("Enter");
-  await enter(page.locator(".x-row", { hasText: "Northfield Dairy" }).filter({ visible: true }));
+  await isOn("Northfield Dairy");
+  await press("Enter");
   await isOn("Customer");
   await enter(wayBack());
   await isOn("Northfield Dairy");

@@ -80,9 +80,8 @@ export class ResultsView extends SearchView {
       defaultRecordLimit: defaultResultsMaxCount,
       onlineSearchEnabled: isTrue(KLOR.getClient().getApplicationParameter("enable-online-search")),
       listeners: {
-        search: async (_bar: DpxSearchBar, includesOnline: boolean, isByKey: boolean) => {
-          await this.#searchAnew(includesOnline);
-          if (isByKey) this.#goOnByKeys();
+        search: async (_bar: DpxSearchBar, includesOnline: boolean) => {
+          if ((await this.#searchAnew(includesOnline)) && this.#bar.isAwaiting) this.#goToResults();
         },
         limit: (_bar: DpxSearchBar, recordLimit: number) => this.#showMore(recordLimit),
         reset: () => this.#reset(),
@@ -120,16 +119,14 @@ export class ResultsView extends SearchView {
     ]);
   }
 
-  #searchAnew(includesOnline: boolean): Promise<void> {
+  #searchAnew(includesOnline: boolean): Promise<boolean> {
     const searching = this.#findAnew(this.#bar.getCriteria(), includesOnline);
     this.#remember();
     return searching;
   }
 
-  /** From the search term to the first row that was found, or the title that it is folded under. */
-  #goOnByKeys(): void {
-    const isTypingOn = !this.#bar.isAnswered();
-    if (this.isDestroyed || isTypingOn || !this.#bar.element.contains(document.activeElement)) return;
+  /** Takes the keyboard to the first row that was found, or the title that it is folded under. */
+  #goToResults(): void {
     const found = this.#grids.find((grid) => grid.getStore()!.getCount() > 0);
     if (found?.collapsed) found.getTitleBar()!.element.focus();
     else found?.focusRow(0);
@@ -163,13 +160,15 @@ export class ResultsView extends SearchView {
     this.#remember();
   }
 
-  async #findAnew(criteria: Criteria, includesOnline: boolean): Promise<void> {
+  /** False when the technician looks for something else by then. */
+  async #findAnew(criteria: Criteria, includesOnline: boolean): Promise<boolean> {
     this.#bar.showAnswered(includesOnline);
     this.#results.getScrollable()?.scrollTo(null, 0);
     const outcome = await this.find(criteria, includesOnline);
-    if (!outcome) return;
+    if (!outcome) return false;
     if (outcome.failed.length > 0) this.#tellFailure(outcome.failed);
     showTutorial(this.#grids);
+    return true;
   }
 
   /** Where signal is poor, some objects have been searched at the office and others haven't. */

@@ -21,9 +21,9 @@ export interface SearchBarOptions extends BoxPanelOptions {
 const ONE_TAP = 500;
 
 /**
- * What to look for, and where. Its button fires "search" (bar, whether also on the server, whether by a key); once that is
- * answered, and until something changes, it fires "reset" (bar) and takes everything back to the beginning. Who wants to see more
- * of what was found needs no button: "limit" (bar, number of records).
+ * What to look for, and where. Its button fires "search" (bar, whether also on the server); once that is answered, and until
+ * something changes, it fires "reset" (bar) and takes everything back to the beginning. Who wants to see more of what was found
+ * needs no button: "limit" (bar, number of records).
  */
 export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** What the results on screen answer. */
@@ -85,9 +85,13 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   protected override initialize(): void {
     super.initialize();
     this.#offerReset(false);
-    const { input } = this.down<KLORTextField>("#keyWord")!;
+    const { input } = this.#term;
     input.autofocus = KLOR.getClient().isLaptop(); // on a tablet, the keys would cover the results
     input.addEventListener("input", () => this.#handleChange(), { signal: this.lifetime });
+  }
+
+  get #term(): KLORTextField {
+    return this.down<KLORTextField>("#keyWord")!;
   }
 
   get #online(): KLORCheckboxField {
@@ -106,7 +110,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   setCriteria({ operator, keyWord, recordLimit }: Criteria): void {
     const { recordLimits, defaultRecordLimit } = this.settings;
     this.down<KLORPicklistField>("#operator")!.setValue(operator);
-    this.down<KLORTextField>("#keyWord")!.setValue(keyWord);
+    this.#term.setValue(keyWord);
     const limit = recordLimits.includes(recordLimit) ? recordLimit : defaultRecordLimit;
     this.down<KLORPicklistField>("#recordLimit")!.setValue(limit);
   }
@@ -128,17 +132,22 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   #handleChange(): void {
-    if (this.#isResetting && (!this.isAnswered() || this.#online.isChecked())) this.#offerReset(false);
+    if (this.#isResetting && (!this.#isAnswered() || this.#online.isChecked())) this.#offerReset(false);
   }
 
   /** Whether the results on screen are what the bar asks for, be it more or fewer of them. */
-  isAnswered(): boolean {
+  #isAnswered(): boolean {
     const { operator, keyWord } = this.getCriteria();
     return operator === this.#answered?.operator && keyWord === this.#answered.keyWord;
   }
 
+  /** Whether somebody waits for them with the keyboard still in the search term. */
+  get isAwaiting(): boolean {
+    return this.#isAnswered() && document.activeElement === this.#term.input;
+  }
+
   #changeLimit(): void {
-    if (!this.isAnswered()) return;
+    if (!this.#isAnswered()) return;
     this.#answered = this.getCriteria();
     if (!this.#online.isChecked()) this.#offerReset();
     this.fire("limit", this, this.#answered.recordLimit);
@@ -163,11 +172,11 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** On a tablet, the keys would cover what is found. */
   #searchByKey(field: KLORTextField): void {
     if (!KLOR.getClient().isLaptop()) field.blur();
-    this.#search(true);
+    this.#search();
   }
 
-  #search(isByKey = false): void {
-    this.fire("search", this, this.#online.isChecked(), isByKey);
+  #search(): void {
+    this.fire("search", this, this.#online.isChecked());
   }
 
   #reset(): void {
