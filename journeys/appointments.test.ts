@@ -125,9 +125,13 @@ it("lasts as long as before when it gets another start, until its end is chosen"
   };
   await enter(start, "6/16/35 11:30 PM");
   await expect.poll(() => end.inputValue()).toBe("6/17/35 12:30 AM");
-  await enter(end, "6/17/35 2:00 AM");
+  await enter(end, "6/17/35 2:05 AM");
+  await expect.poll(() => tablet.readDrafts()).toContain(":05:00");
+  await page.reload(); // as after a power cut
+  await tablet.isOpen();
+  await button("+ New").tap();
   await enter(start, "6/16/35 10:00 PM");
-  expect(await end.inputValue()).toBe("6/17/35 2:00 AM");
+  expect(await end.inputValue()).toBe("6/17/35 2:05 AM");
   await button("Cancel").tap();
   await button("Discard Changes").tap();
 });

@@ -92,8 +92,8 @@ export class CreateEventView extends View {
     this.#times = EventTimeSection.create({ times: this.#proposeTimes() });
     this.#texts = EventInfoSection.create({ subjectLength, descriptionLength, takesDescription });
     this.add({ xtype: "klor.navcontainer", flex: 1, items: [this.#times, this.#texts] });
-    this.#keepDraft(draft);
     moveEndWith(this.down<Field>("#startDateTime")!, this.down<Field>("#endDateTime")!);
+    this.#keepDraft(draft); // an end that was chosen is another than the start brings along
   }
 
   /** The device may go off, or a sync take the screen away, before the event is stored. */
