@@ -164,8 +164,8 @@ export class HomeView extends CalendarView {
 
   /** On the hours and days themselves: arrow keys scroll them and lead to their neighbours, and the next stop is an appointment. */
   protected override get keyboardBeginning(): HTMLElement | undefined {
-    const mode = MODES.find((mode) => this.__calendar && this.#isShown(this.__calendar[mode]));
-    return mode && this.__calendar![mode].carousel.view.innerElement;
+    const cards = MODES.map((mode) => this.__calendar?.[mode]);
+    return cards.find((card) => card && this.#isShown(card))?.carousel.view.innerElement;
   }
 
   #isShown(card: CalendarCard): boolean {
