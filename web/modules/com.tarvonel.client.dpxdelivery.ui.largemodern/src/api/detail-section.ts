@@ -6,7 +6,7 @@ import type {
   FlatLines,
   Validation,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import type { Issue } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import type { WrongLine } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
@@ -113,7 +113,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.getSectionModel().linkedProcesses;
   }
 
-  openLine(line: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {
+  openLine(line: WrongLine): void {
     this.#lines.openWrong(line);
   }
 

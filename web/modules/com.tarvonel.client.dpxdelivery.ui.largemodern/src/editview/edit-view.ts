@@ -8,12 +8,11 @@ import type {
   DPXPageModel,
   Pair,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { EditPage, type Issue } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { EditPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { define, type Item } from "#toolkit/toolkit";
-import type { DetailSection } from "../api/detail-section.ts";
 
 /** Processes that make records: a save that stays on the page would make them again. */
 const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"];
@@ -120,13 +119,6 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
 
   override errorCorrectionhandler(section: LineSection): void {
     this.__deliverySections.scrollToItem(section);
-  }
-
-  protected override showLine(line: NonNullable<Issue["line"]>): void {
-    const lines = this.__deliverySections.down<DetailSection>(`#Detail_${line.section}`);
-    if (!lines) return;
-    this.errorCorrectionhandler(lines);
-    lines.openLine(line);
   }
 }
 

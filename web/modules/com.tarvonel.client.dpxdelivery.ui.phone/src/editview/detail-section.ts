@@ -1,7 +1,7 @@
 import { escapeMarkup } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
-import { type Issue, SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { SectionLines, type WrongLine } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
@@ -17,7 +17,7 @@ interface Settings extends AccordionOptions {
 }
 
 /** The lines of a page that belong together, such as its parts: each is a way to where it is edited. */
-export class DetailSection extends KLORAccordionPanel implements LineSection {
+class DetailSection extends KLORAccordionPanel implements LineSection {
   declare readonly settings: Settings;
   readonly #lines = new SectionLines(this, true);
   #drawing?: ReturnType<typeof setTimeout>;
@@ -75,7 +75,7 @@ export class DetailSection extends KLORAccordionPanel implements LineSection {
     super.scrollIntoView();
   }
 
-  openLine(line: NonNullable<Issue["line"]>): void {
+  openLine(line: WrongLine): void {
     this.#lines.openWrong(line);
   }
 

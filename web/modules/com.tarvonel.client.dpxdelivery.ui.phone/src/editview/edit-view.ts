@@ -1,10 +1,9 @@
 import { KLOR } from "#lib/utils";
 import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { EditPage, type Issue, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { EditPage, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define, type Item } from "#toolkit/toolkit";
-import type { DetailSection } from "./detail-section.ts";
 
 /** A record is edited in parts that fold, below each other: its fields, its lines, its files. */
 class EditView extends EditPage {
@@ -74,13 +73,6 @@ class EditView extends EditPage {
   /** Phones have no list of recent records. */
   protected override get _needTriggerAddRecentsEvent(): boolean {
     return false;
-  }
-
-  protected override showLine(line: NonNullable<Issue["line"]>): void {
-    const lines = this.down<DetailSection>(`#Detail_${line.section}`);
-    if (!lines) return;
-    this.errorCorrectionhandler(lines);
-    lines.openLine(line);
   }
 
   /** A single issue needs no list. */

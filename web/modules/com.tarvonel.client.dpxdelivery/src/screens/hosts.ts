@@ -3,6 +3,7 @@
 import type { Component, ItemSettings } from "#toolkit/toolkit";
 import type { KLORStore } from "#toolkit/touch/data";
 import type { DPXPageDetail, DPXPageHeader, DPXPageSection, LineGrid } from "../engine.ts";
+import type { WrongLine } from "./edit/issue-indicator.ts";
 import type { TransactionView } from "./transaction-view.ts";
 
 /** Fields that stand together: a section of a page, a header without sections, or a line. */
@@ -22,6 +23,7 @@ export interface LineSection extends Component, LineGrid {
   getSectionModel(): DPXPageDetail;
   /** A view whose lines can be changed is a `LineEditingView`. */
   getView(): TransactionView;
+  openLine(line: WrongLine): void;
 }
 
 /** What a save is followed by. */

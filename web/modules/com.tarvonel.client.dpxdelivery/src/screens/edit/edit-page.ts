@@ -22,7 +22,7 @@ import {
 import { translate } from "../../translate.ts";
 import type { LineEditingView, LineSection } from "../hosts.ts";
 import { confirmCancel } from "./discard-question.ts";
-import type { IssueIndicator } from "./issue-indicator.ts";
+import type { IssueIndicator, WrongLine } from "./issue-indicator.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
@@ -284,6 +284,13 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Shows the lines that something is wrong with. */
   errorCorrectionhandler(section: LineSection): void {
     section.scrollIntoView();
+  }
+
+  protected showLine(line: WrongLine): void {
+    const lines = this.down<LineSection>(`#Detail_${line.section}`);
+    if (!lines) return;
+    this.errorCorrectionhandler(lines);
+    lines.openLine(line);
   }
 
   async customAction(action: DPXPageAction): Promise<void> {

@@ -3,6 +3,13 @@ import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
 import { KLORLabel, type KLORPanel } from "#toolkit/touch/controls";
 import { translate } from "../../translate.ts";
 
+/** A line that breaks a rule: its section's key, and where it stands there. Copied lines have no id before they are saved. */
+export interface WrongLine {
+  section: string;
+  id?: string;
+  place: number;
+}
+
 /** Why a page can't be saved as it is, or what should be looked at before. */
 export interface Issue {
   message?: string;
@@ -10,8 +17,7 @@ export interface Issue {
   markup?: string;
   /** Of the question that it is about, in a checklist. */
   questionNumber?: number;
-  /** The line that breaks a rule, by its section's key. Copied lines have no id before they are saved. */
-  line?: { section: string; id?: string; place: number };
+  line?: WrongLine;
   /** Brings the cause into view. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
 }

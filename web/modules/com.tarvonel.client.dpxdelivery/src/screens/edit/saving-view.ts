@@ -15,7 +15,7 @@ import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } 
 import type { SaveParameters } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
-import { type Issue, type IssueIndicator, type Issues, readMarkup } from "./issue-indicator.ts";
+import { type IssueIndicator, type Issues, readMarkup, type WrongLine } from "./issue-indicator.ts";
 import { linesOf } from "./remove-line.ts";
 import { forgetUnsavedWork } from "./unsaved-work.ts";
 
@@ -203,8 +203,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.showIssues(result, eventType === "onload" ? undefined : goOn);
   }
 
-  /** Leads to the line that breaks a rule, where the list of issues can be tapped. */
-  protected showLine(_line: NonNullable<Issue["line"]>): void {}
+  /** Leads to the line that breaks a rule. */
+  protected abstract showLine(line: WrongLine): void;
 
   /** The save goes on with `goOn` where only warnings stand against it. */
   protected showIssues(_issues: Issues, _goOn?: () => void): void {

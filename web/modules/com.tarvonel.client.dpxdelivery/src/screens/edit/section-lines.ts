@@ -15,7 +15,7 @@ import type {
 import { translate } from "../../translate.ts";
 import type { LineEditingView, LineOptions, LineSection } from "../hosts.ts";
 import { changedLine } from "./changed-line.ts";
-import type { Issue } from "./issue-indicator.ts";
+import type { WrongLine } from "./issue-indicator.ts";
 
 const NUMBERS = ["double", "currency", "int", "percent"];
 
@@ -62,8 +62,7 @@ export class SectionLines {
     return root.getDataModel().getDetailValueFromPath(`details.${layoutId}`).lines;
   }
 
-  /** Opens the line that breaks a rule. */
-  openWrong({ id, place }: Pick<NonNullable<Issue["line"]>, "id" | "place">): void {
+  openWrong({ id, place }: WrongLine): void {
     const line = id ? this.find(id) : this.store.getAll()[place];
     if (line) this.open(line);
   }
