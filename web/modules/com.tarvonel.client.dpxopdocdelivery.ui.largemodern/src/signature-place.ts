@@ -67,11 +67,12 @@ function attributes(values: string[]): string {
   return READ_BY_TAP.map((name, index) => `${name}="${escapeMarkup(values[index]!)}"`).join(" ");
 }
 
-/** As high as the picture that will stand there: the paper stays in its place while the next one signs. */
+/** As large as the picture that will stand there: the paper stays in its place while the next one signs. */
 function tapArea(values: string[]): string {
   const read = attributes(values);
-  const height = `height:max(96px, ${escapeMarkup(values[1]!)});`;
-  const style = `display:table-cell; vertical-align: bottom; text-align: center;color: #2F70AB;${height}`;
+  const [, height, width] = values.map(escapeMarkup);
+  const size = `height:max(96px, ${height});min-width:${width};`;
+  const style = `display:table-cell; vertical-align: bottom; text-align: center;color: #2F70AB;${size}`;
   return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>${translate("TODO", "(tap to sign)")}</label><br>${LINE}></div>`;
 }
 
