@@ -7,7 +7,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { AbstractConsoleApp, AbstractSync, ConsoleAppConfig, LaunchOptions } from "../api.ts";
 import type { AppInfo } from "../commands.ts";
-import { ConnectionUtil } from "../utils/connection-util.ts";
+import { isConnected } from "../utils/connection-watch.ts";
 import { openRequestRoad } from "../utils/request-road.ts";
 import { translate } from "../utils/translation-service.ts";
 import { ConsoleApps, type LaunchableApp } from "./console-apps.ts";
@@ -155,7 +155,7 @@ export class Application extends AbstractApplication {
 
   /** Nobody has asked for this sync: without a connection it is left to the schedule. */
   async #syncAfterSignIn(): Promise<void> {
-    if ((await ConnectionUtil.checkConnectivity(1)) === "true") this.runManualSyncBackground();
+    if (await isConnected()) this.runManualSyncBackground();
   }
 
   #wakeExplorer(): void {

@@ -1,10 +1,11 @@
+import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ConnectionUtil } from "./connection-util.ts";
 
 const INTERVAL = 1000;
 
-/** Answers at once: somebody has tapped a button. */
+/** Asks now, without waiting for a surer answer. */
 export async function isConnected(): Promise<boolean> {
-  return (await ConnectionUtil.checkConnectivity(1)) === "true";
+  return (await ConnectionUtil.checkConnectivity(AT_ONCE.delay)) === "true";
 }
 
 /** Asks for the connection again and again, as long as somebody wants to know. */

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { ConnectionUtil, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   type CalendarMap,
   closeInfoBoxes,
@@ -45,7 +45,7 @@ export class MapCard extends CalendarCard implements CalendarMap {
 
   /** Makes the map ready, or says why there is none. */
   async load(): Promise<void> {
-    if ((await ConnectionUtil.checkConnectivity(1)) !== "true") {
+    if (!(await isConnected())) {
       return this.#tell("Cannot connect to the internet, maps will have limited functionality.");
     }
     try {

@@ -1,5 +1,5 @@
 import { KLOR, succeeds } from "#lib/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { AT_ONCE, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getSyncManager } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
@@ -50,7 +50,7 @@ export class DayPlot {
   }
 
   async #draw(orders: CalendarEventRecord[]): Promise<void> {
-    const isConnected = await succeeds(getSyncManager()!.checkConnectivity({ delay: 1 }));
+    const isConnected = await succeeds(getSyncManager()!.checkConnectivity(AT_ONCE));
     if (this.#isOver) return;
     if (!isConnected || !this.map.api) this.map.lastDate = null; // the next look at the map tries again
     if (isConnected && !this.map.api) return;
