@@ -58,7 +58,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   protected override initialize(): void {
     super.initialize();
-    this.innerElement.tabIndex = -1; // headings and rows bring it along
+    this.innerElement.tabIndex = -1; // scrolls, but is no stop for the tab key: headings and rows bring it along
     this.#grid = this.add<KLORGrid>(
       KLORGrid.create({
         store: this.getStore(),
