@@ -75,8 +75,11 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
       ...verdict,
       message: `${verdict["fieldLabel"]} - ${reason}`,
       questionNumber: question.getFieldIndex(),
-      errorCorrectionhandler: () => question.reveal(editor),
     };
+  }
+
+  protected override reveal(editor: FieldEditor): void {
+    editor.up(DPXQuestion)!.reveal(editor);
   }
 
   // What each kind of answer needs

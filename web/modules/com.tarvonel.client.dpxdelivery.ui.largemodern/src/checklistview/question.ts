@@ -1,6 +1,14 @@
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORCardPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import { type Accessors, type Component, type ContainerOptions, define, type Item, TextField } from "#toolkit/toolkit";
+import {
+  type Accessors,
+  beginningOf,
+  type Component,
+  type ContainerOptions,
+  define,
+  type Item,
+  TextField,
+} from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -45,6 +53,7 @@ export class DPXQuestion extends KLORContainer<QuestionOptions> {
     const show = () => {
       this.scrollIntoView();
       if (editor instanceof TextField && !editor.input.readOnly) editor.focus();
+      else beginningOf(this).focus();
     };
     if (cards.getActiveItem() === card) {
       show();

@@ -10,6 +10,7 @@ import { viewport } from "#toolkit/toolkit";
 import "../api.ts";
 import { CheckListEditView } from "./checklist-edit-view.ts";
 import { CheckListSections } from "./checklist-sections.ts";
+import { DPXQuestion } from "./question.ts";
 
 afterEach(clearScreen);
 
@@ -88,5 +89,16 @@ it("keeps one answer to a question that two sections ask, and leaves out a quest
   for (const [id, { entered }] of questions) {
     const shown = later.page.query<FieldEditor>(`#field_${id}`).map((editor) => editor.getValue());
     expect(shown).toEqual([entered, entered]);
+  }
+});
+
+it("leads a laptop's keyboard to the question that is wrong, whatever kind of answer it wants", async () => {
+  const { page } = await showChecklist({});
+  KLOR.getClient().addApplicationParameter("client-type", "laptop");
+  for (const id of Object.keys(QUESTIONS)) {
+    const editor = page.query<FieldEditor>(`#field_${id}`)[1]!;
+    const question = editor.up(DPXQuestion)!;
+    question.reveal(editor);
+    await expect.poll(() => question.element.contains(document.activeElement)).toBe(true);
   }
 });
