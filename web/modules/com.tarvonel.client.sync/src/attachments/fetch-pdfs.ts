@@ -24,11 +24,13 @@ interface Pdf {
 export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: Done[]): Promise<Done[]> {
   // who may not look at the server's files never gets any
   if (reports.length === 0 || !step._isTableInDatabase("Attachment")) return reports;
-  if (!(await noteNewPdfs(step, reports))) return [];
-  for (const { Id, downloaded } of await readPdfs(step, reports)) {
-    if (downloaded !== "true") await step._downloadAttachment(Id).catch(() => {}); // its page stays
-  }
-  const missing = (await readPdfs(step, reports)).filter(({ downloaded }) => downloaded !== "true");
+  const latest = await noteNewPdfs(step, reports);
+  if (!latest) return [];
+  const readMissing = async () => (await readPdfs(step, reports)).filter(({ downloaded }) => downloaded !== "true");
+  // an org may name PDFs in its own way
+  const wanted = new Set([...(await readMissing()).map(({ Id }) => Id), ...latest.slice(0, reports.length)]);
+  for (const id of wanted) await step._downloadAttachment(id).catch(() => {}); // its page stays
+  const missing = await readMissing();
   return reports.filter(({ Id }) => !missing.some(({ report }) => report === Id));
 }
 
@@ -41,17 +43,19 @@ export async function readPdfs(step: SyncEvent, reports: readonly Report[]): Pro
   return rows;
 }
 
-/** All that their records have got: an org may name PDFs in its own way, and such a one can at least be seen, and tapped. */
-async function noteNewPdfs(step: SyncEvent, reports: readonly Report[]): Promise<boolean> {
+/** Notes all that their records have got. Answers the ids of those that the device hadn't heard of, the latest first. */
+async function noteNewPdfs(step: SyncEvent, reports: readonly Report[]): Promise<string[] | undefined> {
   const owners = [...new Set(reports.map(({ record_id }) => record_id))];
   const questions = conditionsFor("ParentId", owners).map((condition) =>
-    queryServer<{ Id: string }>(`SELECT Id FROM Attachment WHERE Name LIKE '%.pdf' AND ${condition}`),
+    queryServer<{ Id: string }>(
+      `SELECT Id FROM Attachment WHERE Name LIKE '%.pdf' AND ${condition} ORDER BY CreatedDate DESC`,
+    ),
   );
   const answers = await Promise.all(questions).catch(() => undefined);
-  if (!answers) return false;
+  if (!answers) return undefined;
   const values = answers.flatMap(({ records }) => records.map(({ Id }) => Id));
   const news = await step._missingHere({ value: "Attachment", values });
   const sent = await step._commonSyncObjectRecords([news], "update.incremental");
   await step._downloadAttachmentsUpsert();
-  return sent.length === news.values.length;
+  return sent.length === news.values.length ? news.values : undefined;
 }

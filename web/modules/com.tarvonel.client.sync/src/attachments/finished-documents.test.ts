@@ -197,6 +197,18 @@ it("brings newer files up while the server still makes a PDF", async () => {
   expectMore(2, before, await atTheOrg());
 });
 
+it("has a PDF that the org calls by a name of its own", async () => {
+  const before = await listed();
+  await signReport(ORDER);
+  org.ownCode.push(({ object, record }) => {
+    if (object === "Attachment" && String(record["Name"]).endsWith(".pdf")) record["Name"] = "Report of the visit.pdf";
+    return undefined;
+  });
+  await sync();
+  org.ownCode.length = 0;
+  expect(await listed()).toEqual(["pdf", ...before]);
+});
+
 it.each([2, 5, 8, 11])(
   "has a document or its PDF when the power goes %i requests after its PDF was made",
   async (count) => {
