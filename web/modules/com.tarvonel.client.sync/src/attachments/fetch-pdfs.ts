@@ -1,12 +1,15 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { PDFS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { readRows } from "../upload/read-rows.ts";
 
 interface Report {
   Id: string;
+  name: string;
   record_id: string;
 }
 
@@ -32,6 +35,23 @@ export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: D
   for (const id of wanted) await step._downloadAttachment(id).catch(() => {}); // its page stays
   const missing = await readMissing();
   return reports.filter(({ Id }) => !missing.some(({ report }) => report === Id));
+}
+
+/** Deletes the PDFs of those of the reports that the technician has deleted while the server was making them. */
+export async function deleteUnwantedPdfs(step: SyncEvent, reports: readonly Report[]): Promise<void> {
+  if (!step._isTableInDatabase("Attachment")) return;
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog"];
+  const query = logs.map((log) => `SELECT Id FROM ${log} WHERE operation = 'delete'`).join(" UNION ");
+  const deleted = new Set((await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
+  const unwanted = reports.filter(({ Id }) => deleted.has(Id));
+  if (unwanted.length === 0 || !(await noteNewPdfs(step, unwanted))) return;
+  const pdfs = await step._initSQLServiceRequest<{ Id: string }>({
+    query: selectFrom<string>("SFAttachments", {
+      parent_id: unwanted.map(({ record_id }) => record_id),
+      name: unwanted.map(({ name }) => name.replace(".html", ".pdf")),
+    }),
+  });
+  if (pdfs.length > 0) await deleteFiles(pdfs.map(({ Id }) => Id));
 }
 
 /** The PDFs of these reports that the device knows of. */

@@ -4,6 +4,7 @@ import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import {
   AttachFile,
+  DeleteAttachments,
   ListAttachments,
   ListOutputDocAttachments,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -207,6 +208,26 @@ it("has a PDF that the org calls by a name of its own", async () => {
   await sync();
   org.ownCode.length = 0;
   expect(await listed()).toEqual(["pdf", ...before]);
+});
+
+it("deletes a report for good while the server makes its PDF", async () => {
+  const before = [await listed(), await atTheOrg()];
+  let free = () => {};
+  printer.isFree = new Promise((resolve) => {
+    free = resolve;
+  });
+  await signReport(ORDER);
+  const synced = sync();
+  const submitted = "SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'";
+  await expect.poll(() => device.read(submitted), { timeout: 10_000 }).toHaveLength(1);
+  await wait(200); // the server is asked for it next
+  const data = (await ask(ListOutputDocAttachments, { recordId: ORDER }))!;
+  await ask(DeleteAttachments, { recordId: ORDER, data });
+  free();
+  await synced;
+  await sync(); // tells the org
+  const { names, contents } = await atTheOrg();
+  expect([await listed(), { ...before[1], names, contents }]).toEqual(before);
 });
 
 it.each([2, 5, 8, 11])(

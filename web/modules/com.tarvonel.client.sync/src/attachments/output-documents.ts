@@ -10,7 +10,7 @@ import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
-import { fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
+import { deleteUnwantedPdfs, fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
 /** Names of documents of which a part is still here: the PDF would lack it. */
 const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
@@ -90,22 +90,21 @@ export class OutputDocuments {
 
   /** Has the server make PDFs of what was submitted. That may take longer than the device waits for an answer. */
   async makePdfs(): Promise<void> {
-    const submitted = new Map<Table, string[]>();
-    for (const table of TABLES) {
-      const query = `SELECT Id FROM ${table} WHERE submitted = 'true'`;
-      const rows = await this.#read<{ Id: string }>(query);
-      submitted.set(
-        table,
-        rows.map(({ Id }) => Id),
-      );
-    }
-    if (submitted.get("QuillsheetHTML")!.length === 0) return;
+    const readSubmitted = (table: Table) => this.#read<Finished>(`SELECT * FROM ${table} WHERE submitted = 'true'`);
+    const asked = await readSubmitted("QuillsheetHTML");
+    if (asked.length === 0) return;
+    const submitted = new Map<Table, string[]>([
+      ["QuillsheetHTML", asked.map(({ Id }) => Id)],
+      ["QuillsheetSignature", (await readSubmitted("QuillsheetSignature")).map(({ Id }) => Id)],
+    ]);
     const answer = await this.#ask("GENERATE_PDF", submitted, { canWait: true });
     if (!answer) return;
     const before = this.step._getState("DOCUMENTS_HAD_BEFORE") ?? {};
     const reports = await this.#readListed("QuillsheetHTML", answer["HTMLID"], before["HTMLID"]);
     const signatures = await this.#readListed("QuillsheetSignature", answer["SIGNATURE"], before["DELETE_ID"]);
-    await this.#remove(await fetchPdfs(this.step, reports), signatures);
+    const here = await fetchPdfs(this.step, reports);
+    await deleteUnwantedPdfs(this.step, asked);
+    await this.#remove(here, signatures);
   }
 
   /** Leaves out also what the technician has deleted since it went up. */
