@@ -67,12 +67,12 @@ async function reportsSignedWith(ids: string[]): Promise<string[]> {
 function readFiles(ids: string[]) {
   const inUploads = "'{UploadDirectory}/' ||";
   return execQuery<{ Id: string; path: string }>({
-    query: `SELECT Id, file_path AS path FROM SFAttachments WHERE Id IN (?)
+    query: `SELECT Id, file_path AS path FROM SFAttachments WHERE Id IN (?) OR parent_id IN (?)
       UNION SELECT Id, ${inUploads} name FROM QuillsheetHTML WHERE Id IN (?)
       UNION SELECT signature.Id, ${inUploads} signature.name FROM QuillsheetSignature AS signature
         JOIN QuillsheetHTML AS document ON document.name = html_name WHERE document.Id IN (?)
       UNION SELECT pdf.Id, pdf.file_path FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (?)`,
-    queryBinds: [ids, ids, ids, ids],
+    queryBinds: [ids, ids, ids, ids, ids],
   });
 }
 

@@ -25,8 +25,7 @@ interface Pdf {
  * or send what has just been signed. Answers the reports whose own pages the device needs no longer.
  */
 export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: Done[]): Promise<Done[]> {
-  // who may not look at the server's files never gets any
-  if (reports.length === 0 || !step._isTableInDatabase("Attachment")) return reports;
+  if (reports.length === 0) return [];
   const latest = await noteNewPdfs(step, reports);
   if (!latest) return [];
   const readMissing = async () => (await readPdfs(step, reports)).filter(({ downloaded }) => downloaded !== "true");
@@ -39,7 +38,6 @@ export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: D
 
 /** Deletes the PDFs of those of the reports that the technician has deleted while the server was making them. */
 export async function deleteUnwantedPdfs(step: SyncEvent, reports: readonly Report[]): Promise<void> {
-  if (!step._isTableInDatabase("Attachment")) return;
   const logs = ["ClientSyncLog", "ClientSuccSyncLog"];
   const query = logs.map((log) => `SELECT Id FROM ${log} WHERE operation = 'delete'`).join(" UNION ");
   const deleted = new Set((await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));

@@ -473,6 +473,31 @@ it("goes on telling what the office no longer takes when a photo of the same ord
   expect(told).toEqual([{ text: expect.stringContaining('City "Ring twice"'), choice: "" }]);
 });
 
+it("keeps the page of a report for whoever may not look at the org's files, until they delete it", async () => {
+  const configure = async () => {
+    const configured = heard("SYNC_STOPPED");
+    device.manager.startSync({ type: "CONFIG" });
+    await configured;
+  };
+  const before = await listed();
+  const files = [...device.files.keys()];
+  org.switches.mishaps = [{ kind: "forbidden", on: "Attachment" }];
+  await configure();
+  device.run("DROP TABLE Attachment"); // as on a device that has never heard of files
+  await device.readMetadata();
+  org.switches.mishaps = [`"Attachment"`, "FROM Attachment"].map((on) => ({ kind: "forbidden", on }));
+  await signReport(ORDER);
+  await sync();
+  await sync();
+  org.switches.mishaps = [];
+  expect(await listed()).toEqual(["html", ...before]);
+  expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
+  const data = (await ask(ListAttachments, { recordId: ORDER }))!.filter(({ type }) => type === "html");
+  await ask(DeleteAttachments, { recordId: ORDER, data });
+  expect([...device.files.keys()]).toEqual(files);
+  await configure(); // brings the table back
+});
+
 type State = Awaited<ReturnType<typeof atTheOrg>>;
 
 /** Each with its signatures, and the order knows of each. */

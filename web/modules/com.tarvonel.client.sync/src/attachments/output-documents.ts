@@ -101,6 +101,7 @@ export class OutputDocuments {
     if (!answer) return;
     const before = this.step._getState("DOCUMENTS_HAD_BEFORE") ?? {};
     const reports = await this.#readListed("QuillsheetHTML", answer["HTMLID"], before["HTMLID"]);
+    if (!this.step._isTableInDatabase("Attachment")) return this.#keepPages(reports);
     const signatures = await this.#readListed("QuillsheetSignature", answer["SIGNATURE"], before["DELETE_ID"]);
     const here = await fetchPdfs(this.step, reports);
     await deleteUnwantedPdfs(this.step, asked);
@@ -168,6 +169,21 @@ export class OutputDocuments {
   /** Rows that the server names in its answers. */
   #readListed(table: Table, ...ids: unknown[]): PromiseLike<Finished[]> {
     return this.step._getRecordsByIds<Finished>(table, ids.flat().filter(Boolean) as string[]);
+  }
+
+  /**
+   * Who may not look at the server's files never gets the PDFs: these pages stay, like any file that has gone up from here, and
+   * the signatures belong to them.
+   */
+  async #keepPages(reports: readonly Finished[]): Promise<void> {
+    const queryArray = reports.flatMap(({ Id, name }) => [
+      `UPDATE SFAttachments SET parent_id = ${sqlLiteral(Id)}
+        WHERE Id IN (SELECT Id FROM QuillsheetSignature WHERE html_name = ${sqlLiteral(name)})`,
+      update("SFAttachments", { downloaded: "true" }, { Id }),
+      deleteFrom("QuillsheetSignature", { html_name: name }),
+      deleteFrom("QuillsheetHTML", { Id }),
+    ]);
+    if (queryArray.length > 0) await this.step._initSQLServiceRequest({ queryArray, doRollBack: true });
   }
 
   /** The PDFs take the places of these reports. Signatures stay with the pages that still show them. */
