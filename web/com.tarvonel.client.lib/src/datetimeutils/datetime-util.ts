@@ -234,6 +234,7 @@ export class DatetimeUtil extends BaseObject {
   }
 
   static #readTimeOfDay(text: string, day = new Date()): number {
+    if (!/\d\d\D*$/.test(text)) return Number.NaN; // 7.5 is a day in May, also where times are written with a point
     const time = readDisplayedTime(text, [DatetimeUtil.#timeFormat, "HH:mm"], DatetimeUtil.#locale) % DAY;
     const clock = day.getTime() + DatetimeUtil.#zone.offsetAt(day.getTime());
     return Math.floor(clock / DAY) * DAY + time;

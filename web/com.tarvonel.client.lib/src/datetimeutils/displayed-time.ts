@@ -47,8 +47,10 @@ function readHalfDay(text: string, format: string, locale: string): number {
   const wordAt = (hour: number) => dayjs.utc().locale(locale).hour(hour).format("A");
   const words = new Set(Array.from({ length: 24 }, (_, hour) => wordAt(hour)));
   for (const word of words) {
-    const time = read(withoutLast(word, text), withoutHalfDay(format), locale);
+    const rest = withoutLast(word, text);
+    const time = read(rest, withoutHalfDay(format), locale);
     if (!time.isValid()) continue;
+    if (rest === text) return time.valueOf(); // without a word, 12:30 is half an hour after noon
     const morning = time.hour() % 12;
     return time.hour(wordAt(morning) === word ? morning : morning + 12).valueOf();
   }
