@@ -20,7 +20,7 @@ export interface TreeAction {
   gearlensObject: Gearlens;
   message: Promise<LaunchMessage>;
   /** Shows what was changed in the explorer. */
-  view: Pick<RecordHome, "reload" | "isDestroyed">;
+  view: Pick<RecordHome, "reload" | "takeKeyboard" | "isDestroyed">;
 }
 
 let isOpen = false;
@@ -71,8 +71,10 @@ export class Gearlens extends BaseObject {
       listeners: {
         destroy: () => {
           isOpen = false;
-          if (!view.isDestroyed) view.reload();
           void sendChanges();
+          if (view.isDestroyed) return;
+          view.reload();
+          view.takeKeyboard(); // the menu that led to the explorer has closed
         },
       },
     });
