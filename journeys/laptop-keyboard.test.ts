@@ -114,7 +114,10 @@ it("loses no key of who types at once into a lookup, a long text or a time, and 
   await filled.device.takeStep(1, "Edit work order");
   await isOn("Order");
   await field("Contact").focus();
-  await page.keyboard.type("clara");
+  await page.keyboard.type("anna");
+  await press("Enter");
+  await isOn("Anna Brandt");
+  await page.keyboard.type("clara"); // as a scanner that reads a second code
   await isOn("clara");
   await press("Enter");
   await isOn("Clara Dietz");

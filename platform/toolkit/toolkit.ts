@@ -43,7 +43,7 @@ export * from "./core/menu-keys.ts";
 export * from "./core/observable.ts";
 export * from "./core/registry.ts";
 export * from "./core/scroller.ts";
-export { isWriting } from "./core/type-ahead.ts";
+export { isWriting, searchByTyping } from "./core/type-ahead.ts";
 export * from "./core/viewport.ts";
 export * from "./data/model.ts";
 export * from "./data/store.ts";

@@ -22,6 +22,21 @@ export class TypeAhead {
   }
 }
 
+/**
+ * Has what is typed anywhere else in `place` written into its search, in place of the last term: a scanner types wherever the
+ * keyboard is, and its Enter key would choose from what the code before has found.
+ */
+export function searchByTyping(place: HTMLElement, search: HTMLInputElement, signal: AbortSignal): void {
+  const lead = (event: KeyboardEvent) => {
+    const isElsewhere = !(event.target as Element).matches("input, textarea") && !event.defaultPrevented;
+    if (!isElsewhere || !isWriting(event) || event.key === " ") return;
+    search.focus();
+    search.select();
+  };
+  // a key that opens a dialog goes down outside of it
+  for (const type of ["keydown", "keypress"] as const) place.addEventListener(type, lead, { signal });
+}
+
 /** Whether a key writes something. */
 export function isWriting({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return key.length === 1 && !ctrlKey && !metaKey && !altKey;

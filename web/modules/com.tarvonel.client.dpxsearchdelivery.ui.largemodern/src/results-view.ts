@@ -9,7 +9,7 @@ import {
   translate,
 } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { SearchQuestion } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
-import { type Container, define, type Item } from "#toolkit/toolkit";
+import { type Container, define, type Item, searchByTyping } from "#toolkit/toolkit";
 import { forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
 import { recordLimits } from "./record-limits.ts";
 import { countDownloads, mostDownloads } from "./results/download-record.ts";
@@ -87,6 +87,7 @@ export class ResultsView extends SearchView {
         reset: () => this.#reset(),
       },
     });
+    searchByTyping(this.element, this.#bar.input, this.#bar.lifetime);
     this.#grids = searchDetails.map((currentSearchDetails, position) =>
       SearchResultGrid.create({ currentSearchDetails, collapsed: interests[position] ?? searchDetails.length > 1 }),
     );

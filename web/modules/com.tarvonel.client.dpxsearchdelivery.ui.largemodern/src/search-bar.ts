@@ -85,9 +85,13 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   protected override initialize(): void {
     super.initialize();
     this.#offerReset(false);
-    const { input } = this.#term;
+    const { input } = this;
     input.autofocus = KLOR.getClient().isLaptop(); // on a tablet, the keys would cover the results
     input.addEventListener("input", () => this.#handleChange(), { signal: this.lifetime });
+  }
+
+  get input(): HTMLInputElement {
+    return this.#term.input;
   }
 
   get #term(): KLORTextField {
@@ -143,7 +147,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
 
   /** Whether somebody waits for them with the keyboard still in the search term. */
   get isAwaiting(): boolean {
-    return this.#isAnswered() && document.activeElement === this.#term.input;
+    return this.#isAnswered() && document.activeElement === this.input;
   }
 
   #changeLimit(): void {

@@ -8,7 +8,7 @@ import type {
   SearchOperator,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type Column, define, type ItemSettings, type Model } from "#toolkit/toolkit";
+import { type Column, define, type ItemSettings, type Model, searchByTyping } from "#toolkit/toolkit";
 import type { ShownField } from "../columndeffactory.ts";
 import { InfoBubble } from "./info-bubble.ts";
 import { operatorFor } from "./operators.ts";
@@ -42,6 +42,7 @@ export class LookupView extends RecordLookup {
 
   protected override build(): void {
     this.add(this.getContentItems());
+    searchByTyping(this.element, this.#searchBar.input, this.lifetime);
     this.initializeComponent();
     this.doLookup();
     void this.#describe();

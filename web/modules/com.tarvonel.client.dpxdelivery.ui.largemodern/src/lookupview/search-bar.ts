@@ -88,10 +88,14 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
 
   protected override initialize(): void {
     super.initialize();
-    const { input } = this.down<KLORTextField>("#lookupText")!;
+    const { input } = this;
     // who has a keyboard at hand types at once; on a tablet it would cover the rows
     input.autofocus = KLOR.getClient().isLaptop();
     input.addEventListener("keydown", ({ key }) => (this.#pressedKey = key), { signal: this.lifetime });
+  }
+
+  get input(): HTMLInputElement {
+    return this.down<KLORTextField>("#lookupText")!.input;
   }
 
   #release(key: string): void {
