@@ -34,7 +34,7 @@ export class KeyboardPlace {
     const first = controls.find((control) => control.matches("input[autofocus]"));
     const beginnings = [this.findBeginning(), first, ...controls];
     for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings]) {
-      control?.focus();
+      control?.focus({ preventScroll: true }); // the technician may have scrolled on before a sync has drawn it anew
       if (!control || document.activeElement !== control) continue;
       if (control === first) (first as HTMLInputElement).select(); // what is typed takes its place, as after the tab key
       return;
