@@ -1,11 +1,13 @@
 import { html } from "lit-html";
 import { afterEach, beforeAll, expect, it } from "vitest";
 import "#lib/framework";
+import { Container } from "../core/container.ts";
 import { viewport } from "../core/viewport.ts";
 import { Store } from "../data/store.ts";
 import { pause, touch } from "../testing/pointers.ts";
 import { wearLook } from "../theme/look.ts";
 import "../theme/structure.ts";
+import { Grid } from "./grid.ts";
 import { List } from "./list.ts";
 
 beforeAll(wearLook);
@@ -40,6 +42,17 @@ it("leaves the keyboard with its row, though that was read anew and others have 
   expect(focused()).toBe("Ben");
   store.setData(people("Alice", "Anna", "Ben", "Clara"));
   expect(focused()).toBe("Ben");
+});
+
+it("keeps the row in sight that an arrow key leads to, also where the page scrolls and not the list", async () => {
+  const store = Store.create({ data: [{ Id: "Anna" }, { Id: "Ben" }] });
+  const list = Grid.create({ store, columns: [{ text: "Name", dataIndex: "Id" }], autoHeight: true });
+  const page = viewport().add(Container.create({ scrollable: "vertical", height: 60, items: [list] }));
+  await expect.poll(() => list.element.querySelectorAll(".x-row")).toHaveLength(2);
+  list.focusRow(0);
+  document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true }));
+  const [row, frame] = [document.activeElement!, page.element].map((element) => element.getBoundingClientRect());
+  expect(row!.bottom).toBeLessThanOrEqual(frame!.bottom + 1);
 });
 
 it("leads the keyboard to the row above when the last one goes, with the sign that has removed it", async () => {

@@ -410,7 +410,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
     if (event.key === "Enter" || event.key === " ") row.element.click();
     else if (step === 0) return;
-    else this.focusRow(row.index + step);
+    else {
+      this.focusRow(row.index + step);
+      if (!this.#window) this.#rowAt(row.index + step)?.scrollIntoView({ block: "nearest" }); // the page around it scrolls
+    }
     event.preventDefault();
   }
 
