@@ -126,11 +126,12 @@ export class ResultsView extends SearchView {
     return searching;
   }
 
-  /** Takes the keyboard to the first row that was found, or the title that it is folded under. */
+  /** Takes the keyboard to the first row that was found, or the title that it is folded under, or else to another term. */
   #goToResults(): void {
     const found = this.#grids.find((grid) => grid.getStore()!.getCount() > 0);
-    if (found?.collapsed) found.getTitleBar()!.element.focus();
-    else found?.focusRow(0);
+    if (!found) this.#bar.input.select();
+    else if (found.collapsed) found.getTitleBar()!.element.focus();
+    else found.focusRow(0);
   }
 
   /** Searches as if the technician had asked for that; what isn't told stays as they left it. */

@@ -128,7 +128,8 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   focusKeyword(): void {
-    this.down<KLORTextField>("#lookupText")!.focus();
+    this.input.focus();
+    this.input.select(); // what is typed next is another search
   }
 
   /** A search that has been answered can only be taken back, until something in it changes. */
