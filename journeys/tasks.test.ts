@@ -172,6 +172,13 @@ it("needs no finger", async () => {
   expect(await description().inputValue()).toBe("Write travel report for Kiel");
   await page.keyboard.press("Escape");
   await description().waitFor({ state: "detached" });
+
+  await button("+ Add").tap();
+  await page.getByRole("radio", { name: "Normal" }).focus();
+  await page.keyboard.press("Tab"); // round the dialog
+  await button("Cancel").and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Escape");
+  await description().waitFor({ state: "detached" });
 });
 
 // leaves a conflict open, and the next sync shows that instead of the tasks

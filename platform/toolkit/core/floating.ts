@@ -168,13 +168,19 @@ const TAB_STOPS = "a[href], button, input, textarea, iframe, [tabindex]";
 /** Leads the tab key from the end of a dialog to its beginning, and back: between them stand all the browser's own buttons. */
 function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
   if (event.key !== "Tab" || event.defaultPrevented) return;
+  // of several radio buttons, the key comes to the chosen one only
+  const isPassed = (element: HTMLElement) =>
+    element.matches(":disabled") ||
+    (element.matches("[type=radio]:not(:checked)") &&
+      dialog.querySelector(`[name="${CSS.escape((element as HTMLInputElement).name)}"]:checked`) !== null);
   const isStop = (element: HTMLElement) =>
-    element.tabIndex >= 0 && !element.matches(":disabled") && element.checkVisibility({ visibilityProperty: true });
+    element.tabIndex >= 0 && !isPassed(element) && element.checkVisibility({ visibilityProperty: true });
   const stops = [...dialog.querySelectorAll<HTMLElement>(TAB_STOPS)].filter(isStop);
   const [end, beginning] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
   if (!end || document.activeElement !== end) return;
   event.preventDefault();
   beginning!.focus();
+  if (beginning instanceof HTMLInputElement) beginning.select(); // as the key does elsewhere
 }
 
 /** A modal dialog lets nobody touch what stands outside of it. */
