@@ -224,10 +224,12 @@ it("keeps the field in sight that is being filled in, when the phone is turned o
   };
   await edit(3);
   await staysInSight("City");
-  // also for somebody who only reads it
+  // also for somebody who has scrolled on to read
+  await field("Priority").focus();
   await field("City").evaluate((field) => {
-    field.blur();
+    const isThere = new Promise((resolve) => window.addEventListener("scrollend", () => resolve(true), true));
     field.closest(".x-field")!.scrollIntoView();
+    return isThere;
   });
   await staysInSight("City");
   await button(/^Parts/).tap();

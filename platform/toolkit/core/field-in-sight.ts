@@ -1,41 +1,66 @@
-/** Where somebody has scrolled to: the first field in sight, and how far below the edge it begins. */
+/** Where somebody has scrolled to: the first field or button in sight, how far below the edge it begins, and how wide all was. */
 interface Place {
-  scroller: Element;
-  field: Element;
+  mark: Element;
   distance: number;
+  width: number;
 }
 
-/** Whoever types or reads goes on seeing the field when the device is turned, or when its keyboard takes half of the screen. */
-export function keepFieldInSight(signal: AbortSignal): void {
-  let place: Place | undefined;
-  const remember = ({ target }: Event) => {
-    // a list beside the fields may scroll along with them
-    if (target instanceof Element && target.querySelector(".x-field")) place = placeIn(target);
+/**
+ * Whoever types or reads goes on seeing the same when the device is turned, or when its keyboard takes half of the screen.
+ * A page that is covered meanwhile has kept its place once it is shown again.
+ */
+export function keepFieldInSight(screen: Element, signal: AbortSignal): void {
+  const places = new WeakMap<Element, Place>();
+  let typed: Element | undefined; // as long as nobody scrolls away from it
+  const sizes = new ResizeObserver((changed) => {
+    for (const { target } of changed) bringBack(target, places.get(target));
+    typed?.scrollIntoView({ block: "nearest" });
+  });
+  sizes.observe(screen);
+  signal.addEventListener("abort", () => sizes.disconnect());
+
+  const noteTyping = () => {
+    typed = typedField();
   };
-  const keep = () => {
-    const before = place; // the page may scroll elsewhere while it takes its new shape
-    requestAnimationFrame(() => show(before));
+  document.addEventListener("focusin", noteTyping, { signal });
+  const noteScrolling = ({ target }: Event) => {
+    if (!(target instanceof Element)) return;
+    const field = typedField();
+    if (field && target.contains(field)) typed = isWhole(field, target) ? field : undefined;
+    const place = placeIn(target);
+    if (place) places.set(target, place);
+    else places.delete(target);
+    sizes.observe(target);
   };
-  document.addEventListener("scrollend", remember, { capture: true, signal });
-  window.addEventListener("resize", keep, { signal });
+  document.addEventListener("scrollend", noteScrolling, { capture: true, signal });
 }
 
-function show(place?: Place): void {
+function typedField(): Element | undefined {
   const { activeElement } = document;
-  if (activeElement?.matches("input, textarea"))
-    activeElement.closest(".x-field")?.scrollIntoView({ block: "nearest" });
-  else if (place?.field.checkVisibility())
-    place.scroller.scrollTop += distanceOf(place.field, place.scroller) - place.distance;
+  return (activeElement?.matches("input, textarea") && activeElement.closest(".x-field")) || undefined;
+}
+
+function isWhole(field: Element, scroller: Element): boolean {
+  const { top, bottom } = field.getBoundingClientRect();
+  const edges = scroller.getBoundingClientRect();
+  return top >= edges.top && bottom <= edges.bottom;
 }
 
 /** None at the top of a page: it stays there. */
 function placeIn(scroller: Element): Place | undefined {
   if (scroller.scrollTop === 0) return undefined;
   const edge = scroller.getBoundingClientRect().top;
-  const field = [...scroller.querySelectorAll(".x-field")].find((it) => it.getBoundingClientRect().bottom > edge);
-  return field && { scroller, field, distance: distanceOf(field, scroller) };
+  const marks = [...scroller.querySelectorAll(".x-field, .x-button")];
+  const mark = marks.find((it) => it.getBoundingClientRect().bottom > edge);
+  return mark && { mark, distance: distanceOf(mark, scroller), width: scroller.clientWidth };
 }
 
-function distanceOf(field: Element, scroller: Element): number {
-  return field.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+/** As long as it is as wide, everything stands where it stood. */
+function bringBack(scroller: Element, place?: Place): void {
+  if (!place?.mark.checkVisibility() || place.width === scroller.clientWidth) return;
+  scroller.scrollTop += distanceOf(place.mark, scroller) - place.distance;
+}
+
+function distanceOf(mark: Element, scroller: Element): number {
+  return mark.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
 }

@@ -90,7 +90,7 @@ export function viewport(): Viewport {
     missDoubleTaps(current.lifetime);
     missStrayKeys(current.lifetime);
     missWordKeys(current.lifetime);
-    keepFieldInSight(current.lifetime);
+    keepFieldInSight(current.element, current.lifetime);
     document.body.append(current.element);
   }
   return current;
