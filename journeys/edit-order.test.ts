@@ -179,7 +179,9 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await lines.first().tap();
   await field("Actual Quantity").fill("150");
   await button("Done").tap();
+  await page.evaluate(() => void KLOR.Msg.toast({ text: "Saved", duration: 600_000 }));
   expect(await saveInVain()).toEqual(["Parts: At most 100 pieces a line."]);
+  await page.getByText("Saved", { exact: true }).waitFor({ state: "hidden" }); // that was another save
   await seen("1 Issue Found").tap();
   await seen("Parts: At most 100 pieces a line.").tap(); // opens the line that breaks the rule
   await field("Actual Quantity").fill("4");

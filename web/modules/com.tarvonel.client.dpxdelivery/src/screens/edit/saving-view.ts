@@ -9,6 +9,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { offerAsOptions } from "#toolkit/toolkit";
+import { endReadNotice } from "#toolkit/touch/popups/messages";
 import type { PageSave } from "../../commands/save-target-record.ts";
 import { platform } from "../../engine/platform.ts";
 import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } from "../../engine.ts";
@@ -160,6 +161,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   #beginSave(): void {
     this.#isSaving = true;
+    endReadNotice(); // "Saved" of the last one would stand below what stops this one
     this.blockApplication();
   }
 
