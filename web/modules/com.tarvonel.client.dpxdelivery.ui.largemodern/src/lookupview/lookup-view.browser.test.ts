@@ -153,6 +153,9 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
   await tap("Search");
   await expect.element(page.getByText("The online search failed.")).toBeVisible();
   await expect.poll(rows).toEqual(["Ben"]);
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => answerWith([ANNA, BEN]));
+  await tap("Search"); // now there is a signal
+  await expect.poll(rows).toEqual(["Anna", "Ben"]);
 });
 
 it("searches with the filters that were applied, and forgets those that were only tried", async () => {

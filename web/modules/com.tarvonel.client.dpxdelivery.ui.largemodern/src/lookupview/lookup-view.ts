@@ -199,6 +199,8 @@ export class LookupView extends RecordLookup {
     if (this.isDestroyed || this.#isCancelled) return;
     this.showSearching(false);
     super.renderData(outcome);
+    // the same question may find more as soon as there is a signal
+    if ("hasFailedOnline" in outcome && outcome.hasFailedOnline) this.#searchBar.offerSearch();
   }
 
   protected override tellFailure(): void {
