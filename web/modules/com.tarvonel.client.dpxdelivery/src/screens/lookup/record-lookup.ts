@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { Model, Store } from "#toolkit/toolkit";
+import { endReadNotice } from "#toolkit/touch/popups/messages";
 import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import { TransactionView } from "../transaction-view.ts";
@@ -39,6 +40,7 @@ export abstract class RecordLookup extends TransactionView {
   }
 
   protected search(search: Search): void {
+    endReadNotice(); // that the last one failed
     const userTrunk = this.deliveryEngine.getUserTrunk();
     void this.lookup!.invoke({ ...search, userTrunk }, { handler: this.renderData, context: this });
   }
