@@ -205,7 +205,10 @@ export function endOfNotice(element: HTMLElement, hide: () => void): () => void 
   };
 }
 
-/** For a change of screens, or another save or search: a notice speaks of the one before. "Saved" comes as a screen ends by itself, and stays. */
+/**
+ * For a change of screens, and for another save or search: a notice speaks of the one before. "Saved" comes as a screen ends by
+ * itself, and stays.
+ */
 export function endReadNotice(): void {
   if (!isRead) return;
   const notice = latest;
