@@ -2,6 +2,14 @@ import { KLOR } from "#lib/utils";
 
 const CONTROLS = "a[href], button, input, textarea, [role][tabindex='0']";
 
+interface KeyboardView {
+  element: HTMLElement;
+  /** May be there only with what the view shows. */
+  keyboardBeginning: HTMLElement | undefined;
+  /** While it is being built, another control may stand first than in the end. */
+  isApplicationBlocked(): boolean;
+}
+
 /**
  * Where the keyboard is in a view. It comes back there with the view, and begins where the view says, or else with its first
  * control. Only on laptops: on a tablet, a field would bring up a keyboard that covers half of the view.
@@ -12,12 +20,10 @@ export class KeyboardPlace {
   #watch?: MutationObserver;
 
   constructor(
-    private readonly view: HTMLElement,
+    private readonly view: KeyboardView,
     signal: AbortSignal,
-    /** May be there only with what the view shows. */
-    private readonly findBeginning: () => HTMLElement | undefined,
   ) {
-    view.addEventListener("focusin", ({ target }) => this.#remember(target as HTMLElement), { signal });
+    view.element.addEventListener("focusin", ({ target }) => this.#remember(target as HTMLElement), { signal });
     signal.addEventListener("abort", () => this.#watch?.disconnect());
   }
 
@@ -28,11 +34,12 @@ export class KeyboardPlace {
   /** Does nothing while the technician is somewhere else, as in a dialog, or has only just started the application. */
   take(): void {
     this.#watch?.disconnect();
+    const { element } = this.view;
     const isAtWork = KLOR.getClient().isLaptop() && navigator.userActivation.hasBeenActive;
-    if (!isAtWork || !this.view.checkVisibility() || !isNowhere()) return;
-    const controls = [...this.view.querySelectorAll<HTMLElement>(CONTROLS)];
+    if (!isAtWork || this.view.isApplicationBlocked() || !element.checkVisibility() || !isNowhere()) return;
+    const controls = [...element.querySelectorAll<HTMLElement>(CONTROLS)];
     const first = controls.find((control) => control.matches("input[autofocus]"));
-    const beginnings = [this.findBeginning(), first, ...controls];
+    const beginnings = [this.view.keyboardBeginning, first, ...controls];
     for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings]) {
       control?.focus({ preventScroll: true }); // the technician may have scrolled on before a sync has drawn it anew
       if (!control || document.activeElement !== control) continue;
@@ -40,7 +47,7 @@ export class KeyboardPlace {
       return;
     }
     this.#watch = new MutationObserver(() => this.take());
-    this.#watch.observe(this.view, { childList: true, subtree: true });
+    this.#watch.observe(element, { childList: true, subtree: true });
   }
 
   /** Rows and appointments may have been drawn anew meanwhile. Others of the same name may be out of sight. */

@@ -64,7 +64,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   #dialog?: Component;
   /** The name of the entries that another view shares with this one. */
   #sharedMenu?: string;
-  readonly #keyboard = new KeyboardPlace(this.element, this.lifetime, () => this.keyboardBeginning);
+  readonly #keyboard = new KeyboardPlace(this, this.lifetime);
 
   protected override prepare(settings: Settings): Settings {
     return super.prepare({ halign: "full", ...settings });
@@ -172,11 +172,11 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   /** Whoever works without a mouse goes on where they were in this view. */
   takeKeyboard(): void {
-    if (!this.isApplicationBlocked()) this.#keyboard.take();
+    this.#keyboard.take();
   }
 
   /** What a view is for may not be its first control. */
-  protected get keyboardBeginning(): HTMLElement | undefined {
+  get keyboardBeginning(): HTMLElement | undefined {
     return undefined;
   }
 

@@ -64,7 +64,7 @@ export class CheckListEditView extends EditView {
     });
   }
 
-  protected override get keyboardBeginning(): HTMLElement | undefined {
+  override get keyboardBeginning(): HTMLElement | undefined {
     const section = this.#sections?.getActiveItem();
     return section && beginningOf(section);
   }

@@ -163,7 +163,7 @@ export class HomeView extends CalendarView {
   }
 
   /** On the hours and days themselves: arrow keys scroll them and lead to their neighbours, and the next stop is an appointment. */
-  protected override get keyboardBeginning(): HTMLElement | undefined {
+  override get keyboardBeginning(): HTMLElement | undefined {
     const cards = MODES.map((mode) => this.__calendar?.[mode]);
     return cards.find((card) => card && this.#isShown(card))?.carousel.view.innerElement;
   }
