@@ -1,7 +1,7 @@
 import type { Component, Edge } from "./component.ts";
 import { Container } from "./container.ts";
 import { missDoubleTaps } from "./double-taps.ts";
-import { keepFieldInSight } from "./field-in-sight.ts";
+import { keepPlace } from "./kept-place.ts";
 import { define } from "./registry.ts";
 import { missStrayKeys, missWordKeys } from "./stray-keys.ts";
 
@@ -90,7 +90,7 @@ export function viewport(): Viewport {
     missDoubleTaps(current.lifetime);
     missStrayKeys(current.lifetime);
     missWordKeys(current.lifetime);
-    keepFieldInSight(current.element, current.lifetime);
+    keepPlace(current.element, current.lifetime);
     document.body.append(current.element);
   }
   return current;

@@ -1,7 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { PDFS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
+import { PDFS_OF_REPORTS, pdfNameOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
@@ -46,7 +46,7 @@ export async function deleteUnwantedPdfs(step: SyncEvent, reports: readonly Repo
   const pdfs = await step._initSQLServiceRequest<{ Id: string }>({
     query: selectFrom<string>("SFAttachments", {
       parent_id: unwanted.map(({ record_id }) => record_id),
-      name: unwanted.map(({ name }) => name.replace(".html", ".pdf")),
+      name: unwanted.map(({ name }) => pdfNameOf(name)),
     }),
   });
   if (pdfs.length > 0) await deleteFiles(pdfs.map(({ Id }) => Id));

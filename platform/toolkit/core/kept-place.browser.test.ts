@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from "vitest";
-import { keepFieldInSight } from "./field-in-sight.ts";
+import { keepPlace } from "./kept-place.ts";
 
 const frames = () => new Promise((pass) => requestAnimationFrame(() => requestAnimationFrame(pass)));
 
@@ -13,7 +13,7 @@ it("keeps what is read in its place when the device is turned, also below anothe
     end.abort();
     page.remove();
   });
-  keepFieldInSight(page, end.signal);
+  keepPlace(page, end.signal);
   const line = page.children[20]!;
   const distance = () => line.getBoundingClientRect().top - page.getBoundingClientRect().top;
 

@@ -9,7 +9,7 @@ interface Place {
  * Whoever types or reads goes on seeing the same when the device is turned, or when its keyboard takes half of the screen.
  * A page that is covered meanwhile has kept its place once it is shown again.
  */
-export function keepFieldInSight(screen: Element, signal: AbortSignal): void {
+export function keepPlace(screen: Element, signal: AbortSignal): void {
   const places = new WeakMap<Element, Place>();
   let typed: Element | undefined; // as long as nobody scrolls away from it
   const sizes = new ResizeObserver((changed) => {
