@@ -15,7 +15,6 @@ import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { readingsField, withReadings } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -24,12 +23,9 @@ import {
   countFrom,
   readCounts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
-import type { ServerReply } from "../api.ts";
 import { translate } from "../syncutils/translate.ts";
-import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
-import { idsIn, partsOf } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 type Log = "ClientSyncLog" | "ClientSuccSyncLog";
@@ -170,26 +166,6 @@ export class StepServerChanges extends StepRecordDownloads {
     return measured;
   }
 
-  /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
-  async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
-    const refusals = this._refusalsIn(errors);
-    for (const [error_message, ids] of refusals) {
-      const error_type = isConflict ? "conflict" : "error";
-      await this._insertUpdateSyncConflict({ Id: idsIn(ids), operation, error_type, error_message });
-      if (isInUse(error_message)) await this._askAgain(idsIn(ids));
-    }
-    return refusals.length > 0;
-  }
-
-  /** By their reasons. What was only in use goes up once more in this run, and counts as refused if it still is. */
-  _refusalsIn(errors: unknown): [reason: string, ids: unknown][] {
-    const reasons = partsOf(errors).flatMap(Object.entries) as [string, unknown][];
-    if (this._getState("IN_USE") === "sent again") return reasons;
-    const refusals = reasons.filter(([reason]) => !isInUse(reason));
-    if (refusals.length < reasons.length) this._setState("IN_USE", "waits");
-    return refusals;
-  }
-
   /**
    * Changes that wait for upload begin at what the server has by now. In whole records it has nothing where they say nothing.
    */
@@ -310,26 +286,4 @@ function newsIn(record: SyncRecord, edit: Versions, ofRecord: readonly Versions[
 
 export function isSame(one: unknown, other: unknown): boolean {
   return String(comparable(one)) === String(comparable(other));
-}
-
-/** The records that the server's objections are about, whatever their reasons. */
-export function disputedIn(objections: unknown): string[] {
-  return partsOf(objections).flatMap(Object.values).flatMap(idsIn);
-}
-
-/**
- * What the server objects to in its answer to uploaded records, by its reasons. One that names none of these is about all that
- * the answer leaves out: otherwise they would wait for ever, and nobody would hear of it.
- */
-export function objectionsIn(
-  { success, message }: Pick<ServerReply, "success" | "message">,
-  objections: unknown,
-  { sent, answered }: { sent: readonly string[]; answered: readonly string[] },
-): Record<string, string[]>[] {
-  const reasons = partsOf(objections).flatMap(Object.entries) as [string, unknown][];
-  if (success === false) reasons.push([message || "Unexpected Error", []]);
-  const named = reasons.map(([reason, ids]) => ({ reason, ids: idsIn(ids).filter((id) => sent.includes(id)) }));
-  const mentioned = new Set([...answered, ...named.flatMap(({ ids }) => ids)]);
-  const leftOut = sent.filter((id) => !mentioned.has(id));
-  return named.map(({ reason, ids }) => ({ [reason]: ids.length > 0 ? ids : leftOut }));
 }

@@ -10,7 +10,7 @@ import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { disputedIn, objectionsIn } from "../syncevent/server-changes.ts";
+import { disputedIn, objectionsIn } from "../syncevent/refusals.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";

@@ -1,32 +1,25 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
-import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
-import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
-import {
-  readCounts,
-  WAITING_COUNTS,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
-import { beginEditAt, disputedIn, objectionsIn } from "../syncevent/server-changes.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { disputedIn, objectionsIn } from "../syncevent/refusals.ts";
 import { idsIn } from "../syncevent/service-data.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
-import { headersOf, headersOfWaiting } from "./completed-orders.ts";
+import { headersOfWaiting } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
+import { noteHeldBefore } from "./held-before.ts";
+import { lookAgain } from "./needless-disputes.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
@@ -95,8 +88,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
     if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
     const first = insisted.ids.filter((id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true");
-    await this.#noteHeldBefore(first);
-    await this.#beginAtHeld(first);
+    await noteHeldBefore(this, this.#sent, first);
     await this.#markAsSent(true);
     this.#awaitingFiles = await recordsAwaitingFiles(this);
     await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
@@ -115,43 +107,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
         found.ids.filter((id) => !waiting.includes(id)),
       );
     }
-  }
-
-  /**
-   * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
-   * together with what they send. And those on which they insist count from what the server holds now.
-   */
-  async #noteHeldBefore(insisted: readonly string[]): Promise<void> {
-    const query = `SELECT Id FROM ClientSyncLog
-      WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
-    const drafted = new Set((await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
-    const touched = [...this.#sent.keys(), ...(await headersOf(this, "record_type <> 'attachment'"))];
-    const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id) || insisted.includes(id);
-    const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
-    const held = { ...this._getState("HELD_BEFORE") };
-    for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-      const { name } = (await this._describeObjectByKeyPrefix(prefix))!;
-      await this._ensureSObjectTableExists(name); // nothing else may have asked for its fields since the device is on
-      for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
-        const reply = await this._commonSyncObjectRecordBatch(name, batch);
-        const records = this._convertRecordFieldTypes(name, recordsIn(reply[0]));
-        for (const record of records) held[String(record["Id"])] = record;
-      }
-    }
-    this._setState("HELD_BEFORE", held);
-  }
-
-  /** If the connection fails before their word has arrived, it still counts for what the server holds now: they aren't asked again. */
-  async #beginAtHeld(insisted: readonly string[]): Promise<void> {
-    const held = this._getState("HELD_BEFORE") ?? {};
-    const statements = insisted.flatMap((id) => {
-      const { Id: _, ...sent } = this.#sent.get(id) ?? {};
-      const record = held[id];
-      if (!record) return [];
-      const values = Object.keys(sent).map((field) => [field, record[field] ?? ""]);
-      return beginEditAt("ClientSyncLog", id, Object.fromEntries(values));
-    });
-    if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
   }
 
   /** What the technician insists on: the fields that they have changed, and no others. They may have changed only its lines. */
@@ -227,55 +182,21 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   /**
-   * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side. Of whole
-   * records it doesn't know either that the technician's own web services have changed them. Answers the records in which
-   * nothing else is in dispute. They go up once more: where it objects even so, and has nothing new, the technician decides.
+   * Answers the records in which nobody has anything to decide. They go up once more: where the server objects even so, and has
+   * nothing new, the technician decides.
    */
   async #settleNeedless(disputed: readonly string[]): Promise<string[]> {
-    const computed = disputed.length > 0 ? await readComputedFields() : [];
-    const counted = await readCounts(disputed);
-    const isMerging = this._getState("IsFieldMergeEnabled");
-    const ofChecklists = [answersField(), ...notesInChecklists()];
-    const hasAnswers = (id: string) => ofChecklists.some((field) => field in (this.#sent.get(id) ?? {}));
-    const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
-    const own = isMerging ? [] : await this.#lastChangedByUser(disputed);
-    const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id) || own.includes(id));
-    if (ids.length === 0) return [];
-    const before = await this.#beginningsOf(ids);
-    for (const id of ids) {
-      const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
-      await this._commonSyncObjectRecords([{ value: object!.name, values: [id] }], "update.incremental");
-    }
-    const now = await this.#beginningsOf(ids);
+    const looked = await lookAgain(this, disputed, this.#sent);
+    if (looked.length === 0) return [];
+    const ids = looked.map(({ id }) => id);
     const contested = await this._getSyncConflicts("update");
     const sentAgain = this._getState("SENT_AGAIN") ?? [];
     const first = ids.filter((id) => !contested[id] && !sentAgain.includes(id));
     this._setState("SETTLED_RECORDS", [...(this._getState("SETTLED_RECORDS") ?? []), ...first]);
     // others may go on with them: that waits for the next sync. But whole records have gone up insistently
-    const hasNews = (id: string) => isMerging && before[id] !== now[id];
+    const hasNews = (id: string) =>
+      this._getState("IsFieldMergeEnabled") && looked.some((each) => each.id === id && each.hasNews);
     return [...first, ...ids.filter((id) => !contested[id] && sentAgain.includes(id) && hasNews(id))];
-  }
-
-  /** By id: what the server had, as far as the device knows, before the technician changed it. */
-  async #beginningsOf(ids: readonly string[]): Promise<Record<string, string>> {
-    const query = `SELECT Id, old_values FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
-    const rows = await this._initSQLServiceRequest<{ Id: string; old_values: string }>({ query });
-    return Object.fromEntries(rows.map(({ Id, old_values }) => [Id, old_values]));
-  }
-
-  async #lastChangedByUser(ids: readonly string[]): Promise<string[]> {
-    const user = this._getUserId();
-    if (!user) return [];
-    const answers = [...new Set(ids.map((id) => id.slice(0, 3)))].flatMap((prefix) => {
-      const among = ids.filter((id) => id.startsWith(prefix));
-      return conditionsFor("Id", among).map(async (condition) => {
-        const { name } = (await this._describeObjectByKeyPrefix(prefix))!;
-        const question = `SELECT Id FROM ${name} WHERE LastModifiedById = ${queryLiteral(user)} AND ${condition}`;
-        const answer = await queryServer<{ Id: string }>(question).catch(() => undefined);
-        return (answer?.records ?? []).map(({ Id }) => Id);
-      });
-    });
-    return (await Promise.all(answers)).flat();
   }
 
   /**
