@@ -2,7 +2,7 @@ import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncEvent as Step } from "../syncevent.ts";
-import { awaitedFiles } from "../upload/awaited-files.ts";
+import { awaitedFiles, hasAwaitedFiles } from "../upload/awaited-files.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import { SideRun } from "./side-run.ts";
 import type { SyncService } from "./sync-service.ts";
@@ -43,7 +43,7 @@ export class AttachmentRuns {
   /** Answers a dispatcher for the events of this run, or nothing where the type brings no files. */
   start(type: SyncType = "ONECALLSYNC"): SyncEventDispatcher | undefined {
     if (type !== "INITIAL" && !isDataSync(type) && !isDataPurge(type)) return undefined;
-    if (this.manager.getState("REFUSED_BEFORE_FILES")) this.#isAwaited = true;
+    if (hasAwaitedFiles(this.manager.getState())) this.#isAwaited = true;
     if (this.#run) {
       if (this.#next !== "INITIAL") this.#next = type;
       this.#run.state.MAKES_WAY = true; // new photos are not to wait until all others are here
@@ -158,7 +158,7 @@ export class AttachmentRuns {
     const next = this.#next;
     this.#run = undefined;
     this.#next = undefined;
-    if (state.REFUSED_BEFORE_FILES) this.#isAwaited = true;
+    if (hasAwaitedFiles(state)) this.#isAwaited = true;
     if (isAnnounced) this.manager.autoLock.allow();
     if (step === INITIAL) this.manager.onFirstFilesEnded();
     if (next) this.start(next);

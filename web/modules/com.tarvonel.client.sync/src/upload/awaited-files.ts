@@ -1,6 +1,7 @@
 /** The office may let nobody complete an order before its photos or its signed report are there, and these go up after it. */
 import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import type { RunState } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
@@ -19,8 +20,6 @@ interface Awaited {
 
 declare module "../api.ts" {
   interface RunState {
-    /** Records whose changes the server has refused, or would take too early, before files of theirs have come. */
-    REFUSED_BEFORE_FILES?: string[];
     /** Files that have had their turn and are still here: nothing waits for them any more. */
     FILES_LEFT_BEHIND?: string[];
   }
@@ -38,7 +37,7 @@ export async function recordsAwaitingFiles(step: SyncEvent): Promise<Set<string>
  */
 export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise<void> {
   await step._askAgain(Id);
-  step._setState("REFUSED_BEFORE_FILES", [...(step._getState("REFUSED_BEFORE_FILES") ?? []), ...Id]);
+  step._setState("TURNS", { ...step._getState("TURNS"), ...Object.fromEntries(Id.map((id) => [id, "awaits files"])) });
   step._setState("MAKES_WAY", true); // also where the photo that was missing has just gone up
 }
 
@@ -66,6 +65,11 @@ export async function ordersClosedForFiles(step: SyncEvent, { syncLogRecords }: 
 
 async function readTooLate(step: SyncEvent): Promise<unknown[]> {
   return KLOR.toObject<unknown[]>((await step._getCache(TOO_LATE_FOR_FILES)) || "[]");
+}
+
+/** Whether a change has stayed behind in a run until files of its record have come. */
+export function hasAwaitedFiles({ TURNS = {}, WAITING = {} }: RunState): boolean {
+  return Object.values(TURNS).includes("awaits files") || Object.values(WAITING).includes("files");
 }
 
 export async function awaitedFiles(): Promise<string[]> {

@@ -1,3 +1,4 @@
+import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import {
   AWAITS_EXPLORER,
@@ -7,12 +8,46 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ExternalAnswer } from "../api.ts";
 import type { SyncEvent } from "../syncevent.ts";
+import type { Waiting } from "./plan.ts";
+
+/**
+ * New records that the server can't get now: what the explorer has stored without a required value, what only an explorer of its own
+ * can send, and what was made since the sync began. Also parts that have gone to another place with an incomplete machine: there,
+ * they would be without it.
+ */
+export async function readIncomplete(step: SyncEvent): Promise<Waiting> {
+  const rows = await step._initSQLServiceRequest<{ Id: string }>({
+    query: `SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
+      UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`,
+  });
+  if (rows.length > 0) rows.push(...(await readPartsMovedAlong(step)));
+  return Object.fromEntries(rows.map(({ Id }) => [Id, "value"]));
+}
+
+async function readPartsMovedAlong(step: SyncEvent): Promise<{ Id: string }[]> {
+  const machines = packageName("Installed_Product__c");
+  const [known] = await step._initSQLServiceRequest({
+    query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
+  });
+  if (!known) return []; // not every device has machines
+  const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
+  return step._initSQLServiceRequest<{ Id: string }>({
+    isVital: false, // who may not see what a machine is part of sends all
+    query: `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
+      WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
+        UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
+      SELECT Id FROM family)`,
+  });
+}
 
 /**
  * A new machine that lacks a value stays on the device, and the order on which it was put in stays with it. The explorer marks
  * the machine alone; who works on the order would never learn why the office doesn't get it.
  */
-export async function tellOfIncomplete(step: SyncEvent, awaited: readonly string[]): Promise<void> {
+export async function tellOfIncomplete(step: SyncEvent, held: readonly string[]): Promise<void> {
+  const awaited = Object.entries(step._getState("UNSYNCABLE_RECORDS") ?? {}).flatMap(([localId, items]) =>
+    items.some((item) => "recId" in item && held.includes(item.recId)) ? localId : [],
+  );
   if (awaited.length === 0) return;
   const query = `SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${sqlLiteral(awaited)})`;
   const Id = (await step._initSQLServiceRequest<{ Id: string }>({ query })).map((row) => row.Id);

@@ -1,29 +1,24 @@
 /** The office may lock an order that is completed, and then refuses its lines: these go first, also where they wait for others. */
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { recordsAwaitingFiles } from "./awaited-files.ts";
-import type { ReferenceMap } from "./local-references.ts";
+import type { Facts } from "./plan.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
-declare module "../api.ts" {
-  interface RunState {
-    /** New orders that the server has got with their first status: the last one follows. */
-    BEGUN_ORDERS?: string[];
+/** Changed lines, each with its order. Those that are saved on pages of their own are logged without it. */
+export async function readChangedLines(step: SyncEvent): Promise<NonNullable<Facts["lines"]>> {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  const logged = [
+    "SELECT Id, parent_id AS header, operation = 'delete' AS isDeleted FROM ClientSyncLog WHERE record_type <> 'attachment'",
+  ];
+  if ((await step._getColumns(lines))?.[orders]) {
+    logged.push(`SELECT Id, ${sqlName(orders)}, 0 FROM ${sqlName(lines)} WHERE Id IN (SELECT Id FROM ClientSyncLog)`);
   }
-}
-
-/**
- * Headers of what has to wait for new records. A whole record would also overwrite what the org's own code makes of it for its
- * lines: there they wait for all of these.
- */
-export async function headersOfWaiting(step: SyncDataEvent): Promise<string[]> {
-  const waiting = `Id IN (${sqlLiteral(Object.values(waitingFor(step)).flat())})`;
-  return headersOf(step, step._getState("IsFieldMergeEnabled") ? waiting : "record_type <> 'attachment'");
+  return step._initSQLServiceRequest({ query: logged.join(" UNION "), isVital: true });
 }
 
 /** Of lines that have yet to go up. Those that are saved on pages of their own are logged without their header. */
@@ -40,7 +35,7 @@ export async function headersOf(step: SyncEvent, isWanted = "true"): Promise<str
 
 /** By now the org may have changed them for their lines. That is no question, and what is sent of them goes on from there. */
 export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
-  const ids = step._getState("WAITING_HEADERS") ?? [];
+  const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
   for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
     const object = await step._describeObjectByKeyPrefix(prefix);
     const values = ids.filter((id) => id.startsWith(prefix));
@@ -60,7 +55,8 @@ export async function beginWithFirstStatus(
 ): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const later: Record<string, SyncRecord> = {};
-  const followed = Object.entries(waitingFor(step)).flatMap(([id, others]) => (others.length > 0 ? id : []));
+  const references = step._getState("UNSYNCABLE_RECORDS") ?? {};
+  const followed = Object.keys(references).filter((id) => references[id]!.some((item) => "recId" in item));
   const awaited = new Set([...followed, ...(await recordsAwaitingFiles(step))]);
   const refused = await step._getSyncConflicts("insert");
   const isRefused = (id: string) => id in refused && !isInUse(refused[id]!.error_message);
@@ -86,13 +82,4 @@ export function firstStatusIn(logged: SyncRecords["syncLogRecords"][string] | un
   const field = KLOR.getCustomObjectName("Order_Status");
   const first = KLOR.toObject<SyncRecord>(logged?.old_values || "{}")[field];
   return first === undefined ? {} : { [field]: first };
-}
-
-/** By the id of a new record: those that refer to it. */
-function waitingFor(step: SyncDataEvent): Record<string, string[]> {
-  const references: ReferenceMap = step._getState("UNSYNCABLE_RECORDS") ?? {};
-  const awaited = Object.entries(references).filter(([, items]) => items.some((item) => "isInsert" in item));
-  return Object.fromEntries(
-    awaited.map(([id, items]) => [id, items.flatMap((item) => ("recId" in item ? item.recId : []))]),
-  );
 }

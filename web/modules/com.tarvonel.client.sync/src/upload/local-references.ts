@@ -45,60 +45,6 @@ export function noteReferences(
   }
 }
 
-/**
- * The records that can go now. The others refer to one that is about to be inserted, and go when its new id is known;
- * a record that nobody inserts is not worth waiting for. Records that wait for nothing but each other go together.
- */
-export function readyRecords(found: SyncRecords, references: ReferenceMap): string[] {
-  const ids = Object.keys(found.records);
-  const isComing = (id: string) => references[id]?.some((item) => "isInsert" in item);
-  const ready = ids.filter((id) => {
-    const object = found.describe[id.slice(0, 3)];
-    return (
-      !isDescribed(object) || !localReferencesOf(found.records[id]!, object).some(([localId]) => isComing(localId))
-    );
-  });
-  const areAllNew = ids.every(isLocalId);
-  return ready.length === 0 && areAllNew ? ids : ready;
-}
-
-/** New records each of which refers to the next, and the last one to the first. */
-export function circleIn({ records, describe }: Pick<SyncRecords, "records" | "describe">): string[] {
-  const next = (id: string) => {
-    const object = describe[id.slice(0, 3)]!;
-    const references = isDescribed(object) ? localReferencesOf(records[id]!, object) : [];
-    return references.map(([localId]) => localId).find((localId) => records[localId]);
-  };
-  const passed: string[] = [];
-  for (let id = Object.keys(records).find(next); id; id = next(id)) {
-    if (passed.includes(id)) return passed.slice(passed.indexOf(id));
-    passed.push(id);
-  }
-  return [];
-}
-
-/** The records that are not among the incomplete ones and refer to none of them. The others join these. */
-export function completeRecords(found: SyncRecords, incomplete: Set<string>): string[] {
-  const { records, describe } = found;
-  const waits = (id: string) => {
-    const object = describe[id.slice(0, 3)]!;
-    return isDescribed(object) && localReferencesOf(records[id]!, object).some(([localId]) => incomplete.has(localId));
-  };
-  const ready = Object.keys(records).filter((id) => !incomplete.has(id));
-  const waiting = ready.filter(waits);
-  if (waiting.length === 0) return ready;
-  for (const id of waiting) incomplete.add(id);
-  return completeRecords(found, incomplete);
-}
-
-/** The new records that these refer to. */
-export function namedBy({ records, describe }: SyncRecords, ids: readonly string[]): string[] {
-  return ids.flatMap((id) => {
-    const object = describe[id.slice(0, 3)]!;
-    return isDescribed(object) ? localReferencesOf(records[id]!, object).map(([localId]) => localId) : [];
-  });
-}
-
 function localReferencesOf(record: SyncRecord, object: ReducedDescribe): [localId: string, field: string][] {
   const locals = Object.entries(record).filter(([, value]) => typeof value === "string" && isLocalId(value));
   if (locals.length === 0) return [];

@@ -12,6 +12,7 @@ import { fetchOthersLines } from "./others-lines.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import type { UploadBody, UploadEntry } from "./run-state.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { whenSent } from "./turns.ts";
 import type { ActionKind } from "./web-service-actions.ts";
 
 interface ReplyEntry extends ValueMapEntry {
@@ -52,9 +53,12 @@ export class OneCallSync extends SyncDataEvent {
 
   protected override async perform(): Promise<void> {
     try {
-      const knownIds = this.#mappedIds();
       const { request, isBroken } = await this.getRequest(await this._getLastSyncTime("UPDATE"));
-      if (await this.#exchange(request, isBroken)) await this.#finish(this.#mappedIds() > knownIds);
+      const uploads = uploadsIn(request);
+      const turns = { ...this._getState("TURNS") };
+      for (const { id } of uploads) turns[id] = whenSent(turns[id]);
+      this._setState("TURNS", turns);
+      if (await this.#exchange(request, isBroken)) await this.#finish(uploads.length > 0);
     } finally {
       this.#isOver = true;
     }
@@ -70,7 +74,7 @@ export class OneCallSync extends SyncDataEvent {
     for (const step of this.#running) step.stop();
   }
 
-  async #finish(hasNewIds: boolean): Promise<void> {
+  async #finish(hasSent: boolean): Promise<void> {
     for (const name of ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE", "CLIENT_OVERRIDES"] as const) {
       this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     }
@@ -87,13 +91,8 @@ export class OneCallSync extends SyncDataEvent {
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
     const hasNewSums = !hadNewSums && this._getState("HAS_COMPUTED_ANEW");
-    // what was held back can only go when another record has got its id, except for headers
-    const canGo = hasNewIds || Boolean(this._getState("WAITING_HEADERS")?.length);
-    const wasInUse = this._getState("IN_USE") === "waits";
-    if (wasInUse) this._setState("IN_USE", "sent again");
-    this._setState("HAS_NO_NEW_IDS", !hasNewIds && !wasInUse); // those may still come
-    const isHeldBack = this._getState("RECURSIVE_DATA_SYNC") && canGo;
-    if (isHeldBack || this._getState("SETTLED_RECORDS")?.length || hasNewSums || wasInUse) {
+    // where nothing has gone up, nothing that waits for it can go either
+    if (hasNewSums || (hasSent && this._getState("RECURSIVE_DATA_SYNC"))) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);
@@ -193,7 +192,12 @@ export class OneCallSync extends SyncDataEvent {
     const result = await super._sendOnce(request);
     if (result.failure?.isConnectionError) {
       request.data = withoutInsisting(request.data);
-      this._setState("SENT_AGAIN", undefined); // an objection may be to what it has taken then
+      const turns = Object.entries(this._getState("TURNS") ?? {});
+      // an objection may be to what it has taken then
+      this._setState(
+        "TURNS",
+        Object.fromEntries(turns.map(([id, turn]) => [id, turn === "sent again" ? "sent" : turn])),
+      );
     }
     return result;
   }
@@ -277,10 +281,6 @@ export class OneCallSync extends SyncDataEvent {
     const time = (ownTime ?? page["LAST_SYNC"]?.value) as string | undefined;
     if (!time) return;
     for (const kind of ["", "_UPDATE", "_INSERT", "_DELETE"] as const) this._setState(`LAST_SYNC_TIME${kind}`, time);
-  }
-
-  #mappedIds(): number {
-    return Object.keys(this._getState("MAP_REMOTE_IDS") ?? {}).length;
   }
 }
 

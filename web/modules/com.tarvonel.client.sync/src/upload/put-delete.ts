@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { ServerReply } from "../api.ts";
 import { toStoredTime } from "../sqlschema.ts";
 import type { Operation, SyncConflict } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -10,6 +11,7 @@ import { idsIn } from "../syncevent/service-data.ts";
 import { translate } from "../syncutils/translate.ts";
 import { deleteUnsentFilesOf, forgetRecords } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { mayGo, readOutcomes } from "./turns.ts";
 
 /** Under this key the cache holds the deletions about which the technician has been asked, and hasn't decided. */
 const ASKED = "ASKED_DELETIONS";
@@ -24,8 +26,10 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
   protected override async perform(): Promise<void> {
     await this.#restoreUnwanted();
     const undecided = await this.#askWhereChanged();
+    this._setState("WAITING", Object.fromEntries(Array.from(undecided, (id) => [id, "decision"])));
+    const turns = this._getState("TURNS") ?? {};
     await this._getSyncRecordsByObjectOrder("delete" satisfies Operation, async (objectName, records) => {
-      const ids = Object.keys(records).filter((id) => !undecided.has(id));
+      const ids = Object.keys(records).filter((id) => !undecided.has(id) && mayGo(turns[id]));
       if (!objectName || ids.length === 0) return;
       const fields = { key: "Fields", valueMap: ids.map((value) => ({ value })) };
       const valueMap = [{ key: "Object_Name", value: objectName, valueMap: [fields] }];
@@ -34,18 +38,21 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     });
   }
 
-  async responseHandler(content: unknown): Promise<void> {
+  async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
     if (this.#objects.size === 0) return;
     const answer = this._serviceDataToObject(content) as Answer;
+    const taken: string[] = [];
     for (const objectName of this.#objects) {
       const { Sucess, Sucess_ } = answer[objectName] ?? {};
       const ids = [...new Set(idsIn([Sucess, Sucess_]))];
       if (ids.length === 0) continue;
+      taken.push(...ids);
       await this._deleteRecord(objectName, ids);
       await deleteUnsentFilesOf(this, ids);
       await forgetRecords(this, objectName, ids);
     }
-    await this._handleServerErrors(answer.ERROR, "delete");
+    const known = this._takenInRun();
+    await this._noteOutcomes(readOutcomes(content as ServerReply, answer, { sent, taken, known }), "delete");
     // what somebody else has deleted, too, is settled already
     const query =
       "DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)";

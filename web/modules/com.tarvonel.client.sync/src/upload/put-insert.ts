@@ -10,17 +10,18 @@ import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { disputedIn, objectionsIn } from "../syncevent/refusals.ts";
+import { forgetIncomplete, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
 import { keepLaterEdits } from "./later-edits.ts";
-import { circleIn, noteReferences, type ReferenceMap } from "./local-references.ts";
+import { noteReferences, type ReferenceMap } from "./local-references.ts";
 import { mergeCollection } from "./one-call-request.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { readOutcomes, type Turn } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 
 /** By object: the server's id for each id of the device. */
@@ -39,16 +40,18 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
 
   protected override async perform(): Promise<void> {
     await noteLateValues(this);
+    await forgetIncomplete(this);
     const marked = await this.#markAsSent();
     const found = await this._getSyncRecords("insert");
     await this.#leaveOutDeleted(found);
-    await this._leaveOutIncomplete(found);
     await leaveOutUnseenOwners(this, found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
-    if (wanted.length > 0) await this.#keepWanted(found, wanted);
+    this._setState("UNSYNCABLE_RECORDS", {}); // who names what may have changed since the last pass
+    const held = this._holdBack([found], { waiting: await readIncomplete(this), goTogether: wanted.length > 0 });
+    await tellOfIncomplete(this, held);
+    if (wanted.length > 0) this.#keepWanted(found, wanted);
     else {
-      const areHeldBack = this._filterUnsyncableRecords(found);
-      if ((await this.#openCircle(found)) || areHeldBack) this._setState("RECURSIVE_DATA_SYNC", true);
+      await this.#openCircle(found);
       this.#later = await beginWithFirstStatus(this, found);
     }
 
@@ -79,11 +82,11 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       known.map(({ serverId }) => serverId),
     );
     if (known.length < inserted.length) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
-    const answered = [...known.map(({ localId }) => localId), ...Object.keys(this._getState("MAP_REMOTE_IDS") ?? {})];
-    const objections = objectionsIn(content as ServerReply, answer.ERROR, { sent, answered });
-    await this._handleServerErrors(objections, "insert");
+    const taken = inserted.map(({ localId }) => localId);
+    const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, known: this._takenInRun() });
+    await this._noteOutcomes(outcomes, "insert");
     // what the org refuses in an answer it hasn't got; where it has only stumbled, it tells no time, and nobody knows
-    const Id = answer.PUT_INSERT_TIME ? disputedIn(objections) : [];
+    const Id = answer.PUT_INSERT_TIME ? [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind !== "taken") : [];
     if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
   }
 
@@ -92,13 +95,15 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted), ...notingTaken(changes)];
     if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return;
     const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
+    const turns: Record<string, Turn> = { ...this._getState("TURNS") };
     for (const { localId, serverId } of inserted) {
       remoteIds[localId] = serverId;
+      turns[serverId] = "taken";
       SyncData.addOpenRecordRemoteId(localId, serverId);
     }
     this._setState("MAP_REMOTE_IDS", remoteIds);
-    const begun = inserted.filter(({ localId }) => this.#later[localId]).map(({ serverId }) => serverId);
-    this._setState("BEGUN_ORDERS", [...(this._getState("BEGUN_ORDERS") ?? []), ...begun]);
+    this._setState("TURNS", turns);
+    if (inserted.some(({ localId }) => this.#isAwaited(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
     // from here on saves use the new ids; those that have begun before shall end first
     await SyncData.writeSyncRecords({});
 
@@ -134,6 +139,13 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this, inserted);
     await tellOfEmptiedEvents(this, planned, received);
+  }
+
+  /** Whether anything has waited for it to get its id. */
+  #isAwaited(localId: string): boolean {
+    const waiting = this._getState("WAITING") ?? {};
+    const named = this._getState("UNSYNCABLE_RECORDS")?.[localId] ?? [];
+    return named.some((item) => "recId" in item && waiting[item.recId] === "id");
   }
 
   #filledValues(localId: string): string {
@@ -212,30 +224,29 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     return missing;
   }
 
-  /**
-   * Where new records refer to each other, a header or else any of them begins, without naming the others. That follows as if it
-   * had been typed meanwhile. Answers whether there were any.
-   */
-  async #openCircle(found: SyncRecords): Promise<boolean> {
-    const circle = circleIn(found);
-    const first = circle.find((id) => found.byType["master"]?.[id]) ?? circle[0];
-    if (!first) return false;
-    const record = found.records[first]!;
-    const named = Object.entries(record).filter(([field, value]) => field !== "Id" && found.records[String(value)]);
-    for (const [field] of named) delete record[field];
-    const change = {
-      Id: first,
-      objectName: found.describe[first.slice(0, 3)]!.name,
-      oldValues: { Id: first, ...Object.fromEntries(named.map(([field]) => [field, ""])) },
-      newValues: { Id: first, ...Object.fromEntries(named) },
-    };
-    await SyncData.writeSyncRecords({ updateRecords: [change], isSuccessive: true });
-    this._filterSyncRecordsById(found, [first]);
-    return true;
+  /** Where new records name each other, one begins without that. The rest follows as if it had been typed meanwhile. */
+  async #openCircle({ records, describe }: SyncRecords): Promise<void> {
+    const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
+    const isComing = (id: unknown) => references[String(id)]?.some((item) => "isInsert" in item);
+    const updateRecords = Object.entries(records).flatMap(([Id, record]) => {
+      const named = Object.entries(record).filter(([field, value]) => field !== "Id" && isComing(value));
+      if (named.length === 0) return [];
+      for (const [field] of named) delete record[field];
+      const oldValues = { Id, ...Object.fromEntries(named.map(([field]) => [field, ""])) };
+      return {
+        Id,
+        objectName: describe[Id.slice(0, 3)]!.name,
+        oldValues,
+        newValues: { Id, ...Object.fromEntries(named) },
+      };
+    });
+    if (updateRecords.length === 0) return;
+    await SyncData.writeSyncRecords({ updateRecords, isSuccessive: true });
+    this._setState("RECURSIVE_DATA_SYNC", true);
   }
 
   /** Others have asked for these records; they go with all new records that they refer to. */
-  async #keepWanted(found: SyncRecords, wanted: readonly string[]): Promise<void> {
+  #keepWanted(found: SyncRecords, wanted: readonly string[]): void {
     const references: ReferenceMap = {};
     noteReferences(found, references);
     const kept = new Set<string>();

@@ -13,24 +13,23 @@ import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { disputedIn, objectionsIn } from "../syncevent/refusals.ts";
 import { idsIn } from "../syncevent/service-data.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
-import { headersOfWaiting } from "./completed-orders.ts";
+import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
+import { readChangedLines } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { noteHeldBefore } from "./held-before.ts";
 import { lookAgain } from "./needless-disputes.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
+import type { Waiting } from "./plan.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts";
 import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
 type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
-
-/** In the cache: lines that the server has refused although only formulas had changed them. Most are locked. */
-const REFUSED_LINES = "PURGE_ON_CONFIG_SYNC.REFUSED_LINES";
 
 /**
  * Brings changes of known records to the server. Where both sides have changed a record, or the server has refused a
@@ -53,33 +52,26 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
     if (!rows) return; // nobody knows which records are undecided, so none may overwrite the server's
-    const decided = (flag: SyncConflict["override_flag"], type?: SyncConflict["error_type"]) =>
-      rows.filter((row) => row.override_flag === flag && (!type || row.error_type === type)).map(({ Id }) => Id);
-
-    const found = await this._getSyncRecords("update");
-    await this._leaveOutIncomplete(found);
-    if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
+    const decided = (flag: SyncConflict["override_flag"], type: SyncConflict["error_type"]) =>
+      rows.filter((row) => row.override_flag === flag && row.error_type === type).map(({ Id }) => Id);
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
-    const tooEarly = await ordersClosedForFiles(this, found);
-    const early = [...(this._getState("REFUSED_BEFORE_FILES") ?? []), ...tooEarly]; // their files are still to come
-    if (tooEarly.length > 0) this._setState("REFUSED_BEFORE_FILES", early);
-    const undecided = new Set([...rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)), ...early]);
-    const settled = (this._getState("SETTLED_RECORDS") ?? []).filter((id) => found.records[id] && !undecided.has(id));
-    const forced = isMerging ? [] : settled; // the server would object again to whole records
+    const turns = this._getState("TURNS") ?? {};
+    const found = await this._getSyncRecords("update");
+    const unasked = found.ids.filter((id) => turns[id] === "insists" && !rows.some(({ Id }) => Id === id));
+    const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...unasked]);
+    const undecided = rows.map(({ Id }) => Id).filter((id) => !retried.includes(id) && !insisted.ids.includes(id));
+    const waiting: Waiting = {
+      ...(await readIncomplete(this)),
+      ...Object.fromEntries(undecided.map((id) => [id, "decision"])),
+      ...Object.fromEntries((await ordersClosedForFiles(this, found)).map((id) => [id, "files"])),
+    };
+    const lines = await readChangedLines(this);
+    if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
     this._filterSyncRecordsById(
       found,
-      found.ids.filter((id) => !undecided.has(id) && !forced.includes(id)),
+      found.ids.filter((id) => !insisted.ids.includes(id)),
     );
-    if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
-    const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...forced]);
-    await this.#leaveOutHeaders([found, insisted]);
-    const again = settled.filter((id) => found.records[id] || insisted.records[id]);
-    this._setState("SENT_AGAIN", [...(this._getState("SENT_AGAIN") ?? []), ...again]);
-    const held = this._getState("WAITING_HEADERS") ?? [];
-    this._setState(
-      "SETTLED_RECORDS",
-      settled.filter((id) => held.includes(id)),
-    );
+    await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, isWhole: !isMerging }));
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
@@ -87,26 +79,14 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const overrides = this.#requestFor(insisted, "CLIENT_OVERRIDE", [stamp]);
     if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
     if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
-    const first = insisted.ids.filter((id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true");
+    const first = Object.keys(insisted.records).filter(
+      (id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true",
+    );
     await noteHeldBefore(this, this.#sent, first);
     await this.#markAsSent(true);
     this.#awaitingFiles = await recordsAwaitingFiles(this);
-    await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
-  }
-
-  /** They wait for their lines, except where the last pass has brought no new ids: what these wait for may have been refused. */
-  async #leaveOutHeaders(all: SyncRecords[]): Promise<void> {
-    const headers = this._getState("HAS_NO_NEW_IDS") ? [] : await headersOfWaiting(this);
-    const waiting = headers.filter((id) => all.some(({ records }) => records[id]));
-    this._setState("WAITING_HEADERS", waiting);
-    if (waiting.length === 0) return;
-    this._setState("RECURSIVE_DATA_SYNC", true);
-    for (const found of all) {
-      this._filterSyncRecordsById(
-        found,
-        found.ids.filter((id) => !waiting.includes(id)),
-      );
-    }
+    const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
+    await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
   }
 
   /** What the technician insists on: the fields that they have changed, and no others. They may have changed only its lines. */
@@ -119,29 +99,26 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
     const answer = this._serviceDataToObject(content) as Answer;
-    const listed = [...this.#objects].flatMap((object) => idsIn(answer[object]));
-    const earlier = this._getState("TAKEN_UPDATES");
-    const answered = [...listed, ...disputedIn(answer.CONFLICT), ...Object.keys(earlier ?? {})];
-    answer.ERROR = objectionsIn(content as ServerReply, answer.ERROR, { sent, answered });
-    const disputed = new Set([answer.CONFLICT, answer.ERROR].flatMap(disputedIn));
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
-    const taken: string[] = [];
-    for (const object of this.#objects) {
+    const listed = [...this.#objects].flatMap((object) => {
       const ids = idsIn(answer[object]);
-      if (ids.length === 0) continue;
-      taken.push(...ids.filter((id) => !disputed.has(id)));
-      fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), ...ids])];
-    }
+      if (ids.length > 0) fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), ...ids])];
+      return ids;
+    });
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
+    const known = this._takenInRun();
+    const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken: listed, known });
+    const taken = listed.filter((id) => outcomes.get(id)!.kind === "taken");
     const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
     for (const id of taken) delete fetched[id]; // it was as before this upload
     const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
     await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);
+    const earlier = this._getState("TAKEN_UPDATES");
     this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
     await this._beginEditsAt(values); // those that were made meanwhile
     await this.#markAsSent(false);
-    await this._handlePutUpdateErrors(answer);
+    await this._handlePutUpdateErrors(outcomes);
   }
 
   /** What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. */
@@ -151,30 +128,27 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await this._initSQLServiceRequest({ query });
   }
 
-  async _handlePutUpdateErrors({ CONFLICT, ERROR }: Answer): Promise<void> {
-    const settled = await this.#settleNeedless(disputedIn(CONFLICT));
-    await this._handleServerErrors(CONFLICT, "update", true);
-    await this._deleteSyncConflict(settled);
-    await this._handleServerErrors(ERROR, "update");
-    const refused = this._refusalsIn(ERROR).flatMap(([, ids]) => idsIn(ids));
-    await this.#giveUpComputed(disputedIn(CONFLICT), refused);
+  /**
+   * Keeps what the server has against the technician's changes, for them to decide. But nobody has anything to decide about lines
+   * that only formulas have changed here: what the office has changed or locked stays as it is there.
+   */
+  async _handlePutUpdateErrors(outcomes: Outcomes): Promise<void> {
+    const idsOf = (kind: Outcome["kind"]) => [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind === kind);
+    const refused = idsOf("refused");
+    const computed = await findComputedLines(this, [...idsOf("disputed"), ...refused]);
+    const needless: Record<string, Turn> = {
+      ...(await this.#findNeedless(idsOf("disputed"))),
+      ...Object.fromEntries(refused.filter((id) => computed.includes(id)).map((id) => [id, "again"])),
+    };
+    await this._noteOutcomes(outcomes, "update", needless);
+    const isOver = (id: string) => this._getState("TURNS")![id] === "over";
+    await this.#giveUp(computed.filter(isOver));
     // the org may want the photos first: once they are there, it is asked again
-    const early = refused.filter((id) => this.#awaitingFiles.has(id));
+    const early = refused.filter((id) => isOver(id) && this.#awaitingFiles.has(id));
     if (early.length > 0) await askAgainAfterFiles(this, early);
   }
 
-  /**
-   * Nobody has anything to decide about lines that only formulas have changed here, and that the office has changed or locked. What
-   * is refused goes up once more: somebody may just have had the line in hand.
-   */
-  async #giveUpComputed(contested: readonly string[], refused: readonly string[]): Promise<void> {
-    const lines = await findComputedLines(this, [...contested, ...refused]);
-    if (lines.length === 0) return;
-    const known = KLOR.toObject<string[]>((await this._getCache(REFUSED_LINES)) || "[]");
-    const waiting = lines.filter((id) => refused.includes(id) && !known.includes(id));
-    await this._setCache(REFUSED_LINES, JSON.stringify([...known, ...waiting]));
-    await this._deleteSyncConflict(waiting);
-    const Id = lines.filter((id) => !waiting.includes(id));
+  async #giveUp(Id: string[]): Promise<void> {
     if (Id.length === 0) return;
     const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id });
     await this._initSQLServiceRequest({ query });
@@ -182,21 +156,21 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   /**
-   * Answers the records in which nobody has anything to decide. They go up once more: where the server objects even so, and has
-   * nothing new, the technician decides.
+   * The records in which nobody has anything to decide. They go up once more: where the server objects even so, and has nothing new,
+   * the technician decides.
    */
-  async #settleNeedless(disputed: readonly string[]): Promise<string[]> {
+  async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
+    const isMerging = this._getState("IsFieldMergeEnabled");
     const looked = await lookAgain(this, disputed, this.#sent);
-    if (looked.length === 0) return [];
-    const ids = looked.map(({ id }) => id);
     const contested = await this._getSyncConflicts("update");
-    const sentAgain = this._getState("SENT_AGAIN") ?? [];
-    const first = ids.filter((id) => !contested[id] && !sentAgain.includes(id));
-    this._setState("SETTLED_RECORDS", [...(this._getState("SETTLED_RECORDS") ?? []), ...first]);
-    // others may go on with them: that waits for the next sync. But whole records have gone up insistently
-    const hasNews = (id: string) =>
-      this._getState("IsFieldMergeEnabled") && looked.some((each) => each.id === id && each.hasNews);
-    return [...first, ...ids.filter((id) => !contested[id] && sentAgain.includes(id) && hasNews(id))];
+    const turns = this._getState("TURNS") ?? {};
+    return Object.fromEntries(
+      looked.flatMap(({ id, hasNews }): [string, Turn][] => {
+        if (contested[id]) return [];
+        if (turns[id] !== "sent again") return [[id, isMerging ? "again" : "insists"]];
+        return isMerging && hasNews ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
+      }),
+    );
   }
 
   /**

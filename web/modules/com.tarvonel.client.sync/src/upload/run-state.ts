@@ -1,7 +1,9 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
+import type { Waiting } from "./plan.ts";
 import type { Responder } from "./sync-data-event.ts";
+import type { Turns } from "./turns.ts";
 
 export interface UploadBody extends ServerRequestBody {
   valueMap: UploadEntry[];
@@ -34,22 +36,14 @@ declare module "../api.ts" {
     "ONE_CALL_SYNC.PUT_INSERT"?: UploadCollection;
     "ONE_CALL_SYNC.PUT_UPDATE"?: SingleUpload;
     "ONE_CALL_SYNC.CLIENT_OVERRIDES"?: SingleUpload;
-    /** What waits for records that are still to be inserted. */
+    /** By the ids of new records: who names them. */
     UNSYNCABLE_RECORDS?: ReferenceMap;
-    /** The explorer's records that lack a value, and those that wait with them. */
-    INCOMPLETE_RECORDS?: string[];
-    /** Something was held back: the upload runs once more. */
+    /** What this pass has held back, and why. */
+    WAITING?: Waiting;
+    /** Where the records stand that have gone up in this run. */
+    TURNS?: Turns;
+    /** Another pass can send what this one couldn't. */
     RECURSIVE_DATA_SYNC?: boolean;
-    /** Changed records that the last pass has held back for the sake of their lines. */
-    WAITING_HEADERS?: string[];
-    /** Records to which the server has objected though nobody has to decide: the upload runs once more for them. */
-    SETTLED_RECORDS?: string[];
-    /** Those that have gone up once more. Where the server objects again, the technician decides. */
-    SENT_AGAIN?: string[];
-    /** Records that somebody else was just saving: the upload runs once more for them. */
-    IN_USE?: "waits" | "sent again";
-    /** Of the last pass. */
-    HAS_NO_NEW_IDS?: boolean;
     PUT_INSERT_TIME?: string;
     /** Lines may be missing here that belong to these orders: their sums wait for the next data sync. */
     ORDERS_LACKING_LINES?: string[];

@@ -1,26 +1,20 @@
-import { KLOR, type Outcome, packageName } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
-import type { SyncRecords } from "../syncevent/change-log.ts";
+import type { Operation, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SqlRequest } from "../syncevent/device-requests.ts";
 import { isHidden } from "../syncevent/object-describes.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { forgetIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
-import {
-  completeRecords,
-  namedBy,
-  noteReferences,
-  type ReferenceMap,
-  readyRecords,
-  referenceFields,
-} from "./local-references.ts";
+import { noteReferences, type ReferenceMap, referenceFields } from "./local-references.ts";
+import { type Facts, planPass } from "./plan.ts";
 import type { UploadBody, UploadRequest } from "./run-state.ts";
+import { type Outcomes, type Turns, whenAnswered } from "./turns.ts";
 import { deletedAmong } from "./untold-deletions.ts";
 import { type Action, type ActionKind, callWebServices, forgetCallsFor, readActions } from "./web-service-actions.ts";
 
@@ -65,53 +59,59 @@ export class SyncDataEvent extends SyncEvent {
     });
   }
 
-  /** Takes out the records that refer to one which the server will only know after this pass. Answers whether there were any. */
+  /** Takes out the records that can't go in this pass. Answers whether there were any. */
   _filterUnsyncableRecords(found: SyncRecords): boolean {
+    return this._holdBack([found]).length > 0;
+  }
+
+  /** The same for several sets of which one request is made. Answers the records. */
+  _holdBack(sets: readonly SyncRecords[], facts: Partial<Facts> = {}): string[] {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
-    noteReferences(found, references);
+    for (const found of sets) noteReferences(found, references);
     this._setState("UNSYNCABLE_RECORDS", references);
-    const ready = readyRecords(found, references);
-    const areHeldBack = ready.length < Object.keys(found.records).length;
-    if (areHeldBack) this._filterSyncRecordsById(found, ready);
-    return areHeldBack;
+    const ids = sets.flatMap(({ records, byType }) => {
+      const going = filled(records).map(([id]) => id);
+      const masters = byType["master"] ?? {};
+      return [...going.filter((id) => id in masters), ...going.filter((id) => !(id in masters))];
+    });
+    const waiting = planPass(ids, references, {
+      turns: this._getState("TURNS") ?? {},
+      ...facts,
+      waiting: { ...this._getState("WAITING"), ...facts.waiting },
+    });
+    this._setState("WAITING", waiting);
+    if (ids.some((id) => waiting[id] === "lines")) this._setState("RECURSIVE_DATA_SYNC", true);
+    for (const found of sets) {
+      const ready = Object.keys(found.records).filter((id) => !waiting[id]);
+      if (ready.length < Object.keys(found.records).length) this._filterSyncRecordsById(found, ready);
+    }
+    return ids.filter((id) => waiting[id]);
   }
 
   /**
-   * What the explorer has stored without a required value waits for it, and so does what refers to such a new record, to one
-   * that only an explorer of its own can send, or to one that was made since the sync began.
+   * Notes what the server has made of records that have gone up, and what it has against them. Where nobody has anything to decide
+   * about that, `needless` says how the record goes on.
    */
-  async _leaveOutIncomplete(found: SyncRecords): Promise<void> {
-    if (!this._getState("INCOMPLETE_RECORDS")) await forgetIncomplete(this);
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
-        UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`,
-    });
-    if (rows.length > 0) rows.push(...(await this.#partsMovedAlong()));
-    const incomplete = new Set([...(this._getState("INCOMPLETE_RECORDS") ?? []), ...rows.map(({ Id }) => Id)]);
-    if (incomplete.size === 0) return;
-    const ready = completeRecords(found, incomplete);
-    this._setState("INCOMPLETE_RECORDS", [...incomplete]);
-    const going = new Set(ready);
-    const waiting = Object.keys(found.records).filter((id) => !going.has(id));
-    await tellOfIncomplete(this, namedBy(found, waiting));
-    this._filterSyncRecordsById(found, ready);
+  async _noteOutcomes(outcomes: Outcomes, operation: Operation, needless: Turns = {}): Promise<void> {
+    const turns = { ...this._getState("TURNS") };
+    const objections: Record<"disputed" | "refused", Record<string, string[]>> = { disputed: {}, refused: {} };
+    for (const [id, outcome] of outcomes) {
+      const turn = whenAnswered(turns[id], outcome, needless[id]);
+      turns[id] = turn;
+      if (turn === "again" || turn === "insists") this._setState("RECURSIVE_DATA_SYNC", true);
+      if (outcome.kind === "taken" || turn !== "over" || needless[id] === "over") continue;
+      const { [outcome.reason]: ids = [] } = objections[outcome.kind];
+      objections[outcome.kind][outcome.reason] = [...ids, id];
+    }
+    this._setState("TURNS", turns);
+    await this._handleServerErrors(objections.disputed, operation, true);
+    await this._handleServerErrors(objections.refused, operation);
   }
 
-  /** Parts that have gone to another place with an incomplete machine: there, they would be without it. */
-  async #partsMovedAlong(): Promise<{ Id: string }[]> {
-    const machines = packageName("Installed_Product__c");
-    const [known] = await this._initSQLServiceRequest({
-      query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
-    });
-    if (!known) return []; // not every device has machines
-    const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
-    return this._initSQLServiceRequest<{ Id: string }>({
-      isVital: false, // who may not see what a machine is part of sends all
-      query: `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
-        WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
-          UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
-        SELECT Id FROM family)`,
-    });
+  /** Records of which the server has said in this run that it has them. It needs not say so again. */
+  _takenInRun(): string[] {
+    const turns = this._getState("TURNS") ?? {};
+    return Object.keys(turns).filter((id) => turns[id] === "taken");
   }
 
   /** The calls of web services that saves have asked for. */

@@ -46,7 +46,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, "Id, LastModifiedDate");
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
-    const unasked = this._getState("SETTLED_RECORDS") ?? []; // where these go up insistently, the server objects no more
+    const turns = this._getState("TURNS") ?? {}; // where a record goes up insistently, the server objects no more
     const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
@@ -55,7 +55,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
       // one that came after the last sync may have come in one that was cut off before the technician was asked
       const isHidden = time < lastSync || LastModifiedById === user;
       const isUntold = hasNewFiles || headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && isHidden;
-      return isUntold || unasked.includes(Id) ? Id : [];
+      return isUntold || turns[Id] === "insists" || turns[Id] === "again" ? Id : [];
     });
   }
 }

@@ -27,7 +27,7 @@ const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
  */
 export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
   // what a service does for an order that was made and completed, such as billing, it does when the org has it completed
-  const begun = kinds.includes("AfterUpdate") ? [] : (step._getState("BEGUN_ORDERS") ?? []);
+  const begun = kinds.includes("AfterUpdate") ? [] : await ordersWithStatusToCome(step);
   const isTooEarly = ({ Id, event_type }: Action) => event_type === EVENT_TYPES.AfterInsert && begun.includes(Id);
   const actions = (await readActions(step, kinds)).filter((action) => !isTooEarly(action));
   if (actions.length === 0) return [];
@@ -54,6 +54,12 @@ export function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLi
   // what was saved during this sync belongs to the next one
   const query = `SELECT * FROM DpxWebServiceActionsLog WHERE coalesce(sync_type, '') <> 'successive' AND event_type IN (${types})`;
   return step._initSQLServiceRequest<Action>({ query });
+}
+
+async function ordersWithStatusToCome(step: SyncDataEvent): Promise<string[]> {
+  const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update'
+    AND instr(new_values, ${sqlLiteral(JSON.stringify(KLOR.getCustomObjectName("Order_Status")))}) > 0`;
+  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }
 
 async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {

@@ -1,0 +1,85 @@
+/** What goes to the server in a pass of the upload, and why the rest has to wait. */
+import type { ReferenceMap } from "./local-references.ts";
+import { mayGo, type Turns } from "./turns.ts";
+
+export type Reason =
+  | "decision" // the technician decides, or the server has objected in this run
+  | "value" // the explorer has stored it without a value that the office asks for, or something that it names
+  | "id" // it names a new record that the server has yet to give an id
+  | "files" // the office takes none any more once it gets this
+  | "lines"; // the office may lock an order that is completed, and then refuses its lines
+
+/** By record. */
+export type Waiting = Record<string, Reason>;
+
+export interface Facts {
+  /** What stays whatever it names, and what this pass has held back before. */
+  waiting: Readonly<Waiting>;
+  turns: Turns;
+  /** Changed lines, each with its order. */
+  lines?: readonly { Id: string; header: string; isDeleted?: unknown }[];
+  /**
+   * Whether orders go up as a whole: that would overwrite what the org's own code makes of them for their lines, so they wait
+   * for all of these. Otherwise they wait for lines that can't go yet.
+   */
+  isWhole?: boolean;
+  /** New records that name each other may go in one request. */
+  goTogether?: boolean;
+}
+
+/**
+ * Answers which of the records stay, and why. The first ones are preferred where new records name each other in a circle: one of
+ * these begins, without naming the others.
+ */
+export function planPass(ids: readonly string[], references: ReferenceMap, facts: Facts): Waiting {
+  const { turns, lines = [], isWhole, goTogether } = facts;
+  const waiting: Waiting = { ...facts.waiting };
+  const own = new Set(ids);
+  const isNew = (id: string) => references[id]?.some((item) => "isInsert" in item) ?? false;
+  const named = namesIn(references);
+  const namedBy = (id: string) => named.get(id) ?? [];
+
+  for (const id of ids) {
+    if (!mayGo(turns[id])) waiting[id] ??= turns[id] === "awaits files" ? "files" : "decision";
+  }
+  const isIncomplete = (id: string) =>
+    waiting[id] === undefined && namedBy(id).some((name) => waiting[name] === "value");
+  for (let found = ids.filter(isIncomplete); found.length > 0; found = ids.filter(isIncomplete)) {
+    for (const id of found) waiting[id] = "value";
+  }
+  if (goTogether) return waiting;
+  for (const id of ids) if (namedBy(id).some(isNew)) waiting[id] ??= "id";
+
+  const leadsTo = (goal: string, id: string, passed: Set<string>): boolean =>
+    namedBy(id).some((name) => {
+      if (name === goal) return true;
+      if (waiting[name] !== "id" || passed.has(name)) return false;
+      return leadsTo(goal, name, passed.add(name));
+    });
+  const first = ids.find((id) => waiting[id] === "id" && isNew(id) && leadsTo(id, id, new Set()));
+  if (first) delete waiting[first];
+
+  /** Whether it goes in this pass for the first time, or once it can name what does. */
+  const isComing = (id: string, passed: Set<string>): boolean => {
+    if (passed.has(id)) return false;
+    passed.add(id);
+    if (waiting[id] === "id") return namedBy(id).some((name) => isNew(name) && isComing(name, passed));
+    return !waiting[id] && !turns[id];
+  };
+  for (const { Id, header, isDeleted } of lines) {
+    const holdsBack = waiting[Id] === "id" || (isWhole && (isDeleted || own.has(Id) || isNew(Id)));
+    if (holdsBack && own.has(header) && isComing(Id, new Set())) waiting[header] ??= "lines";
+  }
+  return waiting;
+}
+
+/** By record the new ones that it names. */
+function namesIn(references: ReferenceMap): Map<string, string[]> {
+  const named = new Map<string, string[]>();
+  for (const [localId, items] of Object.entries(references)) {
+    for (const item of items) {
+      if ("recId" in item) named.set(item.recId, [...(named.get(item.recId) ?? []), localId]);
+    }
+  }
+  return named;
+}

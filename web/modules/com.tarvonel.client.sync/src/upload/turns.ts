@@ -1,0 +1,74 @@
+/** What becomes of a record that goes to the server. Nothing goes more than twice in a run without being taken. */
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import type { ServerReply } from "../api.ts";
+import { idsIn, partsOf } from "../syncevent/service-data.ts";
+
+/** Where a record stands in a run of the upload. One that hasn't gone up yet has no turn. */
+export type Turn =
+  | "sent" // and if the server says nothing of it, it waits for the next sync
+  | "taken" // what was typed since may go in another pass
+  | "again" // somebody else was just saving it, or there is nothing to decide: it goes once more
+  | "insists" // the same of a whole record, to which the server would object once more
+  | "sent again"
+  | "awaits files" // the office may want its photos first
+  | "over"; // the technician decides, or the next sync goes on
+
+export type Turns = Readonly<Record<string, Turn>>;
+
+const MAY_GO: (Turn | undefined)[] = [undefined, "taken", "again", "insists"];
+
+export function mayGo(turn: Turn | undefined): boolean {
+  return MAY_GO.includes(turn);
+}
+
+export function whenSent(turn: Turn | undefined): Turn {
+  return turn === "again" || turn === "insists" ? "sent again" : "sent";
+}
+
+/** Where nobody has anything to decide, `needless` says how the record goes on. */
+export function whenAnswered(turn: Turn | undefined, { kind, reason }: Outcome, needless?: Turn): Turn {
+  if (kind === "taken") return "taken";
+  if (turn === "sent again") return "over";
+  return needless ?? (isInUse(reason) ? "again" : "over");
+}
+
+/** What the server makes of a record, as far as its answer tells. */
+export interface Outcome {
+  kind: "taken" | "disputed" | "refused";
+  /** In the server's words. */
+  reason: string;
+}
+
+export type Outcomes = ReadonlyMap<string, Outcome>;
+
+interface Objections {
+  CONFLICT?: unknown;
+  ERROR?: unknown;
+}
+
+/**
+ * Reads an answer about uploaded records: `taken` are those that it lists, `known` those of which it has spoken before. A reason
+ * that names no record is about all that the answer leaves out: otherwise they would wait for ever, and nobody would hear of it.
+ */
+export function readOutcomes(
+  { success, message }: Pick<ServerReply, "success" | "message">,
+  { CONFLICT, ERROR }: Objections,
+  { sent, taken, known }: Record<"sent" | "taken" | "known", readonly string[]>,
+): Outcomes {
+  const objections = [...reasonsIn("disputed", CONFLICT), ...reasonsIn("refused", ERROR)];
+  if (success === false) objections.push({ kind: "refused", reason: message || "Unexpected Error", ids: [] });
+  const named = objections.map(({ ids, ...outcome }) => ({ ...outcome, ids: ids.filter((id) => sent.includes(id)) }));
+  const mentioned = new Set([...taken, ...known, ...named.flatMap(({ ids }) => ids)]);
+  const leftOut = sent.filter((id) => !mentioned.has(id));
+  const outcomes = new Map<string, Outcome>(taken.map((id) => [id, { kind: "taken", reason: "" }]));
+  for (const { kind, reason, ids } of named) {
+    for (const id of ids.length > 0 ? ids : leftOut) outcomes.set(id, { kind, reason });
+  }
+  return outcomes;
+}
+
+function reasonsIn(kind: Outcome["kind"], objections: unknown): (Outcome & { ids: string[] })[] {
+  return partsOf(objections)
+    .flatMap(Object.entries)
+    .map(([reason, ids]) => ({ kind, reason, ids: idsIn(ids) }));
+}
