@@ -1,18 +1,14 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
-import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
-import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
-import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { idsIn } from "../syncevent/service-data.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
@@ -46,8 +42,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
-    if (!isMerging) await this.#completeRecords();
-    await this.#fetchShared(isMerging);
     await tellOfLateEdits(this);
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
@@ -171,50 +165,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
         return isMerging && hasNews ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
       }),
     );
-  }
-
-  /**
-   * To the server all answers of a checklist are one value, as is all that is measured at a machine, and two visits that two have
-   * counted are one number. What others have there comes here first, and goes up with the technician's.
-   */
-  async #fetchShared(isMerging: boolean): Promise<void> {
-    const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(
-      (field) => `instr(new_values, ${sqlLiteral(field)}) > 0`,
-    );
-    const answers = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")})`;
-    // of whole records the server itself says whether others have changed them, unless the technician insists
-    const insisted =
-      "SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict' AND override_flag = 'CLIENT_OVERRIDE'";
-    const query = isMerging ? `${answers} UNION ${WAITING_COUNTS}` : `${answers} AND Id IN (${insisted})`;
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({ query });
-    const requests = new Map<string, string[]>();
-    for (const { Id } of rows) {
-      const object = await this._describeObjectByKeyPrefix(Id.slice(0, 3));
-      if (object) requests.set(object.name, [...(requests.get(object.name) ?? []), Id]);
-    }
-    const wanted = [...requests].map(([value, values]) => ({ value, values }));
-    if (wanted.length > 0) await this._commonSyncObjectRecords(wanted, "update.incremental");
-  }
-
-  /**
-   * When the power went after a new record had got its id, the rest that the server knows of it is still missing here. Sent
-   * as a whole, the record would lose it there, too.
-   */
-  async #completeRecords(): Promise<void> {
-    const changed = "SELECT Id FROM ClientSyncLog WHERE operation = 'update'";
-    const prefixes = await this._initSQLServiceRequest<{ prefix: string }>({
-      query: `SELECT DISTINCT substr(Id, 1, 3) COLLATE BINARY AS prefix FROM (${changed})`,
-    });
-    const requests: ObjectRequest[] = [];
-    for (const { prefix } of prefixes) {
-      const object = await this._describeObjectByKeyPrefix(prefix);
-      if (!object?.fields.some(({ name }) => name === "CreatedDate")) continue;
-      const rows = await this._initSQLServiceRequest<{ Id: string }>({
-        query: `SELECT Id FROM ${sqlName(object.name)} WHERE Id IN (${changed}) AND coalesce(CreatedDate, '') = ''`,
-      });
-      if (rows.length > 0) requests.push({ value: object.name, values: rows.map(({ Id }) => Id) });
-    }
-    if (requests.length > 0) await this._commonSyncObjectRecords(requests, "update.incremental");
   }
 
   #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {

@@ -1,6 +1,10 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -27,25 +31,41 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     );
     const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = (await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
-    const headerIds = new Set(await headersOf(this));
+    const watched = new Set([...(await headersOf(this)), ...(await this.#sharedRecords())]);
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = await this._describeObjectByKeyPrefix(prefix);
       if (!object) continue;
       const own = ids.filter((id) => id.startsWith(prefix));
-      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(object.name, batch, headerIds));
+      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(object.name, batch, watched));
       const values = (await Promise.all(answers)).flat();
       await this._commonSyncObjectRecords([{ value: object.name, values }], "update.incremental");
     }
   }
 
+  /**
+   * To the server all answers of a checklist are one value, as is all that is measured at a machine, and two visits that two have
+   * counted are one number. What others have there comes here first, and goes up with the technician's.
+   */
+  async #sharedRecords(): Promise<string[]> {
+    const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(
+      (field) => `instr(new_values, ${sqlLiteral(field)}) > 0`,
+    );
+    const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")}) UNION ${WAITING_COUNTS}`;
+    return (await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
+  }
+
   /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
-  async #untoldAmong(objectName: string, ids: string[], headerIds: ReadonlySet<string>): Promise<string[]> {
+  async #untoldAmong(objectName: string, ids: string[], watched: ReadonlySet<string>): Promise<string[]> {
     const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
     if (!answer?.records) return ids;
     const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
-    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, "Id, LastModifiedDate");
+    const isDated = Boolean((await this._getColumns(objectName))?.["CreatedDate"]);
+    const columns = `Id, LastModifiedDate${isDated ? ", CreatedDate" : ""}`;
+    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, columns);
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
+    // when the power went after one had got its id, the rest that the server knows of it is still missing here
+    const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
     const turns = this._getState("TURNS") ?? {}; // where a record goes up insistently, the server objects no more
     const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
     const user = this._getUserId();
@@ -54,8 +74,8 @@ export class SyncFetchUntoldChanges extends SyncEvent {
       const isKnown = time === known.get(Id);
       // one that came after the last sync may have come in one that was cut off before the technician was asked
       const isHidden = time < lastSync || LastModifiedById === user;
-      const isUntold = hasNewFiles || headerIds.has(Id) ? !isKnown || time >= lastSync : !isKnown && isHidden;
-      return isUntold || turns[Id] === "insists" || turns[Id] === "again" ? Id : [];
+      const isUntold = hasNewFiles || watched.has(Id) ? !isKnown || time >= lastSync : !isKnown && isHidden;
+      return isUntold || incomplete.has(Id) || turns[Id] === "insists" || turns[Id] === "again" ? Id : [];
     });
   }
 }
