@@ -48,6 +48,11 @@ export class StepSyncTimes extends StepObjectDescribes {
     return time || (await this._getCache("LAST_SYNC_TIME")) || undefined;
   }
 
+  /** The device has all that the server had then. A second pass of a data sync goes on from the answer to the first. */
+  async _getTimeOfLastAnswer(this: SyncEvent): Promise<string | undefined> {
+    return this._getState("LAST_SYNC_TIME_UPDATE") ?? (await this._getLastSyncTime("UPDATE"));
+  }
+
   /** For the screens that tell when there was a sync. */
   async _cacheLastSyncTime(): Promise<void> {
     const type = storedType(this.getSyncType());

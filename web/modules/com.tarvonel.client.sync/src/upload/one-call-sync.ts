@@ -53,7 +53,7 @@ export class OneCallSync extends SyncDataEvent {
 
   protected override async perform(): Promise<void> {
     try {
-      const { request, isBroken } = await this.getRequest(await this._getLastSyncTime("UPDATE"));
+      const { request, isBroken } = await this.getRequest(await this._getTimeOfLastAnswer());
       const uploads = uploadsIn(request);
       const turns = { ...this._getState("TURNS") };
       for (const { id } of uploads) turns[id] = whenSent(turns[id]);
@@ -109,8 +109,7 @@ export class OneCallSync extends SyncDataEvent {
     }
     this._setState("DATA_PURGE.FETCH_IDS", wanted);
     // which lines they have deleted, and which of the new ones the device shall have, only the server knows
-    const time = this._getState("LAST_SYNC_TIME_UPDATE") ?? (await this._getLastSyncTime("UPDATE"));
-    const { request } = await this.getRequest(time);
+    const { request } = await this.getRequest(await this._getTimeOfLastAnswer());
     await this.#exchange(request, false);
   }
 

@@ -64,7 +64,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
    * Answers what has to wait for that.
    */
   async #askWhereChanged(): Promise<Set<string>> {
-    const [user, time] = [this._getUserId(), (await this._getLastSyncTime("UPDATE")) ?? ""];
+    const [user, time] = [this._getUserId(), (await this._getTimeOfLastAnswer()) ?? ""];
     const seen = new Map<string, unknown>();
     const isNews = ({ Id, LastModifiedById, LastModifiedDate }: SyncRecord) => {
       const [now, known] = [String(toStoredTime(LastModifiedDate)), seen.get(String(Id))];

@@ -38,7 +38,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   #awaitingFiles: ReadonlySet<string> = new Set();
 
   protected override async perform(): Promise<void> {
-    const time = await this._getLastSyncTime("UPDATE");
+    const time = await this._getTimeOfLastAnswer();
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
@@ -49,9 +49,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const decided = (flag: SyncConflict["override_flag"], type: SyncConflict["error_type"]) =>
       rows.filter((row) => row.override_flag === flag && row.error_type === type).map(({ Id }) => Id);
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
-    const turns = this._getState("TURNS") ?? {};
     const found = await this._getSyncRecords("update");
-    const unasked = found.ids.filter((id) => turns[id] === "insists" && !rows.some(({ Id }) => Id === id));
+    const isAsked = (id: string) => rows.some(({ Id }) => Id === id);
+    const unasked = isMerging ? [] : (await this.#changedSince(time, found)).filter((id) => !isAsked(id));
     const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...unasked]);
     const undecided = rows.map(({ Id }) => Id).filter((id) => !retried.includes(id) && !insisted.ids.includes(id));
     const waiting: Waiting = {
@@ -81,6 +81,24 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     this.#awaitingFiles = await recordsAwaitingFiles(this);
     const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
     await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
+  }
+
+  /**
+   * Whole records that go up once more, and that others have changed in the very second of the last answer: the server would go on
+   * objecting. Where they have changed them before, it notices what they have done since.
+   */
+  async #changedSince(time = "", { ids, describe }: SyncRecords): Promise<string[]> {
+    const turns = this._getState("TURNS") ?? {};
+    const again = ids.filter((id) => turns[id] === "again");
+    const rows = [...new Set(again.map((id) => id.slice(0, 3)))].map((prefix) => {
+      const own = again.filter((id) => id.startsWith(prefix));
+      return this._getRecordsByIds<SyncRecord>(describe[prefix]!.name!, own, "Id, LastModifiedDate");
+    });
+    const isLate = ({ LastModifiedDate }: SyncRecord) => String(LastModifiedDate ?? "") >= time;
+    return (await Promise.all(rows))
+      .flat()
+      .filter(isLate)
+      .map(({ Id }) => String(Id));
   }
 
   /** What the technician insists on: the fields that they have changed, and no others. They may have changed only its lines. */
@@ -154,15 +172,14 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
    * the technician decides.
    */
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
-    const isMerging = this._getState("IsFieldMergeEnabled");
     const looked = await lookAgain(this, disputed, this.#sent);
     const contested = await this._getSyncConflicts("update");
     const turns = this._getState("TURNS") ?? {};
     return Object.fromEntries(
       looked.flatMap(({ id, hasNews }): [string, Turn][] => {
         if (contested[id]) return [];
-        if (turns[id] !== "sent again") return [[id, isMerging ? "again" : "insists"]];
-        return isMerging && hasNews ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
+        if (turns[id] !== "sent again") return [[id, "again"]];
+        return hasNews ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
       }),
     );
   }

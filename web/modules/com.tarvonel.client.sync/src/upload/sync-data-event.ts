@@ -98,7 +98,7 @@ export class SyncDataEvent extends SyncEvent {
     for (const [id, outcome] of outcomes) {
       const turn = whenAnswered(turns[id], outcome, needless[id]);
       turns[id] = turn;
-      if (turn === "again" || turn === "insists") this._setState("RECURSIVE_DATA_SYNC", true);
+      if (turn === "again") this._setState("RECURSIVE_DATA_SYNC", true);
       if (outcome.kind === "taken" || turn !== "over" || needless[id] === "over") continue;
       const { [outcome.reason]: ids = [] } = objections[outcome.kind];
       objections[outcome.kind][outcome.reason] = [...ids, id];

@@ -8,21 +8,20 @@ export type Turn =
   | "sent" // and if the server says nothing of it, it waits for the next sync
   | "taken" // what was typed since may go in another pass
   | "again" // somebody else was just saving it, or there is nothing to decide: it goes once more
-  | "insists" // the same of a whole record, to which the server would object once more
   | "sent again"
   | "awaits files" // the office may want its photos first
   | "over"; // the technician decides, or the next sync goes on
 
 export type Turns = Readonly<Record<string, Turn>>;
 
-const MAY_GO: (Turn | undefined)[] = [undefined, "taken", "again", "insists"];
+const MAY_GO: (Turn | undefined)[] = [undefined, "taken", "again"];
 
 export function mayGo(turn: Turn | undefined): boolean {
   return MAY_GO.includes(turn);
 }
 
 export function whenSent(turn: Turn | undefined): Turn {
-  return turn === "again" || turn === "insists" ? "sent again" : "sent";
+  return turn === "again" ? "sent again" : "sent";
 }
 
 /** Where nobody has anything to decide, `needless` says how the record goes on. */

@@ -59,7 +59,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
     if (!answer?.records) return ids;
-    const lastSync = (await this._getLastSyncTime("UPDATE")) ?? "";
+    const lastSync = (await this._getTimeOfLastAnswer()) ?? "";
     const isDated = Boolean((await this._getColumns(objectName))?.["CreatedDate"]);
     const columns = `Id, LastModifiedDate${isDated ? ", CreatedDate" : ""}`;
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, columns);
@@ -75,7 +75,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
       // one that came after the last sync may have come in one that was cut off before the technician was asked
       const isHidden = time < lastSync || LastModifiedById === user;
       const isUntold = hasNewFiles || watched.has(Id) ? !isKnown || time >= lastSync : !isKnown && isHidden;
-      return isUntold || incomplete.has(Id) || turns[Id] === "insists" || turns[Id] === "again" ? Id : [];
+      return isUntold || incomplete.has(Id) || turns[Id] === "again" ? Id : [];
     });
   }
 }
