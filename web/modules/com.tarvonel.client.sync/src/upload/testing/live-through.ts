@@ -16,12 +16,15 @@ export async function liveThrough(day: RandomDay, steps: number): Promise<void> 
   const orders = await day.ordersAtOrg();
   const byName = new Map(orders.map((order) => [day.nameOf(order), order]));
   const { made, deleted, dropped } = day;
+  const remaining = orders.filter((order) => !dropped.has(day.nameOf(order)));
   expect({
     doubled: orders.length - byName.size,
     lost: [...made].filter((name) => !byName.has(name) && !deleted.has(name) && !dropped.has(name)),
     backAgain: [...deleted].filter((name) => byName.has(name)),
-    overwritten: day.typed.missingIn(byName),
-  }).toEqual({ doubled: 0, lost: [], backAgain: [], overwritten: [] });
+    overwritten: day.typed.missingIn(await day.textsAtOrg()),
+    miscounted: day.visits.faults(byName),
+    parts: await day.parts.faults(new Map(remaining.map((order) => [order.Id, day.nameOf(order)]))),
+  }).toEqual({ doubled: 0, lost: [], backAgain: [], overwritten: [], miscounted: [], parts: [] });
   for (const device of day.devices) {
     expect(day.ordersOn(device)).toEqual(orders);
     expect(device.read("SELECT Id, operation FROM ClientSyncLog")).toEqual([]);
@@ -29,13 +32,13 @@ export async function liveThrough(day: RandomDay, steps: number): Promise<void> 
   }
 }
 
-/** In whatever table. */
+/** In whatever table. Notes on a single save are kept by the id of that moment, until the next save of their kind. */
 function localIdsOn(device: WorkingDevice): string[] {
   const tables = device.read<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   return tables.flatMap(({ name }) =>
     device
       .read(`SELECT * FROM \`${name}\``)
-      .filter((row) => Object.values(row).some((value) => /\w{3}_local_\d/.test(String(value))))
+      .filter(({ key: _, ...row }) => Object.values(row).some((value) => /\w{3}_local_\d/.test(String(value))))
       .map((row) => `${name}: ${JSON.stringify(row)}`),
   );
 }

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { OwnCode } from "#org/crm/own-code";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -7,26 +9,33 @@ import { allManners } from "#org/switches/manners";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../../syncservice/runs.ts";
 import { Chance } from "../../testing/chance.ts";
-import { LastTyped } from "../../testing/last-typed.ts";
+import { LastTyped, type Texts } from "../../testing/last-typed.ts";
 import { Office } from "../../testing/office.ts";
 import { USERNAME } from "../../testing/sync-device.ts";
+import { FIELDS, type Form, ORDERS, type Row, SHARED } from "./forms.ts";
+import { MACHINE, OrderParts } from "./order-parts.ts";
+import { Visits } from "./visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./working-device.ts";
 
-/** Text fields of work orders into which people type. */
-export const FIELDS = ["ZAVAZ__City__c", "ZAVAZ__Visit_Note__c"] as const;
-
-export interface Order extends Partial<Record<(typeof FIELDS)[number], string>> {
-  [field: string]: string | undefined;
+export interface Order extends Texts {
   Id: string;
   street: string;
+  visits: string;
+  total: string;
 }
 
-interface Answer {
-  records: Record<string, string | null>[];
-  nextRecordsUrl?: string;
+/** A record into which people type. */
+interface Sheet {
+  Id: string;
+  name: string;
+  row: Row;
+  texts: Texts;
 }
 
+const COLUMNS = { street: "ZAVAZ__Street__c", visits: "ZAVAZ__Visit_Count__c", total: "ZAVAZ__Estimated_Total__c" };
 const OWN = `FROM ${ORDER} WHERE OwnerId = '005000000000001AAA' ORDER BY Id`;
+/** Whether only changed fields go up, or whole records. */
+const MERGES_FIELDS = "IPAD018_SET016";
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"];
 
 /**
@@ -41,6 +50,8 @@ export class RandomDay {
   readonly deleted = new Set<string>();
   /** Orders that the technician has deleted, and the org may want to keep. */
   readonly dropped = new Set<string>();
+  readonly parts: OrderParts;
+  readonly visits = new Visits();
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
   #count = 0;
@@ -51,7 +62,9 @@ export class RandomDay {
     private readonly office: Office,
     private readonly technician: Visitor,
     private readonly chance: Chance,
-  ) {}
+  ) {
+    this.parts = new OrderParts(technician);
+  }
 
   static async start(seed: number): Promise<RandomDay> {
     const org = await startOrg();
@@ -59,11 +72,19 @@ export class RandomDay {
     org.switches.manners = allManners.filter(() => chance.happens(0.3));
     org.switches.pageSize = chance.one([10, 100, 2000]);
     const devices: WorkingDevice[] = [];
-    for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
-    // in some offices the tablet tells the server of changed fields only; the others send whole records
-    if (chance.happens(0.6)) devices[0]!.set("IPAD018_SET016", "true");
-    for (const device of devices) device.set("PURGE_REC_OLDER_THAN", "30");
-    return new RandomDay(org, devices, await Office.open(org), await signIn(org), chance);
+    const more = [MACHINE, ...SHARED.map(({ object }) => object)];
+    for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.startAtNewOrg(org, name, more));
+    const isMerging = chance.happens(0.5);
+    org.switches.settings[MERGES_FIELDS] = String(isMerging);
+    for (const device of devices) {
+      // some have yet to hear how the office wants it
+      device.set(MERGES_FIELDS, String(chance.happens(0.8) ? isMerging : !isMerging));
+      device.set("PURGE_REC_OLDER_THAN", "30");
+    }
+    const day = new RandomDay(org, devices, await Office.open(org), await signIn(org), chance);
+    for (const form of SHARED) await day.#share(form);
+    for (const { Id, visits } of await day.ordersAtOrg()) day.visits.begin(Id, Number(visits));
+    return day;
   }
 
   async stop(): Promise<void> {
@@ -76,24 +97,18 @@ export class RandomDay {
   }
 
   async ordersAtOrg(): Promise<Order[]> {
-    const q = `SELECT Id, ZAVAZ__Street__c, ${FIELDS} ${OWN}`;
-    const records: Record<string, string | null>[] = [];
-    let path: string | undefined = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
-    while (path) {
-      const { body }: { body: Answer } = await this.technician.get<Answer>(path);
-      records.push(...body.records);
-      path = body.nextRecordsUrl;
-    }
-    return records.map((record) => {
-      const texts = FIELDS.map((field) => [field, record[field] ?? ""]);
-      return { Id: record["Id"]!, street: record["ZAVAZ__Street__c"] ?? "", ...Object.fromEntries(texts) };
-    });
+    const records = await this.technician.query<Row>(`SELECT Id, ${Object.values(COLUMNS)}, ${FIELDS} ${OWN}`);
+    return records.map(orderOf);
   }
 
-  ordersOn(device: WorkingDevice, where = "1 = 1"): Order[] {
-    return device.read<Order>(
-      `SELECT Id, ZAVAZ__Street__c AS street, ${FIELDS} FROM ${ORDER} WHERE ${where} ORDER BY Id`,
-    );
+  ordersOn(device: WorkingDevice): Order[] {
+    return device.read<Row>(`SELECT * FROM ${ORDER} ORDER BY Id`).map(orderOf);
+  }
+
+  /** What stands at the org where people have typed, by the names of the records. */
+  async textsAtOrg(): Promise<Map<string, Texts>> {
+    const sheets = (await Promise.all([ORDERS, ...SHARED].map((form) => this.#sheetsAtOrg(form)))).flat();
+    return new Map(sheets.map(({ name, texts }) => [name, texts]));
   }
 
   /** Somebody works, or a device syncs. */
@@ -108,22 +123,33 @@ export class RandomDay {
 
   /** The technician says what shall become of refused changes, and sometimes goes on typing. */
   async decide(device: WorkingDevice, isLast = false): Promise<void> {
-    // orders that the org knows may not be deleted, and those that are gone can't be brought back
+    const forms = [ORDERS, ...SHARED].map(({ object }) => `SELECT Id FROM ${object}`).join(" UNION ");
+    // what is gone can't be brought back, and what the org keeps can only be tried again
+    const isInsisting = !isLast && this.chance.happens(0.3);
+    device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${isInsisting ? "CLIENT" : "SERVER"}_OVERRIDE'
+      WHERE operation = 'delete'`);
     device.device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'
-      WHERE operation = 'delete' OR operation = 'update' AND Id NOT IN (SELECT Id FROM ${ORDER})`);
-    for (const order of this.ordersOn(device, "Id IN (SELECT Id FROM ClientSyncConflict)")) {
-      const isGivingUp = isLast || this.chance.happens(0.5);
-      const name = this.nameOf(order);
-      const changed = FIELDS.filter((field) => changesOn(device, order.Id).includes(`"${field}"`));
-      this.diary.push(`${device.name} ${isGivingUp ? "gives up" : "keeps"} ${changed} of ${name}`);
-      if (isGivingUp && isLocalId(order.Id)) this.dropped.add(name);
-      if (isGivingUp) this.typed.forget(name, changed);
-      else for (const field of changed) this.typed.keep(name, field, order[field] ?? "");
-      const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
-      const decision = isGivingUp ? givenUp : "'CLIENT_OVERRIDE'";
-      device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${decision} WHERE Id = '${order.Id}'`);
-      if (!isLast && this.chance.happens(0.3)) await this.#type(device, order);
+      WHERE operation = 'update' AND Id NOT IN (${forms})`);
+    for (const form of [ORDERS, ...SHARED]) {
+      const refused = "Id IN (SELECT Id FROM ClientSyncConflict WHERE operation <> 'delete')";
+      for (const sheet of this.#sheetsOn(device, form, refused)) await this.#decideOn(device, form, sheet, isLast);
     }
+  }
+
+  async #decideOn(device: WorkingDevice, form: Form, sheet: Sheet, isLast: boolean): Promise<void> {
+    const { Id, name, texts } = sheet;
+    const isGivingUp = isLast || this.chance.happens(0.5);
+    const changed = changedOn(device, form, Id);
+    this.diary.push(`${device.name} ${isGivingUp ? "gives up" : "keeps"} ${changed} of ${name}`);
+    if (isGivingUp && isLocalId(Id)) this.dropped.add(name);
+    if (isGivingUp) {
+      this.typed.forget(name, changed);
+      this.visits.forget(name);
+    } else for (const field of changed) this.typed.keep(name, field, texts[field] ?? "");
+    const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
+    const decision = isGivingUp ? givenUp : "'CLIENT_OVERRIDE'";
+    device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${decision} WHERE Id = '${Id}'`);
+    if (!isLast && this.chance.happens(0.3)) await this.#type(device, form, sheet);
   }
 
   /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
@@ -139,6 +165,7 @@ export class RandomDay {
       switches.mishaps.push({ kind: this.chance.one(["trigger fails", "service fails"] as const), on, times });
     }
     if (this.chance.happens(0.3)) this.org.ownCode.push(whileOthersSave(this.chance));
+    if (this.chance.happens(0.3)) this.org.ownCode.push(keepingLines(this.chance));
     if (this.chance.happens(0.2)) switches.objections = 1 + Math.floor(this.chance.next() * 4);
     switches.delay = this.chance.happens(0.7) ? this.chance.next() * 40 : 0;
     const isKilled = this.chance.happens(0.3);
@@ -166,32 +193,66 @@ export class RandomDay {
 
   /** Something that a technician does, most likely with what is new. It may fail when the power goes. */
   async #work(device: WorkingDevice): Promise<void> {
-    const orders = this.ordersOn(device);
-    const fresh = orders.filter(({ street }) => this.made.has(street));
+    const orders = this.#sheetsOn(device, ORDERS);
+    const fresh = orders.filter(({ row }) => this.made.has(String(row[COLUMNS.street])));
     const order = this.chance.one(fresh.length > 0 && this.chance.happens(0.7) ? fresh : orders.slice(0, 6));
     const choice = this.chance.next();
     try {
-      if (choice < 0.65) await this.#type(device, order);
-      else if (choice < 0.7) await this.#delete(device, order);
-      else if (choice < 0.85) await this.#makeOrder(device);
-      else if (choice < 0.95) {
-        await device.save(LINE, { ZAVAZ__Service_Order__c: order.Id, ZAVAZ__Line_Type__c: "Parts" }, order.Id);
-      } else await device.delete(this.chance.one(device.read<Order>(`SELECT Id FROM ${LINE}`)).Id);
+      if (choice < 0.45) await this.#type(device, ORDERS, order);
+      else if (choice < 0.6) await this.#typeIntoShared(device);
+      else if (choice < 0.65) await this.#delete(device, order);
+      else if (choice < 0.75) await this.#makeOrder(device);
+      else if (choice < 0.8) await this.#countVisit(device, order);
+      else if (choice < 0.95) await this.#makePart(device, order);
+      else await this.#deleteLine(device);
     } catch (reason) {
       this.diary.push(`${device.name} fails: ${reason}`);
     }
   }
 
-  async #type(device: WorkingDevice, order: Order): Promise<void> {
-    const [name, field] = [this.nameOf(order), this.chance.one(FIELDS)];
-    const before = order[field] ?? "";
+  async #type(device: WorkingDevice, form: Form, { Id, name, row, texts }: Sheet): Promise<void> {
+    const field = this.chance.one(form.fields);
+    const before = texts[field] ?? "";
     const text = this.chance.happens(0.3)
       ? this.typed.correction(name, field, before)
       : `${device.name} ${++this.#count}`;
+    const total = form === ORDERS && !isLocalId(Id) && this.chance.happens(0.3) ? ++this.#count : undefined;
     this.typed.replace(name, field, before, text);
-    await device.save(ORDER, { Id: order.Id, [field]: text });
+    await device.save(form.object, {
+      Id,
+      ...form.withText(row, field, text),
+      ...(total !== undefined && { [COLUMNS.total]: total }),
+    });
     this.diary.push(`${device.name} types "${text}" over "${before}" into ${field} of ${name}`);
     if (text !== before) this.typed.note(name, field, text);
+    // a formula of the page has filled it
+    if (total !== undefined) {
+      await noteComputedFields({ recordId: Id, processId: "EDIT", values: { [COLUMNS.total]: total } });
+    }
+  }
+
+  async #typeIntoShared(device: WorkingDevice): Promise<void> {
+    const form = this.chance.one(SHARED);
+    const [sheet] = this.#sheetsOn(device, form);
+    if (sheet) await this.#type(device, form, sheet);
+  }
+
+  async #countVisit(device: WorkingDevice, { Id, name }: Sheet): Promise<void> {
+    await this.visits.count(device, Id, name);
+    this.diary.push(`${device.name} counts a visit of ${name}`);
+  }
+
+  async #makePart(device: WorkingDevice, order: Sheet): Promise<void> {
+    const part = `${device.name} ${++this.#count}`;
+    if (this.chance.happens(0.3)) await this.parts.makeAppointment(device, part, order);
+    else await this.parts.makeLine(device, part, order, this.chance.happens(0.4));
+    this.diary.push(`${device.name} makes ${part} at ${order.name}`);
+  }
+
+  async #deleteLine(device: WorkingDevice): Promise<void> {
+    const { Id } = this.chance.one(device.read<Order>(`SELECT Id FROM ${LINE}`));
+    const name = await this.parts.deleteLine(device, Id, isUnknown(device, Id));
+    this.diary.push(`${device.name} deletes the line ${name || Id}`);
   }
 
   async #makeOrder(device: WorkingDevice): Promise<void> {
@@ -201,32 +262,72 @@ export class RandomDay {
     this.diary.push(`${device.name} makes ${street}`);
   }
 
-  async #delete(device: WorkingDevice, order: Order): Promise<void> {
-    const name = this.nameOf(order);
+  async #delete(device: WorkingDevice, { Id, name }: Sheet): Promise<void> {
     this.dropped.add(name);
     this.typed.forget(name, FIELDS);
-    const isUnknown = order.Id.includes("_local_") && !device.device.manager.getIsRunning();
-    await device.delete(order.Id);
-    if (isUnknown) this.deleted.add(name);
+    this.visits.forget(name);
+    const isForGood = isUnknown(device, Id);
+    await device.delete(Id);
+    if (isForGood) this.deleted.add(name);
     this.diary.push(`${device.name} deletes ${name}`);
   }
 
   /** Somebody who is always online, and always right. */
   async #workAtOffice(): Promise<void> {
-    const order = this.chance.one(await this.ordersAtOrg());
-    const name = this.nameOf(order);
-    if (this.chance.happens(0.15)) {
-      await this.office.delete(ORDER, order.Id);
+    const form = this.chance.happens(0.3) ? this.chance.one(SHARED) : ORDERS;
+    const { Id, name, row, texts } = this.chance.one(await this.#sheetsAtOrg(form));
+    if (form === ORDERS && this.chance.happens(0.15)) {
+      await this.office.delete(ORDER, Id);
       this.deleted.add(name);
       this.diary.push(`The office deletes ${name}`);
       return;
     }
-    const [field, text] = [this.chance.one(FIELDS), `office ${++this.#count}`];
-    await this.office.change(ORDER, { Id: order.Id, [field]: text });
-    this.typed.replace(name, field, order[field] ?? "", text);
+    const [field, text] = [this.chance.one(form.fields), `office ${++this.#count}`];
+    await this.office.change(form.object, { Id, ...form.withText(row, field, text) });
+    this.typed.replace(name, field, texts[field] ?? "", text);
     this.typed.note(name, field, text);
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
   }
+
+  /** All devices have opened it. By what they lack of it they know that the rest is still to come. */
+  async #share({ object, Id, columns }: (typeof SHARED)[number]): Promise<void> {
+    const [record] = await this.technician.query<Row>(`SELECT Id, ${columns} FROM ${object} WHERE Id = '${Id}'`);
+    const values = Object.fromEntries(["Id", ...columns].map((column) => [column, record![column] ?? ""]));
+    for (const { device } of this.devices) device.run(insertInto<string>(object, values));
+  }
+
+  #sheetsOn(device: WorkingDevice, form: Form, where = "1 = 1"): Sheet[] {
+    const rows = device.read<Row>(`SELECT * FROM ${form.object} WHERE ${where} ORDER BY Id`);
+    return rows.map((row) => this.#sheetOf(form, row));
+  }
+
+  async #sheetsAtOrg(form: Form): Promise<Sheet[]> {
+    const columns = ["Id", ...form.columns, ...(form === ORDERS ? [COLUMNS.street] : [])];
+    const rows = form === ORDERS ? OWN : `FROM ${form.object} WHERE Id = '${form.Id}'`;
+    return (await this.technician.query<Row>(`SELECT ${columns} ${rows}`)).map((row) => this.#sheetOf(form, row));
+  }
+
+  #sheetOf(form: Form, row: Row): Sheet {
+    const name = form === ORDERS ? this.nameOf(orderOf(row)) : form.object;
+    return { Id: row["Id"]!, name, row, texts: form.textsIn(row) };
+  }
+}
+
+function orderOf(row: Row): Order {
+  const [visits, total] = [COLUMNS.visits, COLUMNS.total].map((column) => String(Number(row[column] ?? 0)));
+  const texts = FIELDS.map((field) => [field, row[field] ?? ""]);
+  return {
+    Id: row["Id"]!,
+    street: row[COLUMNS.street] ?? "",
+    visits: visits!,
+    total: total!,
+    ...Object.fromEntries(texts),
+  };
+}
+
+/** Whether the org has never heard of a record, and won't any more once it is deleted. */
+function isUnknown({ device }: WorkingDevice, id: string): boolean {
+  return id.includes("_local_") && !device.manager.getIsRunning();
 }
 
 /** Somebody else is just saving some of what the technician sends. */
@@ -238,10 +339,27 @@ function whileOthersSave(chance: Chance): OwnCode {
   };
 }
 
-/** The values that wait for upload, as they are logged. */
-function changesOn(device: WorkingDevice, id: string): string {
-  const logs = LOGS.slice(0, 2).map((log) => `SELECT new_values FROM ${log} WHERE Id = '${id}'`);
-  return JSON.stringify(device.read(logs.join(" UNION ALL "))).replaceAll("\\", "");
+/** The org's own code wants to keep lines that somebody deletes, or wants it only for the moment. */
+function keepingLines(chance: Chance): OwnCode {
+  return ({ object, record, before, crm }) => {
+    const isDeleted = object === LINE && record["IsDeleted"] && before && crm.user["Username"] === USERNAME;
+    if (isDeleted && chance.happens(0.6)) throw new Refusal(400, "This line stays");
+    return undefined;
+  };
+}
+
+/** The texts of a record that wait for upload. */
+function changedOn(device: WorkingDevice, form: Form, id: string): string[] {
+  const logs = LOGS.slice(0, 2).map((log) => `SELECT old_values, new_values FROM ${log} WHERE Id = '${id}'`);
+  const changes = device.read<{ old_values: string; new_values: string }>(logs.join(" UNION ALL "));
+  const versions = changes.map((change) =>
+    [change.old_values, change.new_values].map((values) => form.textsIn(JSON.parse(values || "{}"))),
+  );
+  const isChanged = (field: string) =>
+    versions.some(([before, after]) =>
+      form.Id ? before![field] !== after![field] : field in before! || field in after!,
+    );
+  return form.fields.filter(isChanged);
 }
 
 function waitingOn(device: WorkingDevice): string[] {

@@ -1,0 +1,46 @@
+/** The visits of orders, which the ends of a process count on several devices at once. */
+import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { WorkingDevice } from "./working-device.ts";
+
+const PROCESS = "VISIT";
+const HEAD = "VISIT-HEAD";
+
+export class Visits {
+  /** By the names of the orders: how many the org must have got, and how many it may have. */
+  readonly #counted = new Map<string, { least: number; most: number }>();
+
+  begin(order: string, visits: number): void {
+    this.#counted.set(order, { least: visits, most: visits });
+  }
+
+  async count(device: WorkingDevice, orderId: string, name: string): Promise<void> {
+    this.#configure(device);
+    const data = await Data.getRecord({ Id: orderId });
+    const { least, most } = this.#counted.get(name) ?? { least: 0, most: 0 };
+    this.#counted.set(name, { least, most: most + 1 });
+    await Data.executeSourceUpdateMapping({ processId: PROCESS, data });
+    if (device.device.requestsLeft > 0) this.#counted.set(name, { least: least + 1, most: most + 1 });
+  }
+
+  /** The technician has given up what they have changed in an order: nobody knows how many visits were among that. */
+  forget(order: string): void {
+    const counted = this.#counted.get(order);
+    if (counted) counted.least = 0;
+  }
+
+  faults(orders: ReadonlyMap<string, { visits: string }>): string[] {
+    return [...this.#counted].flatMap(([name, { least, most }]) => {
+      const visits = orders.get(name)?.visits ?? least;
+      return Number(visits) >= least && Number(visits) <= most ? [] : `${name}: ${visits}, not ${least} to ${most}`;
+    });
+  }
+
+  /** Whatever the office has configured since the last time. */
+  #configure({ device }: WorkingDevice): void {
+    for (const table of ["SFSourceUpdate", "SFProcessComponent"]) device.run(`DELETE FROM ${table}`);
+    device.run(insertInto("SFProcessComponent", { Id: HEAD, process_id: PROCESS }));
+    const counting = { source_field_name: "ZAVAZ__Visit_Count__c", action: "Increase", display_value: "1" } as const;
+    device.run(insertInto("SFSourceUpdate", { target_process_node: HEAD, ...counting }));
+  }
+}
