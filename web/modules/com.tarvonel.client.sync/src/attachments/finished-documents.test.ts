@@ -456,6 +456,32 @@ it("completes orders after their files are up once the office has taken one away
   expect(await photos()).toBe(3);
 });
 
+it("completes an order whose photo the office refuses, also where completed orders take no files any more", async () => {
+  const status = "ZAVAZ__Order_Status__c"; // the device has learnt that from the orders before
+  const isOpen = `${status} = 'Open' AND Id NOT LIKE '%local%' AND Id <> '${ORDER}'`;
+  const [{ Id }] = device.read<{ Id: string }>(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ${isOpen}`) as [
+    { Id: string },
+  ];
+  org.ownCode.push(({ object, record }) => {
+    if (object === "Attachment" && record["Name"] === "huge.jpg") throw new Refusal(400, "This file is too large");
+    return undefined;
+  });
+  device.files.picked = { name: "huge.jpg", content: "x" };
+  await ask(AttachFile, { recordId: Id });
+  const order = await Data.getRecord({ Id });
+  order.setValue("Order_Status", "Closed");
+  const { change } = await order.writeRecord();
+  await Data.writeSyncRecords([], [change!]);
+  await sync();
+  const isClosed = `SELECT Id FROM ZAVAZ__Service_Order__c WHERE Id = '${Id}' AND ${status} = 'Closed'`;
+  await expect.poll(() => query(isClosed), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => device.manager.getIsRunning()).toBe(false);
+  await device.comeToRest();
+  org.ownCode.length = 0;
+  const data = (await ask(ListAttachments, { recordId: Id }))!.filter(({ name }) => name === "huge.jpg");
+  await ask(DeleteAttachments, { recordId: Id, data });
+});
+
 it("goes on telling what the office no longer takes when a photo of the same order goes up", async () => {
   const closed = { a0W: [{ name: "ZAVAZ__City__c", label: "City", type: "string" }] };
   device.run(

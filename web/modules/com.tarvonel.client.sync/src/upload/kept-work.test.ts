@@ -6,6 +6,7 @@ import { Refusal } from "#org/refusal";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { Office } from "../testing/office.ts";
 import "../upload.ts";
+import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
 const KNOWN = "a0W000000000001EAA";
@@ -27,6 +28,20 @@ afterEach(async () => {
 
 const conflicts = () => device.read("SELECT Id, operation, error_type, override_flag FROM ClientSyncConflict");
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog");
+
+/** The upload has reached the org, and its answer isn't here yet. */
+async function duringSync(work: () => Promise<unknown>): Promise<void> {
+  const { post } = device.device.technician;
+  let working: Promise<unknown> | undefined;
+  device.device.technician.post = async (path, body, headers) => {
+    const answer = await post<never>(path, body, headers);
+    if (String(body).includes('"ONE_CALL_SYNC"')) working ??= work();
+    await working;
+    return answer;
+  };
+  await device.sync();
+  device.device.technician.post = post;
+}
 
 const decide = (decision: string) => device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
 
@@ -63,3 +78,25 @@ it("completes an order after its lines also where the technician insists on what
   );
   expect(order).toMatchObject({ ZAVAZ__City__c: "Oslo", ZAVAZ__Order_Status__c: "Closed" });
 });
+
+it.each(["known", "new"])(
+  "adds up the visits that two devices have counted for the same order: a %s one",
+  async (kind) => {
+    const visits = new Visits();
+    const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Harbour 7" };
+    const order = await device.save(ORDER, {
+      ...values,
+      ...(kind === "known" && { Id: KNOWN, ZAVAZ__Visit_Count__c: 0 }),
+    });
+    await duringSync(() => visits.count(device, order, "it"));
+    const read = () =>
+      technician.query(`SELECT Id, ZAVAZ__Visit_Count__c FROM ${ORDER} WHERE ZAVAZ__Street__c = 'Harbour 7'`);
+    const phone = await WorkingDevice.start(org, "phone");
+    await visits.count(phone, (await read())[0]!["Id"]!, "it");
+    await phone.sync();
+    phone.stop();
+    await device.takeUp();
+    await device.sync();
+    expect([...(await read()), ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Count__c: 2 }]);
+  },
+);
