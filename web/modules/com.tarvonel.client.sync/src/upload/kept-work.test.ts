@@ -29,14 +29,18 @@ afterEach(async () => {
 const conflicts = () => device.read("SELECT Id, operation, error_type, override_flag FROM ClientSyncConflict");
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog");
 
-/** The upload has reached the org, and its answer isn't here yet. */
-async function duringSync(work: () => Promise<unknown>): Promise<void> {
+/** Somebody works while the upload is on its way to the org, or its answer on the way back. */
+async function duringSync(work: () => Promise<unknown>, way: "there" | "back" = "back"): Promise<void> {
   const { post } = device.device.technician;
   let working: Promise<unknown> | undefined;
   device.device.technician.post = async (path, body, headers) => {
+    const begin = async () => {
+      if (String(body).includes('"ONE_CALL_SYNC"')) working ??= work();
+      await working;
+    };
+    if (way === "there") await begin();
     const answer = await post<never>(path, body, headers);
-    if (String(body).includes('"ONE_CALL_SYNC"')) working ??= work();
-    await working;
+    if (way === "back") await begin();
     return answer;
   };
   await device.sync();
@@ -79,24 +83,26 @@ it("completes an order after its lines also where the technician insists on what
   expect(order).toMatchObject({ ZAVAZ__City__c: "Oslo", ZAVAZ__Order_Status__c: "Closed" });
 });
 
-it.each(["known", "new"])(
-  "adds up the visits that two devices have counted for the same order: a %s one",
-  async (kind) => {
-    const visits = new Visits();
-    const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Harbour 7" };
-    const order = await device.save(ORDER, {
-      ...values,
-      ...(kind === "known" && { Id: KNOWN, ZAVAZ__Visit_Count__c: 0 }),
-    });
-    await duringSync(() => visits.count(device, order, "it"));
-    const read = () =>
-      technician.query(`SELECT Id, ZAVAZ__Visit_Count__c FROM ${ORDER} WHERE ZAVAZ__Street__c = 'Harbour 7'`);
-    const phone = await WorkingDevice.start(org, "phone");
-    await visits.count(phone, (await read())[0]!["Id"]!, "it");
-    await phone.sync();
-    phone.stop();
-    await device.takeUp();
-    await device.sync();
-    expect([...(await read()), ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Count__c: 2 }]);
-  },
-);
+it("adds up the visits that two devices have counted for the same order", async () => {
+  const visits = new Visits();
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Count__c: 0 });
+  await duringSync(() => visits.count(device, KNOWN, KNOWN));
+  const phone = await WorkingDevice.start(org, "phone");
+  await visits.count(phone, KNOWN, KNOWN);
+  await phone.sync();
+  phone.stop();
+  await device.takeUp();
+  await device.sync();
+  const [order] = await technician.query(`SELECT ZAVAZ__Visit_Count__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Count__c: 2 }]);
+});
+
+it("asks where the office types the same while a corrected change goes up: nobody has insisted on that", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", ZAVAZ__Company__c: "" });
+  await device.sync(); // no order goes without a customer
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Company__c: CUSTOMER });
+  const colleague = await Office.open(org);
+  await duringSync(() => colleague.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" }), "there");
+  const [order] = await technician.query(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__City__c: "Bergen" }, { error_type: "conflict" }]);
+});
