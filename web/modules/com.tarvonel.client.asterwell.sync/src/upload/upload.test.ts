@@ -537,7 +537,10 @@ it("sends a change again of which the org has said nothing, and keeps what is de
   await change(MACHINE, FILLER, { Name: "Typed here" });
   org.switches.mishaps.push({ kind: "nothing to say", on: "updateRecords", times: 1 });
   expect((await device.sync({ type: "incremental" })).type).toBe("complete");
-  const asking = beforeAnswers(() => device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'"));
+  let decisions = 1;
+  const asking = beforeAnswers(() => {
+    if (decisions-- > 0) device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'");
+  });
   await device.sync({ type: "incremental" });
   asking.mockRestore();
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed here" }]);

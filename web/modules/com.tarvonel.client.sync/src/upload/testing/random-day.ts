@@ -283,7 +283,15 @@ export class RandomDay {
       return;
     }
     const [field, text] = [this.chance.one(form.fields), `office ${++this.#count}`];
+    // whatever a device has brought there since it was read
+    const goOn: OwnCode = ({ record, before, crm }) => {
+      const isTheirs = record.Id === Id && crm.user["Username"] !== USERNAME;
+      if (isTheirs) Object.assign(record, form.withText(before as Row, field, text));
+      return undefined;
+    };
+    this.org.ownCode.push(goOn);
     await this.office.change(form.object, { Id, ...form.withText(row, field, text) });
+    this.org.ownCode.splice(this.org.ownCode.indexOf(goOn), 1);
     this.typed.replace(name, field, texts[field] ?? "", text);
     this.typed.note(name, field, text);
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
