@@ -256,6 +256,22 @@ it.each(["trigger fails", "service fails"] as const)(
   },
 );
 
+it("completes a new machine that the org has taken without an answer, and whose name was emptied since", async () => {
+  await make(MACHINE, "a0I_local_1_1", { Name: "Pump" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
+  await device.sync({ type: "incremental" });
+  org.switches.mishaps.length = 0;
+  await change(MACHINE, "a0I_local_1_1", { Name: "" });
+  const { state } = await device.sync({ type: "incremental" });
+  const Id = state!.insertRecordsMap[0]!.remoteId;
+  const incomplete = () => device.read("SELECT Id FROM ClientSyncLogTransient");
+  expect(incomplete()).toEqual([{ Id }]);
+  await change(MACHINE, Id, { Name: "Pump 2" });
+  await device.sync({ type: "incremental" });
+  expect([...incomplete(), ...waiting()]).toEqual([]);
+  expect(await atOrg(MACHINE, "Name LIKE 'Pump%'")).toMatchObject([{ Name: "Pump 2" }]);
+});
+
 it("has a new machine once when a first sync brings it after its answer got lost", async () => {
   await make(MACHINE, "a0I_local_2_4", { Name: "Pump", ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER });
   org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
