@@ -12,6 +12,7 @@ import {
   SetupTableInDBExtension,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { forgetRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { passSeconds } from "#org/crm/times";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { SyncImpl } from "../impl/sync-impl.ts";
@@ -32,7 +33,7 @@ export class SyncDevice extends ContainerDevice {
 
   static async start(org: Org, username = USERNAME, name = "device-1"): Promise<SyncDevice> {
     KLOR.getLoggingService().setTargetSettings({});
-    OneCallSync.serverWork = 20; // the org of tests has done its work by then
+    OneCallSync.letPass = async (milliseconds) => passSeconds(milliseconds / 1000);
     const device = new SyncDevice(await signIn(org, username), username, name);
     device.openPage();
     return device;

@@ -37,13 +37,18 @@ const RESPONDERS: Record<string, string>[] = [
 
 const AROUND_INSERTS: ActionKind[] = ["AfterInsert", "BeforeUpdate"];
 
+/** The server may go on for so long with what a web service has set off. */
+const SERVER_WORK = 2000;
+
+/** To whole records that others have changed in the very second of its last answer, or later, the server objects. */
+const A_SECOND = 1000;
+
 /**
  * Sends what the upload steps have prepared in one request, and hands the answer to the steps that it concerns. The server
  * also tells what others have changed; a long answer comes in pages.
  */
 export class OneCallSync extends SyncDataEvent {
-  /** The server may go on for so long with what a web service has set off. */
-  static serverWork = 2000;
+  static letPass = (milliseconds: number): Promise<void> => new Promise((go) => setTimeout(go, milliseconds));
 
   /** By part: the step that has prepared it. */
   readonly #preparedBy: Record<string, Responder> = {};
@@ -80,8 +85,10 @@ export class OneCallSync extends SyncDataEvent {
     }
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
-    if (served.length > 0) {
-      await new Promise((go) => setTimeout(go, OneCallSync.serverWork));
+    const hasDisputes =
+      !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).includes("again");
+    if (served.length > 0 || hasDisputes) {
+      await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);
     }
     if (!this.__stopped) await fetchMovedLines(this); // sums are made anew without them

@@ -115,7 +115,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     );
     const records = inserted.map((record) => ({ ...record, isGone: gone.has(record.serverId) }));
     await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
-    await this._updateUnsyncableRecords(remoteIds);
     const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
     const joining = await joiningStatements(inserted, read);
     const queryArray = [...joining, ...renamingStatements(records, await lookAtDevice(read))];

@@ -50,9 +50,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       rows.filter((row) => row.override_flag === flag && row.error_type === type).map(({ Id }) => Id);
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
     const found = await this._getSyncRecords("update");
-    const isAsked = (id: string) => rows.some(({ Id }) => Id === id);
-    const unasked = isMerging ? [] : (await this.#changedSince(time, found)).filter((id) => !isAsked(id));
-    const insisted = await this.#changesOf([...decided("CLIENT_OVERRIDE", "conflict"), ...unasked]);
+    const insisted = await this.#changesOf(decided("CLIENT_OVERRIDE", "conflict"));
     const undecided = rows.map(({ Id }) => Id).filter((id) => !retried.includes(id) && !insisted.ids.includes(id));
     const waiting: Waiting = {
       ...(await readIncomplete(this)),
@@ -81,24 +79,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     this.#awaitingFiles = await recordsAwaitingFiles(this);
     const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
     await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
-  }
-
-  /**
-   * Whole records that go up once more, and that others have changed in the very second of the last answer: the server would go on
-   * objecting. Where they have changed them before, it notices what they have done since.
-   */
-  async #changedSince(time = "", { ids, describe }: SyncRecords): Promise<string[]> {
-    const turns = this._getState("TURNS") ?? {};
-    const again = ids.filter((id) => turns[id] === "again");
-    const rows = [...new Set(again.map((id) => id.slice(0, 3)))].map((prefix) => {
-      const own = again.filter((id) => id.startsWith(prefix));
-      return this._getRecordsByIds<SyncRecord>(describe[prefix]!.name!, own, "Id, LastModifiedDate");
-    });
-    const isLate = ({ LastModifiedDate }: SyncRecord) => String(LastModifiedDate ?? "") >= time;
-    return (await Promise.all(rows))
-      .flat()
-      .filter(isLate)
-      .map(({ Id }) => String(Id));
   }
 
   /** What the technician insists on: the fields that they have changed, and no others. They may have changed only its lines. */

@@ -66,7 +66,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     // when the power went after one had got its id, the rest that the server knows of it is still missing here
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
-    const turns = this._getState("TURNS") ?? {}; // where a record goes up insistently, the server objects no more
+    const turns = this._getState("TURNS") ?? {}; // what goes up once more is compared with the server's last answer
     const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {

@@ -367,8 +367,13 @@ it("ask nobody about what has gone up again where its answer got lost, and they 
   const service = await Office.open(org, USERNAME);
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
   await service.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
-  org.switches.mishaps.push({ kind: "answer lost", on: "CLIENT_OVERRIDE", times: 1 });
-  const { technician } = device.device;
+  const { manager, technician } = device.device;
+  const sendAgain = manager.triggerRecursiveDataSync.bind(manager);
+  manager.triggerRecursiveDataSync = (goOn) => {
+    org.switches.mishaps.push({ kind: "answer lost", on: "PUT_UPDATE", times: 1 });
+    manager.triggerRecursiveDataSync = sendAgain;
+    sendAgain(goOn);
+  };
   const { post } = technician;
   technician.post = async (path, ...more) => {
     try {
