@@ -4,7 +4,7 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { ancestorsOf, LINKS } from "./family.ts";
 import { type NodeType, objectOf, type StoredRecord } from "./records.ts";
-import { readEntries, readFields } from "./utils/own-log.ts";
+import { baseIn, readEntries } from "./utils/own-log.ts";
 import { SyncData } from "./utils/sync-data.ts";
 
 const NODES: NodeType[] = ["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"];
@@ -47,7 +47,7 @@ async function refer(
 /** Nothing for what has just been made. */
 async function placeBefore(recordId: string, field: string): Promise<string> {
   const [entry] = await readEntries([recordId]);
-  return String(readFields(entry?.Fields || "{}")[field] ?? "");
+  return String((entry && baseIn(entry))?.[field] ?? "");
 }
 
 /** Nothing for a machine that is the topmost itself. */

@@ -1,7 +1,7 @@
 import { withFallback } from "#lib/utils";
 import { updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { type LoggedRecord, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { baseIn, type LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 
@@ -14,5 +14,5 @@ export async function readTakingBack(): Promise<DataAccess[]> {
     (log) => `SELECT Id, ObjectName, Fields FROM ${log} WHERE Operation = 'update' AND Fields NOT IN ('', '{}')`,
   );
   const edited = await withFallback(readOrRetry<LoggedRecord>({ query: logs.join(" UNION ALL ") }), () => []);
-  return edited.map(({ Id, ObjectName, Fields }) => updateOf(ObjectName, { ...(readFields(Fields!) as Values), Id }));
+  return edited.map((entry) => updateOf(entry.ObjectName, { ...(baseIn(entry) as Values), Id: entry.Id }));
 }

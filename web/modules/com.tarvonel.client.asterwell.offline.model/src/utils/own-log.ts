@@ -1,5 +1,6 @@
 /** The change log of an explorer that is a page of its own: which records its next sync has to send. */
 import { packageName } from "#lib/utils";
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { explorerTables, RowOf } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {
@@ -9,6 +10,7 @@ import {
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { Edits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { readCached } from "./own-cache.ts";
 
 export type LoggedRecord = RowOf<(typeof explorerTables)["ClientSyncLog"]["columns"]>;
@@ -37,16 +39,23 @@ export function readEntries(recordIds: readonly string[]): PromiseLike<LoggedRec
   return execQuery<LoggedRecord>({ query: rows.join(" UNION ALL ") });
 }
 
-/** The fields that wait with those that are changed now, each with what the technician has found there. */
-export function fieldsOf(changed: FieldValues, earlier?: LoggedRecord): string {
-  if (!earlier) return JSON.stringify(changed);
-  return earlier.Fields && JSON.stringify({ ...changed, ...readFields(earlier.Fields) });
+/**
+ * The log holds of the changed fields what the technician has found there; what he wants stands in the record. Nothing where the
+ * whole record counts as changed.
+ */
+export function baseIn({ Fields }: Pick<LoggedRecord, "Fields">): FieldValues | undefined {
+  if (!Fields) return undefined;
+  const base: FieldValues | string[] = JSON.parse(Fields);
+  // an earlier version has written down their names alone
+  return Array.isArray(base) ? Object.fromEntries(base.map((name) => [name, null])) : base;
 }
 
-/** An earlier version has written down their names alone. */
-export function readFields(text: string): FieldValues {
-  const fields: FieldValues | string[] = JSON.parse(text);
-  return Array.isArray(fields) ? Object.fromEntries(fields.map((name) => [name, null])) : fields;
+export function logged(base?: FieldValues): { Fields: string } {
+  return { Fields: base ? JSON.stringify(base) : "" };
+}
+
+export function editsIn(base: FieldValues, record: SqlRow): Edits {
+  return { base, mine: Object.fromEntries(Object.keys(base).map((name) => [name, record[name]])) };
 }
 
 export function withoutEntries(recordIds: readonly string[]): string[] {

@@ -32,9 +32,10 @@ import type { Values } from "../requests.ts";
 import { readConfiguration } from "../stored-configuration.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
 import {
+  baseIn,
   entryIn,
-  fieldsOf,
   type LoggedRecord,
+  logged,
   MODIFIED_ONLINE,
   markPending,
   openDecision,
@@ -315,11 +316,12 @@ function ownEntries(
   const earlier = waiting.find(({ Id }) => ids.includes(Id));
   if (operation === "update" && fields.length === 0 && !earlier) return [];
   const changed = operation === "insert" ? [] : fields.map(({ name }) => [name, difference?.oldValues[name]]);
-  const isWhole = isStored && operation === "update";
-  const Fields = isWhole ? "" : fieldsOf(Object.fromEntries(changed), earlier);
+  const before = earlier ? baseIn(earlier) : {};
+  const isWhole = !before || (isStored && operation === "update");
+  const base = isWhole ? undefined : { ...Object.fromEntries(changed), ...before };
   return [
     ...withoutEntries(ids),
-    entryIn(table, ids[0]!, objectName, { Fields }),
+    entryIn(table, ids[0]!, objectName, logged(base)),
     ...(fields.length > 0 ? [openDecision(ids)] : []),
   ];
 }

@@ -1,6 +1,7 @@
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
@@ -122,9 +123,9 @@ function knownUntil(record: StoredRecord, lastSync: string): string {
 }
 
 /** Fields that the technician hasn't touched are left to those who have. */
-function toSend(sync: SyncRun, { objectName, record, before }: WaitingChange): { Id: string } {
+function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { Id: string } {
   const fields = sync.describe(objectName).fields.filter(({ name, updateable }) => {
-    return updateable && !ORGS_OWN_FIELDS.includes(name) && (!before || name in before);
+    return updateable && !ORGS_OWN_FIELDS.includes(name) && (!edits || name in edits.base);
   });
   const isEmptied = ({ name, type }: DescribedField) => NO_TEXTS.includes(type ?? "") && isEmpty(record[name]);
   const values = fields.map((field) => [field.name, isEmptied(field) ? null : valueForOrg(record, field)]);
@@ -141,7 +142,7 @@ function settling({ success, recId, message }: Status, batch: readonly WaitingCh
   return [
     isAllSent
       ? deleteFrom<string>("ClientSyncLog", entry)
-      : update<string>("ClientSyncLog", { Fields: JSON.stringify(sent.hidden) }, entry),
+      : update<string>("ClientSyncLog", logged(sent.hidden), entry),
     deleteFrom("ClientSyncConflict", { Id: recId }),
   ];
 }

@@ -1,12 +1,7 @@
-import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import {
-  CLOSED,
-  type ClosableField,
-  closedFields,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
+import { closedFields, lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
@@ -30,20 +25,11 @@ export async function tellOfClosedFields(
     const closed = closedFields(before.fields, now).filter(({ name }) => shown.has(name));
     const refusals = waiting.flatMap((change) => {
       if (change.objectName !== objectName || asked.has(change.Id)) return [];
-      const typed = closed.filter(({ name }) => change.before && name in change.before);
+      const typed = closed.filter(({ name }) => change.edits && name in change.edits.base);
       return typed.length > 0 ? refusal(change.Id, objectName, lossOf(typed, change.record)) : [];
     });
     if (refusals.length > 0) await SyncData.inTurn(() => runAsOne(refusals));
   }
-}
-
-/** What the technician reads of closed fields. */
-export function lossOf(closed: readonly ClosableField[], record: StoredRecord): string {
-  return `${CLOSED} ${typedWords(closed, record)}`;
-}
-
-export function typedWords(fields: readonly ClosableField[], record: StoredRecord): string {
-  return fields.map(({ name, label }) => `${label} "${record[name] ?? ""}"`).join(", ");
 }
 
 function idOf({ Id }: { Id: string }): string {

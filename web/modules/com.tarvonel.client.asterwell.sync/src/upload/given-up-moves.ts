@@ -8,7 +8,7 @@ import { readRows } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
-import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { baseIn, readEntries } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { type Edit, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -40,9 +40,11 @@ export async function readMoves(recordIds: readonly string[]): Promise<Move[]> {
   const machines = await readRows(selectFrom<string>(objectOf("IB"), { Id: recordIds }));
   const refusals = await readRows(selectFrom<string>("ClientSyncConflict", { Id: recordIds, Type: "error" }));
   const moves = machines
-    .flatMap((moved) => given.filter(({ Id }) => Id === moved.Id).map(({ Fields }) => ({ moved, Fields })))
-    .map(({ moved, Fields }): Move => {
-      const [Id, before] = [moved.Id, readFields(Fields || "{}")];
+    .flatMap((moved) =>
+      given.filter(({ Id }) => Id === moved.Id).map((entry) => ({ moved, before: baseIn(entry) ?? {} })),
+    )
+    .map(({ moved, before }): Move => {
+      const { Id } = moved;
       const isOnlyMoved = Object.keys(before).every((name) => [...PLACE, ...ABOVE].map(packageName).includes(name));
       return { Id, before, moved, isRefused: isOnlyMoved && refusals.some((refusal) => refusal.Id === Id) };
     })

@@ -6,11 +6,11 @@ import { withFallback } from "#lib/utils";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
-import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { baseIn, readEntries } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { typedWords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import type { SyncRun } from "../sync-run.ts";
-import { typedWords } from "./closed-fields.ts";
 
 const LOST_EDIT = "LostEdit.";
 const DELETED = "Somebody has deleted these records. What you have typed there can't be sent any more:\n{{edits}}";
@@ -27,13 +27,13 @@ export async function noteLostEdits(
   const isGivenUp = selectFrom<string>("ClientSyncConflict", { Id, Action: "SERVER_OVERRIDE" });
   const givenUp = new Set((await execQuery<StoredRecord>({ query: isGivenUp })).map((conflict) => conflict.Id));
   const edits = (await readEntries(Id)).filter((entry) => !givenUp.has(entry.Id));
-  const notes = edits.map(async ({ Id, Fields }) => {
-    const record = records.find((each) => each.Id === Id)!;
-    const typed = readFields(Fields || "{}");
+  const notes = edits.map(async (entry) => {
+    const record = records.find(({ Id }) => Id === entry.Id)!;
+    const typed = baseIn(entry) ?? {};
     const fields = sync.describe(objectName).fields.filter(({ name }) => name in typed);
     const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
     const words = typedWords(fields, { ...record, ...(await namesIn(record, references)) });
-    return caching(`${LOST_EDIT}${Id}`, `${record["Name"] || typed["Name"]}: ${words}`);
+    return caching(`${LOST_EDIT}${entry.Id}`, `${record["Name"] || typed["Name"]}: ${words}`);
   });
   if (notes.length > 0) await runAsOne(await Promise.all(notes));
 }

@@ -1,8 +1,14 @@
 /** Gives new records the ids by which the org knows them, wherever the device refers to them. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { ATTRIBUTE_OBJECTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { readEntries, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { ATTRIBUTE_OBJECTS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import {
+  baseIn,
+  editsIn,
+  logged,
+  readEntries,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {
@@ -13,10 +19,10 @@ import {
   deleteFrom,
   replaceIds,
   selectFrom,
-  sqlName,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { dataObjects, type SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 
@@ -42,7 +48,7 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
     `DELETE FROM ClientSyncLog WHERE Id IN (${sqlLiteral(localIds)}) AND (Fields = '{}'
       OR (Id, LastModifiedDate) IN (VALUES ${whole}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict))`,
     ...taken.flatMap(({ localId: Id, changedAt: LastModifiedDate, left }) =>
-      left ? update<string>("ClientSyncLog", { Fields: JSON.stringify(left) }, { Id, LastModifiedDate }) : [],
+      left ? update<string>("ClientSyncLog", logged(left), { Id, LastModifiedDate }) : [],
     ),
     // what was typed since changes what the org has
     ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) => replaceIds(log, "Id", taken, "Operation = 'update'")),
@@ -63,19 +69,17 @@ export async function joiningStatements(objectName: string, taken: readonly Take
   const here = new Set((await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id));
   const twice = taken.filter(({ serverId }) => here.has(serverId));
   if (twice.length === 0) return [];
-  const entries = await readEntries(twice.flatMap(({ localId, serverId }) => [localId, serverId]));
-  const typedInto = (id: string) => readFields(entries.find(({ Id }) => Id === id)?.Fields || "{}");
-  const table = sqlName(objectName);
+  const Id = twice.flatMap(({ localId, serverId }) => [localId, serverId]);
+  const rows = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id }) });
+  const entries = await readEntries(Id);
+  const baseOf = (id: string) => baseIn(entries.find((entry) => entry.Id === id) ?? { Fields: "" }) ?? {};
+  const typedInto = (id: string) => editsIn(baseOf(id), rows.find((row) => row.Id === id) ?? {});
   return twice.flatMap(({ localId, serverId }) => {
-    const [first, second] = [typedInto(localId), typedInto(serverId)];
-    const columns = Object.keys(first).flatMap((name) => (name in second ? [] : sqlName(name)));
-    const values = `SELECT ${columns} FROM ${table} WHERE Id = ${sqlLiteral(localId)}`;
+    const { base, mine } = editsToCarryOver(typedInto(localId), typedInto(serverId));
     return [
-      ...(columns.length > 0
-        ? [`UPDATE ${table} SET (${columns}) = (${values}) WHERE Id = ${sqlLiteral(serverId)}`]
-        : []),
+      ...(Object.keys(mine).length > 0 ? [update<string>(objectName, mine as Values, { Id: serverId })] : []),
       deleteFrom<string>(objectName, { Id: localId }),
-      update<string>("ClientSyncLog", { Fields: JSON.stringify({ ...first, ...second }) }, { Id: localId }),
+      update<string>("ClientSyncLog", logged({ ...base, ...baseOf(serverId) }), { Id: localId }),
     ];
   });
 }

@@ -8,9 +8,9 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
-import { lossOf } from "./closed-fields.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
 import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
@@ -125,7 +125,7 @@ async function describeNow(sync: SyncRun, objectName: string): Promise<ObjectDes
  */
 function toSend(
   sync: SyncRun,
-  { Id: localId, objectName, changedAt, record, before, hidden }: WaitingChange,
+  { Id: localId, objectName, changedAt, record, edits, hidden }: WaitingChange,
   unseen: ReadonlySet<string>,
   now: ObjectDescribe,
 ): SentRecord {
@@ -138,7 +138,7 @@ function toSend(
   const open = fields.filter(({ name, createable }) => createable && openNow.has(name));
   const filled = open.filter(({ name }) => !isEmpty(record[name]) && !isRemoved(name) && !isUnseen(name));
   const values = Object.fromEntries(filled.map((field) => [field.name, valueForOrg(record, field)]));
-  const left = Object.entries({ ...before, ...hidden }).filter(
+  const left = Object.entries({ ...edits?.base, ...hidden }).filter(
     ([name]) => !isEmpty(record[name]) && !open.some((field) => field.name === name),
   );
   if (left.length === 0) return { localId, changedAt, values };

@@ -40,18 +40,18 @@ export async function findUndisputedVersions(
   if (waiting.length === 0) return versions;
   const sent = await readSent();
   for (const objectName of sentObjects()) {
-    const changes = waiting.filter((change) => change.objectName === objectName && change.before);
-    const fields = new Set(changes.flatMap(({ before }) => Object.keys(before!)));
+    const changes = waiting.filter((change) => change.objectName === objectName && change.edits);
+    const fields = new Set(changes.flatMap(({ edits }) => Object.keys(edits!.base)));
     const ids = changes.map(({ Id }) => Id);
     for (const condition of conditionsFor("Id", ids)) {
       const query = `SELECT ${["Id", "LastModifiedDate", ...fields]} FROM ${objectName} WHERE ${condition}`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
-        const { before, record } = changes.find(({ Id }) => Id === version.Id)!;
+        const { base, mine } = changes.find(({ Id }) => Id === version.Id)!.edits!;
         const sentBefore = sent.filter(({ Id }) => Id === version.Id);
-        const known = [before!, record, ...toStoredValues(objectName, sentBefore)];
+        const known = [base, mine, ...toStoredValues(objectName, sentBefore)];
         const isKnown = (name: string) =>
           known.some((values) => name in values && wordsIn(values[name]) === wordsIn(version[name]));
-        if (Object.keys(before!).every(isKnown)) versions.set(version.Id, version);
+        if (Object.keys(base).every(isKnown)) versions.set(version.Id, version);
       }
     }
   }

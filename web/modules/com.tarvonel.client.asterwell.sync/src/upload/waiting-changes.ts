@@ -2,11 +2,16 @@
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { packageName } from "#lib/utils";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { type LoggedRecord, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import {
+  baseIn,
+  editsIn,
+  type LoggedRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { Edits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 
@@ -15,9 +20,9 @@ export interface WaitingChange {
   objectName: string;
   /** Differs as soon as the record is changed again. */
   changedAt: string;
-  /** The changed fields of a known record, each with what stood there before; nothing where all count as changed. */
-  before?: FieldValues;
-  /** The same of fields that the office hides now: they wait until the technician may see them again. */
+  /** Nothing where the whole record counts as changed. */
+  edits?: Edits;
+  /** What stood before in changed fields that the office hides now: they wait until the technician may see them again. */
   hidden: FieldValues;
   record: StoredRecord;
   /** New records to which it refers. */
@@ -65,14 +70,16 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
       sync.describe(objectName).fields.flatMap((field) => ("updateable" in field ? field.name : [])),
     );
     return records.flatMap((record) => {
-      const { LastModifiedDate: changedAt, Fields } = own.get(record.Id)!;
-      const changed = Object.entries(Fields ? readFields(Fields) : {});
+      const entry = own.get(record.Id)!;
+      const base = baseIn(entry);
+      const changed = Object.entries(base ?? {});
       const hidden = Object.fromEntries(changed.filter(([name]) => !seen.has(name)));
-      const before = Fields ? Object.fromEntries(changed.filter(([name]) => seen.has(name))) : undefined;
-      const isAllHidden = Object.keys(hidden).length > 0 && Object.keys(before!).length === 0;
+      const shown = changed.filter(([name]) => seen.has(name));
+      const isAllHidden = changed.length > 0 && shown.length === 0;
       if (isAllHidden && operation === "update") return []; // a new record goes without them
+      const edits = base && editsIn(Object.fromEntries(shown), record);
       const localReferences = localIdsIn(record, references);
-      return { Id: record.Id, objectName, changedAt, before, hidden, record, localReferences };
+      return { Id: record.Id, objectName, changedAt: entry.LastModifiedDate, edits, hidden, record, localReferences };
     });
   });
   return (await Promise.all(found)).flat();

@@ -11,6 +11,7 @@ import {
   CLOSED,
   type ClosableField,
   closedFields,
+  lossOf,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -145,15 +146,12 @@ async function tellOfEdits(
 ): Promise<void> {
   const typed = await typedIn(step, keyPrefix, closed, "update", conflicts);
   if (typed.length === 0) return;
-  const labels = new Map(closed.map(({ name, label }) => [name, label]));
   const known = await step._getSyncConflicts("update");
   for (const Id of new Set(typed.map((edit) => edit.Id))) {
-    const values = typed
-      .filter((edit) => edit.Id === Id)
-      .map(({ field, value }) => `${labels.get(field)} "${value ?? ""}"`);
-    const loss = `${CLOSED} ${values.join(", ")}`;
+    const own = Object.fromEntries(typed.flatMap((edit) => (edit.Id === Id ? [[edit.field, edit.value]] : [])));
+    const lost = closed.filter(({ name }) => name in own);
     const { error_type = "error", error_message: reason } = known[Id] ?? {};
-    const error_message = [reason, loss].filter(Boolean).join("; ");
+    const error_message = [reason, lossOf(lost, own)].filter(Boolean).join("; ");
     await step._insertUpdateSyncConflict({ Id, operation: "update", error_type, error_message });
   }
   const stored = await step._getSyncConflicts("update");

@@ -6,11 +6,6 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import {
-  answersField,
-  answersIn,
-  changedAnswers,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import {
   renamedDrafts,
@@ -24,6 +19,7 @@ import {
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { statementsForNew } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
+import { editsOf, editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 
 export interface InsertedRecord {
   object: string;
@@ -82,29 +78,15 @@ export async function joiningStatements(inserted: readonly InsertedRecord[], rea
   const Id = twice.flatMap(({ localId, serverId }) => [localId, serverId]);
   const rows = await read<Row<"ClientSyncLog">>({ query: selectFrom("ClientSyncLog", { Id }) });
   const logged = new Map(rows.map((row) => [row.Id, SyncData.parseSyncRecord(row)]));
-  return twice.flatMap(({ object, localId, serverId }) => {
-    const { oldValues, newValues, ...first } = logged.get(localId) ?? {};
-    const later = logged.get(serverId);
-    const typed = Object.entries(newValues ?? {}).flatMap(([field, value]) => {
-      if (field === "Id" || value === oldValues?.[field]) return [];
-      if (!(field in (later?.newValues ?? {}))) return [[field, value] as const];
-      if (field !== answersField()) return [];
-      const answers = changedAnswers(later?.oldValues?.[field], later?.newValues?.[field]);
-      return [[field, JSON.stringify({ ...answersIn(value), ...answers })] as const];
-    });
+  return twice.flatMap(({ object, localId, serverId: Id }) => {
+    const first = logged.get(localId);
+    const { base, mine } = editsToCarryOver(editsOf(first), editsOf(logged.get(Id)));
     const joined = [deleteFrom("ClientSyncLog", { Id: localId }), deleteFrom<string>(object, { Id: localId })];
-    if (typed.length === 0) return joined;
-    const before = typed.map(([field]) => [field, oldValues?.[field] ?? ""]);
-    const change = {
-      ...first,
-      Id: serverId,
-      objectName: object,
-      oldValues: { ...Object.fromEntries(before), Id: serverId },
-      newValues: { ...Object.fromEntries(typed), Id: serverId },
-    };
+    if (Object.keys(mine).length === 0) return joined;
+    const change = { ...first, Id, objectName: object, oldValues: { ...base, Id }, newValues: { ...mine, Id } };
     return [
       ...joined,
-      update<string>(object, Object.fromEntries(typed) as Record<string, SqlValue>, { Id: serverId }),
+      update<string>(object, mine as Record<string, SqlValue>, { Id }),
       ...statementsForNew({ updateRecords: [change], isSuccessive: true, isReplay: true }),
     ];
   });

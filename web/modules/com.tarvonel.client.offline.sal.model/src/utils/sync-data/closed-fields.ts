@@ -1,9 +1,19 @@
 import type { DescribedField } from "../meta-data/describes.ts";
+import type { FieldValues } from "./change.ts";
 
 /** Stands before the fields with what was typed there. */
 export const CLOSED = "The office no longer takes what you have typed in these fields:";
 
 export type ClosableField = Pick<DescribedField, "name" | "label" | "type"> & { updateable?: unknown };
+
+/** What the technician reads of closed fields. */
+export function lossOf(closed: readonly ClosableField[], typed: FieldValues): string {
+  return `${CLOSED} ${typedWords(closed, typed)}`;
+}
+
+export function typedWords(fields: readonly ClosableField[], typed: FieldValues): string {
+  return fields.map(({ name, label }) => `${label} "${typed[name] ?? ""}"`).join(", ");
+}
 
 /** The fields that the office has made read-only or hidden since. */
 export function closedFields(
