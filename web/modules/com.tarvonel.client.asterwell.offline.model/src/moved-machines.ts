@@ -13,7 +13,7 @@ const PLACE = ["Site__c", "Sub_Location__c"];
  * An edit, with what follows from it for a machine: its parts go where it goes, and all know which one is the topmost. With another
  * owner it takes along what belonged to the last one.
  */
-export async function withParts(edit: Edit, lastOwner?: string): Promise<Edit[]> {
+export async function withParts(edit: Edit): Promise<Edit[]> {
   if (edit.objectName !== objectOf("IB")) return [edit];
   const { Id, ...changed } = await wholePlace(edit.values);
   const place = Object.entries(changed).filter(([name]) => PLACE.map(packageName).includes(name));
@@ -23,7 +23,7 @@ export async function withParts(edit: Edit, lastOwner?: string): Promise<Edit[]>
   const topmost = changed[parent] ? await topmostOf(String(changed[parent])) : "";
   const [, ...parts] = await familyOf({ Id, nodeType: "IB" });
   const owners = owner in changed ? await ownersOf([Id, ...parts.map((part) => part.Id)]) : new Map();
-  const seller = lastOwner ?? owners.get(currentIdOf(Id));
+  const seller = owners.get(currentIdOf(Id));
   return [
     { ...edit, values: { ...changed, Id, ...(isElsewhere && { [top]: topmost }) } },
     ...parts.map((part) => ({

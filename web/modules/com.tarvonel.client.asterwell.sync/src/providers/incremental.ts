@@ -8,12 +8,12 @@ import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { reasonsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { GivenUpMove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
 import { UNSENT_IDS } from "../own-tables.ts";
@@ -21,8 +21,14 @@ import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
-import { forgetMoves, type Move, noting, readMoves, rejoinParts } from "../upload/given-up-moves.ts";
-import { followWholes } from "../upload/left-behind.ts";
+import {
+  bringPartsAlong,
+  bringPartsBack,
+  forgetMoves,
+  noting,
+  readGivenUpMoves,
+  readMoved,
+} from "../upload/moved-machines.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -34,7 +40,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     success: "Success: Incremental data sync finished successfully",
   };
 
-  #givenUp: Move[] = [];
+  #givenUp: GivenUpMove[] = [];
 
   protected async perform(): Promise<void> {
     const { sync } = this;
@@ -43,7 +49,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     sync.lastDataSyncTime = new Date(Date.parse(lastSync) - 1000).toISOString();
     await sync.readDescribes();
     const before = await topmostMachines();
-    const unsent = await execQuery<{ Id: string }>({ query: UNSENT_IDS });
+    const moved = await readMoved();
     await discardRecords(sync);
     await sendNewRecords(sync);
     await takeDeletions(sync, lastSync);
@@ -57,13 +63,13 @@ export class IncrementalSyncProvider extends SyncProvider {
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
     sync.IBs = [...new Set([...before, ...(await topmostMachines())])];
     const providers = await download(sync, () => this.#restore());
-    this.#givenUp = await readMoves(sync.givenUp);
+    this.#givenUp = await readGivenUpMoves(sync.givenUp);
     await finish(sync, [...providers, this]);
-    for (const move of this.#givenUp) await rejoinParts(move);
+    await bringPartsBack(this.#givenUp);
     await this.#showRestored();
     if (this.#givenUp.length > 0) await execQuery({ query: forgetMoves });
     const isRefused = (id: string) => this.#givenUp.some((move) => move.isRefused && move.Id === id);
-    const haveFollowed = await followWholes(unsent.map(({ Id }) => currentIdOf(Id)).filter((id) => !isRefused(id)));
+    const haveFollowed = await bringPartsAlong(moved, isRefused);
     if (haveFollowed || this.#givenUp.length > 0) await sendChanges(sync, await readLastSync());
     await this.#noteUpdated();
   }

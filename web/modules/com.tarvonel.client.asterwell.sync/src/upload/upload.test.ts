@@ -450,6 +450,14 @@ it("leaves new parts to the office when the technician may not change what the o
   expect([waiting(), conflicts()]).toEqual([[], []]);
 });
 
+it("leaves the parts of a machine where the office has them when it only gets another name", async () => {
+  const lent = { ZAVAZ__Top_Level__c: "a0I000000000004EAA", ZAVAZ__Site__c: "a0S000000000004EAA" };
+  await (await Office.open(org)).change(MACHINE, { Id: "a0I000000000002EAA", ...lent });
+  await change(MACHINE, FILLER, { Name: "Filler 2" });
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, "Id = 'a0I000000000002EAA'", Object.keys(lent).join())).toMatchObject([lent]);
+});
+
 it("removes a record that the technician gives up, and the org has no more", async () => {
   const gone = "a0I000000000999EAA"; // deleted so long ago that the org doesn't even tell
   device.run(`UPDATE ${MACHINE} SET Id = '${gone}' WHERE Name = 'Seal Kit'`);

@@ -94,6 +94,30 @@ it("comes to rest where two technicians have put their machines into each other"
   await org.stop();
 });
 
+it("brings parts back to their machine when its move is given up", async () => {
+  const org = await startOrg();
+  const [whole, line] = ["a0I000000000001EAA", "a0I000000000004EAA"];
+  const parts = ["a0I000000000002EAA", "a0I000000000003EAA"];
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  const links = `SELECT ZAVAZ__Top_Level__c, ZAVAZ__Site__c FROM ${MACHINES} WHERE Id IN ('${parts.join("', '")}')`;
+  const before = device.read(links);
+  const moved = { ZAVAZ__Top_Level__c: line, ZAVAZ__Site__c: "a0S000000000001EAA" };
+  await device.save(MACHINES, { Id: whole, Name: "Press", ZAVAZ__Parent__c: line, ...moved });
+  for (const Id of parts) await device.save(MACHINES, { Id, ...moved });
+  await (await Office.open(org)).change(MACHINES, { Id: whole, Name: "Press 2" });
+  await device.sync(steps());
+  device.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  for (let times = 0; times < 2; times++) await device.sync(steps());
+  expect([device.read(links), device.read(UNSENT)]).toEqual([before, []]);
+  const office = await signIn(org);
+  const { body } = await office.get<{ records: object[] }>(
+    `/services/data/v24.0/query?${new URLSearchParams({ q: links })}`,
+  );
+  expect(body.records).toMatchObject(before);
+  device.stop();
+  await org.stop();
+});
+
 it("leaves new parts as they are where technicians may make machines, but not change them", async () => {
   const { final } = readData<{ Technician: { final: string[] } }>("rights").Technician;
   final.push(MACHINES);

@@ -7,6 +7,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
+import { bringPartsBack, readGivenUpMoves } from "../steps/left-behind-machines.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { idsIn } from "../syncevent/service-data.ts";
@@ -191,8 +192,13 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   async #takeServerVersions(ids: string[]): Promise<void> {
     const query = `SELECT Id, new_values FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
     const givenUp = ids.length > 0 ? await this._initSQLServiceRequest<LogRow>({ query }) : [];
+    const moves = await readGivenUpMoves(this, ids);
     const restored = await this._takeServerVersions(ids);
     if (restored.length === 0) return;
+    await bringPartsBack(
+      this,
+      moves.filter(({ Id }) => restored.includes(Id)),
+    );
     await this._initSQLServiceRequest({ query: forgetCallsFor(restored) });
     for (const fields of await readComputedFields()) {
       if (!restored.includes(fields.recordId)) continue;

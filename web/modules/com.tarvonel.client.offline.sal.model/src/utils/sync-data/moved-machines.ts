@@ -1,0 +1,137 @@
+/**
+ * A machine moves with all its parts, but the org takes or refuses each of them alone, and meanwhile others may build in new ones or
+ * put the whole into another machine. Nobody who fetches a machine would get the parts that name another topmost one: they go
+ * where their whole is.
+ */
+import { packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { ObjectDescribe } from "../meta-data/describes.ts";
+import { sqlName } from "../statements.ts";
+import type { FieldValues } from "./change.ts";
+import type { Edits } from "./edits.ts";
+
+export type Machine = { Id: string } & FieldValues;
+
+/** How an application works with its database. */
+export interface Device {
+  read<Row extends object>(query: string): PromiseLike<Row[]>;
+  /** Stores where a part is from now on, and lets the org know. */
+  move(partId: string, place: Edits): PromiseLike<unknown>;
+  /** Selects the ids of records with changes that the org hasn't got yet. */
+  unsent: string;
+}
+
+/** A machine that the technician has moved, and of which he prefers the org's version after all. */
+export interface GivenUpMove {
+  Id: string;
+  /** The changed fields, each with what stood there before. */
+  before: FieldValues;
+  /** The machine as the technician had moved it. */
+  moved: FieldValues;
+  /** The org wants the machine to stay where it is. */
+  isRefused: boolean;
+}
+
+/** None where neither its place nor its owner was changed. */
+export function givenUpMove(moved: Machine, before: FieldValues, isRefused: boolean): GivenUpMove[] {
+  const links = [...linksOfMachines(), packageName("Company__c")];
+  const changed = Object.keys(before).filter((name) => name !== "Id");
+  if (!changed.some((name) => links.includes(name))) return [];
+  return [{ Id: moved.Id, before, moved, isRefused: isRefused && changed.every((name) => links.includes(name)) }];
+}
+
+interface Found extends Machine {
+  isUnsent: number;
+  isDisputed: number;
+}
+
+/** What a part gets from its whole. */
+type Rule = (part: Found, whole: Found) => FieldValues | undefined;
+
+/** The fields that say where a machine is: what it is part of, and its place. */
+export function linksOfMachines(): string[] {
+  return ["Parent__c", "Top_Level__c", "Site__c", "Sub_Location__c"].map(packageName);
+}
+
+/** Else the office sees to it alone. */
+export function mayMoveMachines({ fields = [], updateable }: Partial<ObjectDescribe> = {}): boolean {
+  const isOpen = (name: string) => fields.some((field) => field.name === name && field["updateable"]);
+  return updateable !== false && linksOfMachines().every(isOpen);
+}
+
+/**
+ * With what others have changed in place. `moved` are machines that the technician has moved or made, `made` the new ones: of
+ * their place nobody may have said anything. Answers whether any part had to follow.
+ */
+export function followWholes(device: Device, moved: readonly string[], made: readonly string[]): Promise<boolean> {
+  const [parent, top, ...place] = linksOfMachines() as [string, string, string, string];
+  return goThrough(device, moved, (part, whole) => {
+    if (part.isUnsent || part.isDisputed || whole.isDisputed) return undefined;
+    const topmost = whole[top] || whole.Id;
+    const isLinked = (part[top] || made.includes(part.Id)) && (whole[top] || !whole[parent]);
+    // machines that two have put into each other would follow one another for ever
+    if (!isLinked || topmost === part[top] || topmost === part.Id) return undefined;
+    const isPlaced = (!part[top] && part[place[0]]) || !whole[place[0]];
+    return { [top]: topmost, ...(!isPlaced && only(place, whole)) };
+  });
+}
+
+/**
+ * With the org's version in place. Parts come back with their machine, except where others have put them somewhere else. A part
+ * that only went along goes along again, unless the org has refused just that: it would do so forever.
+ */
+export function rejoinParts(device: Device, { Id, before, moved, isRefused }: GivenUpMove): Promise<boolean> {
+  const [parent, top, ...place] = linksOfMachines() as [string, string, string, string];
+  const owner = packageName("Company__c");
+  const isChanged = (names: string[]) => names.some((name) => name in before);
+  return goThrough(device, [Id], (part, whole) => {
+    const isOwn = part.Id === Id;
+    if (isOwn && (isRefused || parent in before)) return undefined;
+    const left = isOwn ? { ...part, ...before } : moved;
+    const wasWith = (names: string[]) => isChanged(names) && names.every((name) => isSame(part[name], left[name]));
+    return {
+      ...(isChanged([parent, top]) && { [top]: whole[top] || whole.Id }),
+      ...(wasWith(place) && only(place, whole)),
+      ...(wasWith([owner]) && only([owner], whole)),
+    };
+  });
+}
+
+/** From above to below: what a part gets goes on to its own parts. */
+async function goThrough(device: Device, machineIds: readonly string[], placeOf: Rule): Promise<boolean> {
+  const parent = packageName("Parent__c");
+  const wholeOf = (part: Found) => String(part[parent]);
+  const read = (column: string, ids: readonly string[]) =>
+    device.read<Found>(`SELECT *, Id IN (${device.unsent}) AS isUnsent, Id IN (SELECT Id FROM ClientSyncConflict) AS isDisputed
+      FROM ${sqlName(packageName("Installed_Product__c"))} WHERE ${sqlName(column)} IN (${sqlLiteral(ids)})`);
+  let parts = (await read("Id", machineIds)).filter((machine) => !machineIds.includes(wholeOf(machine)));
+  const known = new Map((await read("Id", parts.map(wholeOf))).map((whole) => [whole.Id, whole]));
+  const met = new Set<string>();
+  let hasMoved = false;
+  while (parts.length > 0) {
+    for (const part of parts) {
+      const whole = known.get(wholeOf(part));
+      const place = Object.entries((whole && placeOf(part, whole)) ?? {});
+      const mine = Object.fromEntries(place.filter(([name, value]) => !isSame(value, part[name]) && value !== part.Id));
+      const changed = Object.keys(mine);
+      if (changed.length > 0) await device.move(part.Id, { base: only(changed, part), mine });
+      hasMoved ||= changed.length > 0;
+      known.set(part.Id, { ...part, ...mine });
+    }
+    parts = (await read(parent, parts.map(idOf))).filter(({ Id }) => !met.has(Id));
+    for (const { Id } of parts) met.add(Id);
+  }
+  return hasMoved;
+}
+
+function idOf({ Id }: Machine): string {
+  return Id;
+}
+
+function only(names: readonly string[], machine: FieldValues): FieldValues {
+  return Object.fromEntries(names.map((name) => [name, machine[name] ?? ""]));
+}
+
+function isSame(one: unknown, other: unknown): boolean {
+  return (one ?? "") === (other ?? "");
+}
