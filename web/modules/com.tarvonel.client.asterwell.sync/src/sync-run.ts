@@ -1,5 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
-import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type {
@@ -119,6 +119,20 @@ export class SyncRun {
   askService<Answer>(name: string, data: object = {}, options?: Parameters<Http["post"]>[2]): Promise<Answer> {
     const path = `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/GearlensServiceIntf/${name}/9.0/`;
     return this.http.post<Answer>(path, data, options);
+  }
+
+  /** The same, or the org's reason where it breaks off and has taken nothing. */
+  async offer<Answer>(
+    name: string,
+    data: object,
+    options?: { isSentOnce: boolean },
+  ): Promise<{ answer?: Answer; refusal?: string }> {
+    try {
+      return { answer: await this.askService<Answer>(name, data, { ...options, canBreakOff: true }) };
+    } catch (error) {
+      if (!(error instanceof RequestFailed && error.isAnswered)) throw error;
+      return { refusal: error.explanation ?? error.message };
+    }
   }
 
   async store(objectName: string, records: StoredRecord[]): Promise<void> {

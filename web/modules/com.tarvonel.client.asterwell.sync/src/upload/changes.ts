@@ -1,5 +1,4 @@
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
-import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
@@ -8,6 +7,7 @@ import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
@@ -61,34 +61,35 @@ async function sendKnown(sync: SyncRun, known: readonly Known[]): Promise<void> 
   }
 }
 
-async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTimestamp: string): Promise<void> {
-  const { Id: recId, objectName } = batch[0]!;
-  const records = batch.map((change) => toSend(sync, change));
-  const question = { lastSyncTimestamp, updateRecordsList: [{ objectName, records }] };
-  await runAsOne(batch.map(({ changedAt }, index) => rememberSent(records[index]!, changedAt)));
-  let answered: Status[];
-  try {
-    const options = { canBreakOff: true };
-    const answer = await sync.askService<{ recordsStatus?: Record<string, Status> }>(
-      "updateRecords",
-      question,
-      options,
-    );
-    answered = Object.values(answer.recordsStatus ?? {});
-  } catch (error) {
-    if (!(error instanceof RequestFailed)) throw error;
-    // one change must not hold up the others: they go without it
-    const half = batch.length >> 1;
-    if (half > 0) {
-      await send(sync, batch.slice(0, half), lastSyncTimestamp);
-      return send(sync, batch.slice(half), lastSyncTimestamp);
-    }
-    answered = [{ success: false, recId, message: error.explanation ?? error.message }];
-  }
+function send(sync: SyncRun, batch: readonly WaitingChange[], lastSync: string): Promise<void> {
+  return sendInEverSmallerParts(
+    batch,
+    async (part) => {
+      const { objectName } = part[0]!;
+      const records = part.map((change) => toSend(sync, change));
+      await runAsOne(part.map(({ changedAt }, index) => rememberSent(records[index]!, changedAt)));
+      const question = { lastSyncTimestamp: lastSync, updateRecordsList: [{ objectName, records }] };
+      const { answer, refusal } = await sync.offer<{ recordsStatus?: Record<string, Status> }>(
+        "updateRecords",
+        question,
+      );
+      if (answer) await takeAnswer(sync, part, Object.values(answer.recordsStatus ?? {}), lastSync);
+      return refusal;
+    },
+    (change, message) => takeAnswer(sync, [change], [{ success: false, recId: change.Id, message }], lastSync),
+  );
+}
+
+async function takeAnswer(
+  sync: SyncRun,
+  batch: readonly WaitingChange[],
+  answered: readonly Status[],
+  lastSync: string,
+): Promise<void> {
   const inUse = answered.filter(({ success, recId, message }) => !success && sync.wasInUse(recId, message));
   const again = batch.filter(({ Id }) => inUse.some(({ recId }) => recId === Id));
-  const undisputed = await findUndisputed(sync, batch, answered, lastSyncTimestamp);
-  const known = [...undisputed, ...again.map((change) => ({ change, until: lastSyncTimestamp }))];
+  const undisputed = await findUndisputed(sync, batch, answered, lastSync);
+  const known = [...undisputed, ...again.map((change) => ({ change, until: lastSync }))];
   const others = answered.filter(({ recId }) => !known.some(({ change }) => change.Id === recId));
   const settled = others.flatMap((status) => settling(status, batch));
   if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync

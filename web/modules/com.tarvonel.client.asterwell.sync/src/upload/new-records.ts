@@ -9,6 +9,7 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
+import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
@@ -147,41 +148,47 @@ function toSend(
   return { localId, changedAt, values, left: Object.fromEntries(left), loss };
 }
 
-/** Answers which records the org has refused. What is `left` of the attempt goes after these. */
-async function deliver(sync: SyncRun, attempt: Attempt, left: readonly SentRecord[] = []): Promise<string[]> {
-  const { records } = attempt;
-  let statuses: Status[];
-  try {
-    statuses = await send(sync, attempt);
-  } catch (error) {
-    if (!(error instanceof RequestFailed && error.isAnswered)) throw error;
-    // the org has taken none of them because of one: the others go without it
-    const half = records.length >> 1;
-    if (half > 0) {
-      const [first, second] = [records.slice(0, half), records.slice(half)];
-      const refused = await deliver(sync, { ...attempt, records: first }, [...second, ...left]);
-      return [...refused, ...(await deliver(sync, { ...attempt, records: second }, left))];
-    }
-    const refused = { success: false, message: error.explanation ?? error.message };
-    // the org may have it all the same, by an earlier sending without an answer
-    const [taken] = attempt.canBeRepeated && attempt.since ? await findTaken(sync, attempt) : [];
-    statuses = [taken ? { success: true, recId: taken.serverId } : refused];
-  }
-  return takeAnswer(sync, attempt, statuses, left);
+/** Answers which records the org has refused. */
+async function deliver(sync: SyncRun, attempt: Attempt): Promise<string[]> {
+  let left = attempt.records;
+  const refused: string[] = [];
+  const take = async (records: readonly SentRecord[], statuses: readonly Status[]) => {
+    left = left.filter((record) => !records.includes(record));
+    refused.push(...(await takeAnswer(sync, { ...attempt, records }, statuses, left)));
+  };
+  await sendInEverSmallerParts(
+    attempt.records,
+    async (records) => {
+      const { statuses, refusal } = await send(sync, { ...attempt, records });
+      if (statuses) await take(records, statuses);
+      return refusal;
+    },
+    async (record, message) => {
+      // the org may have it all the same, by an earlier sending without an answer
+      const isKnown = attempt.canBeRepeated && attempt.since;
+      const [taken] = isKnown ? await findTaken(sync, { ...attempt, records: [record] }) : [];
+      await take([record], [taken ? { success: true, recId: taken.serverId } : { success: false, message }]);
+    },
+  );
+  return refused;
 }
 
-async function send(sync: SyncRun, { objectName: type, records: sent, canBeRepeated }: Attempt): Promise<Status[]> {
+async function send(
+  sync: SyncRun,
+  { objectName: type, records: sent, canBeRepeated }: Attempt,
+): Promise<{ statuses?: Status[]; refusal?: string }> {
   const records = sent.map(({ localId, values }) => ({
     attributes: { type, ...(canBeRepeated && { localId }) },
     ...values,
   }));
-  const options = { isSentOnce: !canBeRepeated, canBreakOff: true };
-  const answer = await sync.askService<{ recordsStatus?: Status[] }>("insertRecords", { records }, options);
+  const options = { isSentOnce: !canBeRepeated };
+  const { answer, refusal } = await sync.offer<{ recordsStatus?: Status[] }>("insertRecords", { records }, options);
+  if (!answer) return { refusal };
   const answered = new Map(answer.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));
   const statuses = sent
     .flatMap(({ localId }) => answered.get(localId) ?? [])
     .filter((each) => !each.success || each.recId);
-  if (statuses.length === sent.length) return statuses;
+  if (statuses.length === sent.length) return { statuses };
   throw new RequestFailed("server", "The org has not answered for each new record");
 }
 

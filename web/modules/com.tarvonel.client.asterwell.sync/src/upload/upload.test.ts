@@ -108,6 +108,14 @@ it("sends again, without a question, what the org can't save just because somebo
   expect(await atOrg(MACHINE, "Name IN ('Filler 9', 'Pump')")).toHaveLength(2);
 });
 
+it("asks the technician nothing where the org's own code stumbles only once over a record", async () => {
+  await make(MACHINE, "a0I_local_1_1", { Name: "Pump" });
+  await change(MACHINE, FILLER, { Name: "Filler 9" });
+  for (const on of ["Pump", "Filler 9"]) org.switches.mishaps.push({ kind: "trigger fails", on, times: 1 });
+  await device.sync({ type: "incremental" });
+  expect([waiting(), conflicts()]).toEqual([[], []]);
+});
+
 it.each(["before", "after"])("keeps an edit that the rules hold back %s its records get their ids", async (when) => {
   const [place, machine] = ["a0S_local_1_1", "a0I_local_1_2"];
   await make(PLACE, place, { Name: "Hall 3" });
@@ -519,7 +527,7 @@ it("brings what was typed into a new place that the org has taken without an ans
   await make(PLACE, local, { Name: "Hall 9", ZAVAZ__Zip__c: "24103", ZAVAZ__Parent__c: "a0S000000000001EAA" });
   org.switches.mishaps.push(
     { kind: "answer lost", on: "insertRecords", times: 1 },
-    { kind: "trigger fails", on: "insertRecords", times: 1 },
+    { kind: "trigger fails", on: "insertRecords", times: 2 },
   );
   await device.sync({ type: "incremental" });
   expect(conflicts()).toMatchObject([{ Id: local }]);
@@ -594,7 +602,7 @@ it.each([FILLER, "a0I_local_1_1"])(
     const asking = beforeAnswers(() => change(MACHINE, Id, { Name: "Typed on" }));
     await device.sync({ type: "incremental" });
     asking.mockRestore();
-    org.switches.mishaps.push({ kind: "trigger fails", on: "Typed on", times: 1 });
+    org.switches.mishaps.push({ kind: "trigger fails", on: "Typed on", times: 2 });
     await device.sync({ type: "incremental" });
     await change(MACHINE, Id, { Name: "Typed on and on" });
     await device.sync({ type: "incremental" });
@@ -686,7 +694,7 @@ it("asks about others' changes of a record that a first sync has left alone", as
 
 it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
   await change(MACHINE, FILLER, { Name: "Typed here" });
-  org.switches.mishaps.push({ kind: "trigger fails", on: "Typed here", times: 1 });
+  org.switches.mishaps.push({ kind: "trigger fails", on: "Typed here", times: 2 });
   await device.sync({ type: "incremental" });
   const records = await ask(GetSyncConflicts, undefined);
   expect(records).toMatchObject([{ Type: "error", Action: "CLIENT_OVERRIDE" }]);
