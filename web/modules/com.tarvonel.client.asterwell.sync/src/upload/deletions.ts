@@ -5,10 +5,9 @@ import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offlin
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
+import { goneAmong, isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { isAllDue } from "../all-due.ts";
 import { isHidden } from "../describes.ts";
 import { UNSENT_IDS } from "../own-tables.ts";
@@ -46,14 +45,13 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
 }
 
 /** Nothing where the org refuses: the next sync asks only for later ones. */
-async function listDeletions(sync: SyncRun, objectName: string): Promise<{ Id: string }[] | undefined> {
-  const query = `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
-  try {
-    return await sync.http.findAll(query, { resource: "queryAll", canBeRefused: true });
-  } catch (error) {
-    if (error instanceof RequestFailed) return undefined;
-    throw error;
-  }
+function listDeletions(sync: SyncRun, objectName: string): Promise<{ Id: string }[] | undefined> {
+  const since = sync.lastDataSyncTime;
+  return askIds(
+    sync,
+    `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND LastModifiedDate > ${since}`,
+    "queryAll",
+  );
 }
 
 /** Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has. What it refuses to list stays. */
@@ -61,15 +59,15 @@ async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<v
   if (isHidden(sync.describe(objectName))) return;
   const query = `SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`;
   const stored = (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id).filter((id) => !isLocalId(id));
-  const questions = conditionsFor("Id", stored).map((condition) => `SELECT Id FROM ${objectName} WHERE ${condition}`);
+  const gone = await goneAmong(objectName, stored, (question) => askIds(sync, question));
+  if (gone.length > 0) await deleteRecords(gone.map((id) => ({ id, objectName })));
+}
+
+async function askIds(sync: SyncRun, query: string, resource?: "queryAll"): Promise<{ Id: string }[] | undefined> {
   try {
-    const there = new Set<string>();
-    for (const question of questions) {
-      for (const { Id } of await sync.http.findAll<{ Id: string }>(question, { canBeRefused: true })) there.add(Id);
-    }
-    const gone = stored.filter((id) => !there.has(id));
-    if (gone.length > 0) await deleteRecords(gone.map((id) => ({ id, objectName })));
+    return await sync.http.findAll(query, { resource, canBeRefused: true });
   } catch (error) {
-    if (!(error instanceof RequestFailed)) throw error;
+    if (error instanceof RequestFailed) return undefined;
+    throw error;
   }
 }

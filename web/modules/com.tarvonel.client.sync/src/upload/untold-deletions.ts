@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
+import { goneAmong, isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import { absentFrom, type ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -28,17 +28,13 @@ export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
   await askForDeletions(step, [...objects]);
 }
 
-/** Asks for the ids only, since nearly all tasks are still there. Without an answer the next data sync asks again. */
+/** Without an answer the next data sync asks again. */
 async function findGoneTasks(step: SyncEvent): Promise<void> {
   if (!step._isTableInDatabase("Task")) return;
   const query = `SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`;
-  for (const batch of batchesOf(await step._initSQLServiceRequest<{ Id: string }>({ query }))) {
-    const ids = batch.map(({ Id }) => Id);
-    const question = queryServer<{ Id: string }>(`SELECT Id FROM Task WHERE Id IN (${ids.map(queryLiteral)})`);
-    const present = await question.then(({ records }) => records.map(({ Id }) => Id)).catch(() => ids);
-    const gone = ids.filter((id) => !present.includes(id));
-    await takeDeletions(step, "Task", gone);
-  }
+  const ids = (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+  const ask = async (question: string) => (await queryServer<{ Id: string }>(question).catch(() => undefined))?.records;
+  await takeDeletions(step, "Task", await goneAmong("Task", ids, ask));
 }
 
 /**
