@@ -6,9 +6,11 @@ import {
   type LoggedRecord,
   readEntries,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
-import type { Edit } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { currentIdOf, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import {
+  currentIdOf,
+  type Edit,
+  SyncData,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
@@ -17,7 +19,6 @@ import {
   type GivenUpMove,
   givenUpMove,
   linksOfMachines,
-  mayMoveMachines,
   rejoinParts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { UNSENT_IDS } from "../own-tables.ts";
@@ -35,20 +36,21 @@ const device: Device = {
 
 /** Machines that the technician has moved or made, and that the org hasn't got like this yet. */
 export async function readMoved(): Promise<string[]> {
-  const entries = await readRows<LoggedRecord>(
-    ["ClientSyncLog", "ClientSyncLogTransient"]
-      .map((log) => selectFrom<string>(log, { ObjectName: objectOf("IB") }))
-      .join(" UNION ALL "),
-  );
-  const isMoved = (entry: LoggedRecord) => linksOfMachines().some((name) => name in (baseIn(entry) ?? {}));
-  return entries.filter((entry) => isLocalId(entry.Id) || isMoved(entry)).map(({ Id }) => Id);
+  const logs = ["ClientSyncLog", "ClientSyncLogTransient"];
+  const query = logs.map((log) => selectFrom<string>(log, { ObjectName: objectOf("IB") })).join(" UNION ALL ");
+  return (await readRows<LoggedRecord>(query)).flatMap((entry) => {
+    const base = baseIn(entry);
+    const isMoved = !base || isLocalId(entry.Id) || linksOfMachines().some((name) => name in base);
+    return isMoved ? entry.Id : [];
+  });
 }
 
 /** Answers whether any part had to follow the machines that were `moved` before this run. */
-export async function bringPartsAlong(moved: readonly string[], isRefused: (id: string) => boolean): Promise<boolean> {
-  const ids = moved.map(currentIdOf).filter((id) => !isRefused(id));
-  if (ids.length === 0 || !mayMoveMachines(await shareDescribe(objectOf("IB")))) return false;
-  return followWholes(device, ids, moved.filter(isLocalId).map(currentIdOf));
+export function bringPartsAlong(moved: readonly string[], isRefused: (id: string) => boolean): Promise<boolean> {
+  return followWholes(
+    device,
+    moved.map(currentIdOf).filter((id) => !isRefused(id)),
+  );
 }
 
 /** Those among these records, and those of a run that broke off. */

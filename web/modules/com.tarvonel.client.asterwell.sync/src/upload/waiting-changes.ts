@@ -9,7 +9,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { Edits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { isHidden } from "../describes.ts";
@@ -39,16 +39,16 @@ export function sentObjects(): string[] {
 
 const UNDECIDED = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
 const DISPUTED = `SELECT Id FROM ClientSyncConflict
-  WHERE Type = 'conflict' AND Action = '' AND CreatedDate > ClientSyncLog.LastModifiedDate`;
+  WHERE Type = 'conflict' AND Action = '' AND CreatedDate > log.LastModifiedDate`;
 
 /** Without what stands below an incomplete record, and changes about which the technician has to decide. */
 export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
-  return read(sync, operation, operation === "update" ? `Id NOT IN (${UNDECIDED})` : "TRUE");
+  return read(sync, operation, operation === "update" ? `log.Id NOT IN (${UNDECIDED})` : "TRUE");
 }
 
 /** Changes to which the org has objected as they are, since others had changed the record, and which nobody has decided about. */
 export function readDisputed(sync: SyncRun): Promise<WaitingChange[]> {
-  return read(sync, "update", `Id IN (${DISPUTED})`);
+  return read(sync, "update", `log.Id IN (${DISPUTED})`);
 }
 
 /**
@@ -56,22 +56,19 @@ export function readDisputed(sync: SyncRun): Promise<WaitingChange[]> {
  * take it and store nothing.
  */
 async function read(sync: SyncRun, operation: LoggedRecord["Operation"], condition: string): Promise<WaitingChange[]> {
-  const entries = await execQuery<LoggedRecord>({
-    query: `SELECT * FROM ClientSyncLog
-      WHERE Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`,
-  });
   const open = sentObjects().filter((objectName) => !isHidden(sync.describe(objectName)));
   const found = open.map(async (objectName) => {
-    const own = new Map(entries.filter((entry) => entry.ObjectName === objectName).map((entry) => [entry.Id, entry]));
-    if (own.size === 0) return [];
-    const references = sync.describe(objectName).fields.filter(({ type }) => type === "reference");
-    const records = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id: [...own.keys()] }) });
-    const seen = new Set(
-      sync.describe(objectName).fields.flatMap((field) => ("updateable" in field ? field.name : [])),
-    );
-    return records.flatMap((record) => {
-      const entry = own.get(record.Id)!;
-      const base = baseIn(entry);
+    const { fields } = sync.describe(objectName);
+    const references = fields.filter(({ type }) => type === "reference");
+    const seen = new Set(fields.flatMap((field) => ("updateable" in field ? field.name : [])));
+    // in one statement: he may be typing right now, and what he has typed has to stand with its own time
+    const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt
+      FROM ClientSyncLog AS log JOIN ${sqlName(objectName)} AS record ON record.Id = log.Id
+      WHERE ObjectName = '${objectName}' AND Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`;
+    const rows = await execQuery<StoredRecord & Pick<LoggedRecord, "Fields"> & { changedAt: string }>({ query });
+    return rows.flatMap(({ Fields, changedAt, ...others }) => {
+      const record = others as StoredRecord;
+      const base = baseIn({ Fields });
       const changed = Object.entries(base ?? {});
       const hidden = Object.fromEntries(changed.filter(([name]) => !seen.has(name)));
       const shown = changed.filter(([name]) => seen.has(name));
@@ -79,7 +76,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
       if (isAllHidden && operation === "update") return []; // a new record goes without them
       const edits = base && editsIn(Object.fromEntries(shown), record);
       const localReferences = localIdsIn(record, references);
-      return { Id: record.Id, objectName, changedAt: entry.LastModifiedDate, edits, hidden, record, localReferences };
+      return { Id: record.Id, objectName, changedAt, edits, hidden, record, localReferences };
     });
   });
   return (await Promise.all(found)).flat();

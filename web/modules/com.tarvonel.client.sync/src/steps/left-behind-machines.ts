@@ -9,7 +9,6 @@ import {
   givenUpMove,
   linksOfMachines,
   type Machine,
-  mayMoveMachines,
   rejoinParts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
@@ -19,9 +18,9 @@ import { SyncEvent } from "../syncevent.ts";
 export class SyncLeftBehindMachines extends SyncEvent {
   protected override async perform(): Promise<void> {
     const sent = this._getState("DATA_PURGE.FETCH_IDS")?.[machines()] ?? [];
-    if (sent.length === 0 || this._getState("FAILED") || !(await mayMove(this))) return;
+    if (sent.length === 0 || this._getState("FAILED")) return;
     const made = Object.values(this._getState("MAP_REMOTE_IDS") ?? {});
-    await followWholes(deviceOf(this), await this.#movedAmong(sent, made), made);
+    await followWholes(deviceOf(this), await this.#movedAmong(sent, made));
   }
 
   /** Also new ones. Not where the office's own code names another topmost machine than it was told: it would do so again with each sync. */
@@ -40,7 +39,7 @@ export class SyncLeftBehindMachines extends SyncEvent {
 
 /** Machines whose place the technician gives up. Asked for while they are still as he has moved them. */
 export async function readGivenUpMoves(step: SyncEvent, ids: readonly string[]): Promise<GivenUpMove[]> {
-  if (ids.length === 0 || !step._isTableInDatabase(machines()) || !(await mayMove(step))) return [];
+  if (ids.length === 0 || !step._isTableInDatabase(machines())) return [];
   const query = `SELECT moved.*, old_values, error_type = 'error' AS isRefused FROM ${sqlName(machines())} AS moved
     JOIN ClientSyncLog AS log ON log.Id = moved.Id JOIN ClientSyncConflict AS conflict ON conflict.Id = moved.Id
     WHERE moved.Id IN (${sqlLiteral(ids)})`;
@@ -56,10 +55,6 @@ export async function bringPartsBack(step: SyncEvent, moves: readonly GivenUpMov
 
 function machines(): string {
   return packageName("Installed_Product__c");
-}
-
-async function mayMove(step: SyncEvent): Promise<boolean> {
-  return mayMoveMachines((await step._describeObjectByName(machines())) ?? undefined);
 }
 
 function deviceOf(step: SyncEvent): Device {

@@ -5,7 +5,7 @@
  */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { ObjectDescribe } from "../meta-data/describes.ts";
+import { shareDescribe } from "../meta-data/describes.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "./change.ts";
 import type { Edits } from "./edits.ts";
@@ -53,22 +53,16 @@ export function linksOfMachines(): string[] {
   return ["Parent__c", "Top_Level__c", "Site__c", "Sub_Location__c"].map(packageName);
 }
 
-/** Else the office sees to it alone. */
-export function mayMoveMachines({ fields = [], updateable }: Partial<ObjectDescribe> = {}): boolean {
-  const isOpen = (name: string) => fields.some((field) => field.name === name && field["updateable"]);
-  return updateable !== false && linksOfMachines().every(isOpen);
-}
-
 /**
- * With what others have changed in place. `moved` are machines that the technician has moved or made, `made` the new ones: of
- * their place nobody may have said anything. Answers whether any part had to follow.
+ * With what others have changed in place. `moved` are machines that the technician has moved or made. Answers whether any part had
+ * to follow.
  */
-export function followWholes(device: Device, moved: readonly string[], made: readonly string[]): Promise<boolean> {
+export function followWholes(device: Device, moved: readonly string[]): Promise<boolean> {
   const [parent, top, ...place] = linksOfMachines() as [string, string, string, string];
   return goThrough(device, moved, (part, whole) => {
     if (part.isUnsent || part.isDisputed || whole.isDisputed) return undefined;
     const topmost = whole[top] || whole.Id;
-    const isLinked = (part[top] || made.includes(part.Id)) && (whole[top] || !whole[parent]);
+    const isLinked = (part[top] || moved.includes(part.Id)) && (whole[top] || !whole[parent]);
     // machines that two have put into each other would follow one another for ever
     if (!isLinked || topmost === part[top] || topmost === part.Id) return undefined;
     const isPlaced = (!part[top] && part[place[0]]) || !whole[place[0]];
@@ -99,7 +93,10 @@ export function rejoinParts(device: Device, { Id, before, moved, isRefused }: Gi
 
 /** From above to below: what a part gets goes on to its own parts. */
 async function goThrough(device: Device, machineIds: readonly string[], placeOf: Rule): Promise<boolean> {
-  const parent = packageName("Parent__c");
+  const { fields, updateable: isOpen } = await shareDescribe(packageName("Installed_Product__c"));
+  const open = new Set(fields.flatMap(({ name, updateable }) => (updateable ? name : [])));
+  const [parent, top] = linksOfMachines() as [string, string];
+  if (isOpen === false || !open.has(parent) || !open.has(top)) return false; // the office sees to it alone
   const wholeOf = (part: Found) => String(part[parent]);
   const read = (column: string, ids: readonly string[]) =>
     device.read<Found>(`SELECT *, Id IN (${device.unsent}) AS isUnsent, Id IN (SELECT Id FROM ClientSyncConflict) AS isDisputed
@@ -112,7 +109,9 @@ async function goThrough(device: Device, machineIds: readonly string[], placeOf:
     for (const part of parts) {
       const whole = known.get(wholeOf(part));
       const place = Object.entries((whole && placeOf(part, whole)) ?? {});
-      const mine = Object.fromEntries(place.filter(([name, value]) => !isSame(value, part[name]) && value !== part.Id));
+      const isNews = (name: string, value: unknown) =>
+        open.has(name) && value !== part.Id && !isSame(value, part[name]);
+      const mine = Object.fromEntries(place.filter(([name, value]) => isNews(name, value)));
       const changed = Object.keys(mine);
       if (changed.length > 0) await device.move(part.Id, { base: only(changed, part), mine });
       hasMoved ||= changed.length > 0;
