@@ -93,6 +93,7 @@ export function rejoinParts(device: Device, { Id, before, moved, isRefused }: Gi
 
 /** From above to below: what a part gets goes on to its own parts. */
 async function goThrough(device: Device, machineIds: readonly string[], placeOf: Rule): Promise<boolean> {
+  if (machineIds.length === 0) return false;
   const { fields, updateable: isOpen } = await shareDescribe(packageName("Installed_Product__c"));
   const open = new Set(fields.flatMap(({ name, updateable }) => (updateable ? name : [])));
   const [parent, top] = linksOfMachines() as [string, string];
