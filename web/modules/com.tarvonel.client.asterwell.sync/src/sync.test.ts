@@ -317,6 +317,13 @@ it.each([
   },
 );
 
+function closeStatus() {
+  return describeWith((field) => ({
+    ...field,
+    ...(field.name === "ZAVAZ__Status__c" && { createable: false, updateable: false }),
+  }));
+}
+
 it.each([
   ["in a configuration sync", MACHINE, ["config", "incremental"]],
   ["in the sync that would send it", MACHINE, ["incremental"]],
@@ -327,10 +334,7 @@ it.each([
     SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation, values: { Id, ...values } }]);
   if (Id !== MACHINE) await write("insert", { Name: "New" });
   await write("update", { Name: "Typed here", ZAVAZ__Status__c: "Retired" });
-  const closing = describeWith((field) => ({
-    ...field,
-    ...(field.name === "ZAVAZ__Status__c" && { createable: false, updateable: false }),
-  }));
+  const closing = closeStatus();
   for (const type of types) await device.sync({ type });
   const [typed] = device.read("SELECT Id FROM ZAVAZ__Installed_Product__c WHERE Name = 'Typed here'");
   expect(device.read("SELECT Id, Type, Message FROM ClientSyncConflict")).toEqual([
@@ -342,6 +346,25 @@ it.each([
   expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
   await device.sync({ type: "reset", IBs: [String(typed!["Id"])] });
   expect(machines()).toContain("Typed here");
+  org.happen("everything begins anew");
+});
+
+it.each([
+  ["conflict", ""],
+  ["error", "CLIENT_OVERRIDE"],
+])("says so also where the record waits for something else: %s %s", async (Type, Action) => {
+  const values = { Id: MACHINE, ZAVAZ__Status__c: "Retired" };
+  await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values }]);
+  device.run(
+    `INSERT INTO ClientSyncConflict (Id, Type, Message, Action) VALUES ('${MACHINE}', '${Type}', 'Why', '${Action}')`,
+  );
+  const closing = closeStatus();
+  for (const type of ["config", "incremental"] as const) await device.sync({ type });
+  closing.mockRestore();
+  expect(device.read("SELECT Type, Message, Action FROM ClientSyncConflict")).toEqual([
+    { Type, Message: expect.stringMatching(/^Why; .* Status "Retired"$/), Action: "" },
+  ]);
+  await device.sync({ type: "reset", IBs: [MACHINE] });
   org.happen("everything begins anew");
 });
 

@@ -64,22 +64,19 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
  * either goes on in one. Run before its ids are replaced.
  */
 export async function joiningStatements(objectName: string, taken: readonly TakenRecord[]): Promise<string[]> {
-  const serverIds = taken.map(({ serverId }) => serverId);
-  const query = selectFrom<string>(objectName, { Id: serverIds }).replace("*", "Id");
-  const here = new Set((await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id));
+  const Id = taken.flatMap(({ localId, serverId }) => [localId, serverId]);
+  const rows = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id }) });
+  const here = new Map(rows.map((row) => [row.Id, row]));
   const twice = taken.filter(({ serverId }) => here.has(serverId));
   if (twice.length === 0) return [];
-  const Id = twice.flatMap(({ localId, serverId }) => [localId, serverId]);
-  const rows = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id }) });
-  const entries = await readEntries(Id);
-  const baseOf = (id: string) => baseIn(entries.find((entry) => entry.Id === id) ?? { Fields: "" }) ?? {};
-  const typedInto = (id: string) => editsIn(baseOf(id), rows.find((row) => row.Id === id) ?? {});
+  const bases = new Map((await readEntries(Id)).map((entry) => [entry.Id, baseIn(entry)]));
+  const typedInto = (id: string) => editsIn(bases.get(id) ?? {}, here.get(id) ?? {});
   return twice.flatMap(({ localId, serverId }) => {
     const { base, mine } = editsToCarryOver(typedInto(localId), typedInto(serverId));
     return [
       ...(Object.keys(mine).length > 0 ? [update<string>(objectName, mine as Values, { Id: serverId })] : []),
       deleteFrom<string>(objectName, { Id: localId }),
-      update<string>("ClientSyncLog", logged({ ...base, ...baseOf(serverId) }), { Id: localId }),
+      update<string>("ClientSyncLog", logged({ ...base, ...bases.get(serverId) }), { Id: localId }),
     ];
   });
 }

@@ -1,6 +1,7 @@
 /** What the technician has changed and the org hasn't got yet, with the records as they are now. */
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import {
   baseIn,
@@ -11,6 +12,7 @@ import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.mo
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import type { Edits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
@@ -38,8 +40,11 @@ export function sentObjects(): string[] {
 }
 
 const UNDECIDED = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
+const TELLS_OF_LOSS = `instr(Message, ${sqlLiteral(CLOSED)})`;
 const DISPUTED = `SELECT Id FROM ClientSyncConflict
-  WHERE Type = 'conflict' AND Action = '' AND CreatedDate > log.LastModifiedDate`;
+  WHERE Type = 'conflict' AND Action = '' AND CreatedDate > log.LastModifiedDate AND NOT ${TELLS_OF_LOSS}`;
+const SETTLED = `SELECT Id FROM ClientSyncConflict
+  WHERE Action IN ('SERVER_OVERRIDE', 'CLIENT_DELETE') OR ${TELLS_OF_LOSS}`;
 
 /** Without what stands below an incomplete record, and changes about which the technician has to decide. */
 export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
@@ -49,6 +54,11 @@ export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"])
 /** Changes to which the org has objected as they are, since others had changed the record, and which nobody has decided about. */
 export function readDisputed(sync: SyncRun): Promise<WaitingChange[]> {
   return read(sync, "update", `log.Id IN (${DISPUTED})`);
+}
+
+/** Changes that he may still want to send, and of which nobody has told him yet that a part would get lost. */
+export function readUntold(sync: SyncRun): Promise<WaitingChange[]> {
+  return read(sync, "update", `log.Id NOT IN (${SETTLED})`);
 }
 
 /**

@@ -25,7 +25,7 @@ const CONFLICTS = [
     Id: "a0S2",
     Type: "error",
     Operation: "update",
-    Message: `${CLOSED} City "Oslo"`,
+    Message: `Conflict: Record modified online; ${CLOSED} City "Oslo"`,
     Action: "CLIENT_OVERRIDE",
     record: { Name: "Hall" },
   },
@@ -53,10 +53,13 @@ it("keeps what the technician decides about each record", async () => {
     });
   answer("ASTERWELL.GET_SYNC_CONFLICTS", () => CONFLICTS);
   answer("ASTERWELL.UPDATE_SYNC_CONFLICTS", saved);
-  globalThis.$TR = Object.assign(new Translation(), { [CLOSED]: "Gesperrt:" });
+  globalThis.$TR = Object.assign(new Translation(), {
+    [CLOSED]: "Gesperrt:",
+    "Conflict: Record modified online": "Konflikt",
+  });
   const ended = new Conflict().show();
   await expect.element(page.getByText("FM-20 <No. 1003>")).toBeVisible();
-  await expect.element(page.getByText('Gesperrt: City "Oslo"')).toBeVisible();
+  await expect.element(page.getByText('Konflikt; Gesperrt: City "Oslo"')).toBeVisible();
   const actions = page.getByRole("combobox", { name: "Action" });
   await userEvent.click(actions.nth(1));
   await userEvent.click(page.getByText("Delete record"));

@@ -120,11 +120,13 @@ function columns(select: (recordId: string) => void): Column[] {
   ];
 }
 
-/** The org speaks for itself. What the device says may have fields or a reason at its end. */
+/** The org speaks for itself. What the device says may stand behind that, and have fields or a reason at its end. */
 function reasonOf({ Message }: SyncConflict): string {
-  const start = [CLOSED, AWAITS_APPLICATION].find((text) => Message.startsWith(`${text} `));
-  if (!start) return translateWords(Message);
-  return `${translateWords(start)} ${translateWords(Message.slice(start.length + 1))}`;
+  const notice = [CLOSED, AWAITS_APPLICATION].find((text) => Message.includes(`${text} `));
+  if (!notice) return translateWords(Message);
+  const [reason, details = ""] = Message.split(`${notice} `);
+  const words = `${translateWords(notice)} ${translateWords(details)}`;
+  return reason ? `${translateWords(reason.slice(0, -2))}; ${words}` : words;
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.conflict").Class("Conflict", Conflict);
