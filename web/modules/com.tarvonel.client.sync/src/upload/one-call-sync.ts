@@ -1,5 +1,6 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
+import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -63,7 +64,8 @@ export class OneCallSync extends SyncDataEvent {
       const turns = { ...this._getState("TURNS") };
       for (const { id } of uploads) turns[id] = whenSent(turns[id]);
       this._setState("TURNS", turns);
-      if (await this.#exchange(request, isBroken)) await this.#finish(uploads.length > 0);
+      await this.#exchange(request, isBroken);
+      if (!this._getState("FAILED")) await this.#finish(uploads.length > 0); // else everything waits for the next sync
     } finally {
       this.#isOver = true;
     }
@@ -120,25 +122,37 @@ export class OneCallSync extends SyncDataEvent {
     await this.#exchange(request, false);
   }
 
-  /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */
-  async #exchange(given: UploadBody, isBroken: boolean): Promise<boolean> {
+  async #exchange(request: UploadBody, isBroken: boolean): Promise<void> {
+    const all = uploadsIn(request);
+    const send = (part: readonly Upload[]) =>
+      this.#fetchPages(part.length < all.length ? withOnly(request, part) : request, isBroken);
+    await sendInEverSmallerParts(all, send, async ({ part, id }, reason) => {
+      await send([]); // the org may have stumbled over something else
+      if (this._getState("FAILED")) return;
+      const refusal = { key: "ERROR", valueMap: [{ key: reason, values: [id] }] };
+      await this.#handleGroup({ [part]: part }, { [part]: { valueMap: [refusal] } }, [{ part, id }]);
+    });
+  }
+
+  /** Answers with the org's reason where its own code has stumbled over what goes up: then it has taken nothing. */
+  async #fetchPages(given: UploadBody, isBroken: boolean): Promise<string | undefined> {
     const all = uploadsIn(given);
     let request = given;
     let uploads = all;
-    let further: ValueMapEntry[] = [{ key: "LAST_INDEX", value: "0" }];
+    let further: ValueMapEntry[] | undefined;
     for (;;) {
-      if (this._getState("FAILED")) return false; // a web service has refused
-      const data = { ...request, valueMap: [...request.valueMap, ...further] };
+      if (this._getState("FAILED")) return; // a web service has refused
+      const data = { ...request, valueMap: [...request.valueMap, ...(further ?? [{ key: "LAST_INDEX", value: "0" }])] };
       const asked = { methodName: "DataSyncRequest", data };
-      const { answer, refusal } = uploads.length > 0 ? await this.#offer(asked, uploads) : {};
-      if (refusal) return this.#divide(request, isBroken, uploads, refusal);
+      const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
+      if (refusal) return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
       const reply = answer ?? (await this._initHTTPServiceRequest(asked));
-      if (!reply) return false;
+      if (!reply) return;
       const entries = (reply.valueMap ?? []) as ReplyEntry[];
       const page = parseResponse(entries);
       for (const group of RESPONDERS) {
         // a new record whose id could not be stored would come down once more, beside itself
-        if (this._getState("FAILED")) return false;
+        if (this._getState("FAILED")) return;
         if ("GET_UPDATE" in group && uploads.length > 0) await refreshWaitingHeaders(this);
         await this.#handleGroup(group, page, all);
         // others may have deleted a new record before its id has arrived here
@@ -150,20 +164,10 @@ export class OneCallSync extends SyncDataEvent {
       }
       this.#updateLastSyncTime(page);
       const callBack = page["CALL_BACK"];
-      if (!callBack) return !this._getState("FAILED");
+      if (!callBack) return;
       further = [callBack, { key: "LAST_INDEX", value: nextIndex(callBack, page) }];
       uploads = uploadsIn(request).filter(({ part }) => callBack.valueMap?.some(({ value }) => value === part));
     }
-  }
-
-  /**
-   * Before a single record is blamed, the org gets it once more: it may have stumbled only because somebody else was just saving.
-   * And when the answer to a new record got lost, the org may have it, and names it now: better than after the next download,
-   * which would bring the record down beside itself.
-   */
-  async #offer(request: ServerRequest, uploads: readonly Upload[]) {
-    const result = await this._attempt(request);
-    return result.refusal && uploads.length === 1 ? this._attempt(request) : result;
   }
 
   /** Where a web service has refused a record, its changes wait for the technician's decision. */
@@ -174,23 +178,6 @@ export class OneCallSync extends SyncDataEvent {
       request,
       uploadsIn(request).filter((upload) => !isRefused(upload)),
     );
-  }
-
-  /**
-   * The org's own code has stumbled, and the org has taken nothing. One record may be to blame, or that there are so many: they
-   * go in ever smaller parts. A single one is refused, if the org can answer without it.
-   */
-  async #divide(request: UploadBody, isBroken: boolean, uploads: Upload[], reason: string): Promise<boolean> {
-    const half = uploads.length >> 1;
-    if (half > 0) {
-      const exchange = (part: Upload[]) => this.#exchange(withOnly(request, part), isBroken);
-      return (await exchange(uploads.slice(0, half))) && (await exchange(uploads.slice(half)));
-    }
-    if (!(await this.#exchange(withOnly(request, []), isBroken))) return false;
-    const [{ part, id }] = uploads as [Upload];
-    const refusal = { key: "ERROR", valueMap: [{ key: reason, values: [id] }] };
-    await this.#handleGroup({ [part]: part }, { [part]: { valueMap: [refusal] } }, uploads);
-    return !this._getState("FAILED");
   }
 
   /** The technician insists against what they have seen. When a lost answer is asked for again, others may have gone on. */
