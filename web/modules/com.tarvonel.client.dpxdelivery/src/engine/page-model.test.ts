@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
 import { openDemonstrationPage } from "../testing/demonstration-page.ts";
 import { fieldNameOf } from "./layout-fields.ts";
 import type { DPXPageField } from "./page-field.ts";
@@ -32,4 +33,14 @@ it("takes over what was typed and nothing else, also where a field stands twice"
     root.getDataModel().readBindings();
     expect(data.getRawValues()).toMatchObject({ ...record, [CITY]: city });
   }
+});
+
+it("still knows what was saved of a new line when its grid hands it back as it was added", async () => {
+  const { root } = await openDemonstrationPage("WO_EDIT");
+  const attributes = { type: "ZAVAZ__Service_Order_Line__c" };
+  const line = { Id: "a0L1", attributes: { ...attributes } };
+  rememberRow(line, { Id: "a0L1", Name: "Belt" });
+  root.getDataModel().updateRecords({ lines: [line] }, { lines: [{ Id: "a0L1", attributes, Name: "Belt, long" }] });
+  expect(line).toMatchObject({ Name: "Belt, long" });
+  expect(knownRow(line)).toMatchObject({ Name: "Belt" });
 });

@@ -255,10 +255,10 @@ function updateLines(lines: TransactionRecord[], fromGrid: FlatLine[]): void {
 function updateLine(line: TransactionRecord, shown: FlatLine): void {
   if (!shown["__new"]) delete line["__new"];
   for (const [name, value] of Object.entries(shown)) {
-    if (name === "Id" || name.endsWith("__key") || name.startsWith("_")) continue;
+    if (["Id", "attributes"].includes(name) || name.endsWith("__key") || name.startsWith("_")) continue;
     const pair = shown[`${name}__key`];
     const kept = isEmpty(pair) ? value : pair;
-    line[name] = name === "attributes" ? value : asStored(name, kept);
+    line[name] = asStored(name, kept);
   }
 }
 

@@ -204,9 +204,10 @@ function linesOf(
 
 /**
  * What a save makes of a record, whose page goes on showing its own. The page learns the id of a new one at once: another
- * save may come before this one has ended.
+ * save may come before this one has ended. What that has to know of this one lies in the attributes.
  */
 function valuesOf(record: TransactionRecord, type: string): RecordData {
   record.Id ||= newIdFor(type);
+  record.attributes ??= { type };
   return { ...record };
 }

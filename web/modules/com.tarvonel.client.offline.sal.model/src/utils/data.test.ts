@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { KLOR } from "#lib/utils";
 import { FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { findTable, type Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
@@ -91,7 +90,7 @@ describe("a save", () => {
     const order = await Data.getRecord({ Id: KNOWN_ORDER, convertPicklists: true });
     device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Kiel', ZAVAZ__SLA_Clock_Paused__c = 'true'`); // a sync
     const save = (ZAVAZ__State__c: string) =>
-      Data.writeRecord({ data: { ...KLOR.cloneObject(order), ZAVAZ__State__c } as RecordData, type: ORDER });
+      Data.writeRecord({ data: { ...order, ZAVAZ__State__c } as RecordData, type: ORDER });
     const { change } = await save("Lazio");
     expect(change!.newValues).toEqual({ Id: KNOWN_ORDER, ZAVAZ__State__c: "Lazio" });
     await save("");

@@ -39,12 +39,6 @@ export function columnValues(data: RecordData, describe: Readonly<ObjectDescribe
   );
 }
 
-/** Only of the fields that the data have. */
-export function givenValues(data: RecordData, describe: Readonly<ObjectDescribe>): Values {
-  const fields = describe.fields.filter(({ name }) => name in data && !NO_INPUT.includes(name));
-  return columnValues(data, { ...describe, fields }, false);
-}
-
 /** Of these values only what differs from an earlier state of the record. Fields that this state lacks are left alone. */
 export function changedValues(
   data: RecordData,

@@ -6,14 +6,7 @@ import { logger } from "../query.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
 import { answersField, changedAnswers } from "./answers.ts";
-import {
-  changedValues,
-  columnValues,
-  completedFields,
-  givenValues,
-  type RecordData,
-  storedPart,
-} from "./column-values.ts";
+import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
 import { comparable, compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { noteDispute } from "./disputes.ts";
@@ -75,7 +68,7 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
     gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
   // the data know nothing of what is put in for new records
   const given = Object.fromEntries(completedFields().map((name) => [name, storedPart(data[name]) ?? ""]));
-  const takeBack = rememberSaved(data, { ...values, ...given }, true);
+  const takeBack = rememberSaved(data, { ...values, ...given });
   if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
     write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues },
@@ -116,7 +109,7 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   const first = known && noteDispute({ Id: data.Id!, objectName: type, values, known });
   return {
     write: { ...change, operation: "update", values, answers, first },
-    takeBack: rememberSaved(data, values, false),
+    takeBack: rememberSaved(data, values),
     finish({ intents, logged, before, after }) {
       const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
       const oldValues = withBothEnds(changed.oldValues, before);
@@ -129,11 +122,10 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
 }
 
 function valuesToWrite(data: RecordData, known: FieldValues | undefined, describe: Readonly<ObjectDescribe>) {
-  if (!known) return columnValues(data, describe, false);
-  const changed = changedValues(data, known, describe);
-  // plain data stand on no page that may show old values: whoever hands them over wants each of them stored
-  const given = data["attributes"] ? undefined : givenValues(data, describe);
-  return withBothEnds({ ...changed, ...given }, known as StoredRow);
+  if (known) return withBothEnds(changedValues(data, known, describe), known as StoredRow);
+  // plain data may never have heard of what the record was given when it was new
+  const fields = describe.fields.filter(({ name }) => name in data || !completedFields().includes(name));
+  return columnValues(data, { ...describe, fields }, false);
 }
 
 function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName: string } {
