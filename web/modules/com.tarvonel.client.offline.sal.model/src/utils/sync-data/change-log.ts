@@ -14,6 +14,7 @@ import { asSeen, type LoggedRow, readRows } from "./logged-rows.ts";
 import { tellsOfLoss } from "./notices.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
 import { notingChangedSince } from "./page-input.ts";
+import { destinationOf } from "./which-log.ts";
 
 export interface Changes {
   insertRecords?: Change[] | null;
@@ -97,38 +98,24 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
   const stored = rows.map((row) => withServerIds(parseSyncRecord(row)));
   const [inserts, updates, deletes] = asked.map((list) => list.map(withServerIds)) as [Change[], Change[], Change[]];
   const { isReplay } = changes;
-  const isSuccessive = changes.isSuccessive ?? getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled() ?? false;
+  const isSyncRunning = changes.isSuccessive ?? getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled() ?? false;
   const now = DatetimeUtil.getCurrentDatetimeGMT();
-  const isUpload = ({ changeType }: LoggedChange) => !changeType;
-  const upload = new LogBook("upload", now, stored.filter(isUpload));
-  const waiting = new LogBook(
-    "client",
-    now,
-    stored.filter((row) => !isUpload(row)),
-  );
-  const isUnheard = ({ Id }: Change) =>
-    stored.some((row) => row.Id === Id && row.isSent && row.operation === "update" && isUpload(row));
-  const bookFor = (change: Change) => {
-    // an edit from during the last sync still has to be replayed: what is newer queues up behind it
-    const hasToQueue = !isReplay && (waiting.holds(change) || isUnheard(change));
-    return isSuccessive || hasToQueue ? waiting : upload;
-  };
-  for (const change of inserts) bookFor(change).insert(change);
-  for (const change of updates) bookFor(change).update(change);
+  const books = { upload: new LogBook("upload", now, stored), client: new LogBook("client", now, stored) };
+  const destination = ({ Id }: Change) => destinationOf(Id, stored, { isSyncRunning, isReplay });
+  for (const change of inserts) books[destination(change).log].insert(change);
+  for (const change of updates) books[destination(change).log].update(change);
   const lines = unsentLines(stored, deletes);
-  // a sync may have seen the deletion already, and have noted it to be told
-  const wasSent = ({ Id }: Change) =>
-    stored.some((row) => row.Id === Id && (row.isSent || (row.operation === "delete" && isUpload(row))));
   for (const change of [...deletes, ...lines]) {
-    bookFor(change).delete(change, !isLocalId(change.Id) || wasSent(change));
+    const { log, isKnown } = destination(change);
+    books[log].delete(change, isKnown);
   }
 
   const intents = asked.flat().flatMap((change) => change.intents ?? []);
   return [
     ...completed(isReplay ? deletes : [...inserts, ...updates, ...deletes]),
     ...(changes.alongside?.() ?? []),
-    ...upload.statements(),
-    ...waiting.statements(),
+    ...books.upload.statements(),
+    ...books.client.statements(),
     ...lines.flatMap(({ Id }) => deleteFrom<string>(getTableForId(Id)!, { Id: allIdsOf(Id) })),
     ...(deletes.length > 0 ? conflictsOfDeleted(allIdsOfAll([...deletes, ...lines])) : []),
     ...deletes.flatMap(({ Id }) => notingDiscarded(Id)),

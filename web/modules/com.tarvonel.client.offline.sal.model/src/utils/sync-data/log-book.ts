@@ -2,9 +2,7 @@ import type { Row } from "../../tables.ts";
 import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange } from "./change.ts";
 import { allIdsOf } from "./open-records.ts";
-
-/** The log that the data sync uploads, or the one that waits while a sync is running. */
-export type Side = "upload" | "client";
+import { logOf, type Side } from "./which-log.ts";
 
 /** What a log has to say about a record. */
 interface Entry {
@@ -24,9 +22,10 @@ export class LogBook {
   constructor(
     readonly side: Side,
     private readonly now: string,
+    /** What both logs hold of the records. */
     stored: readonly LoggedChange[],
   ) {
-    for (const change of stored) {
+    for (const change of stored.filter((row) => logOf(row) === side)) {
       const { Id, localId = Id, operation, modifiedAt } = change;
       const first = this.#entries.get(Id);
       if (first) {
@@ -38,12 +37,8 @@ export class LogBook {
     }
   }
 
-  holds({ Id }: Change): boolean {
-    return this.#entries.has(Id);
-  }
-
   insert(change: Change): void {
-    if (this.holds(change)) return void this.update(change);
+    if (this.#entries.has(change.Id)) return void this.update(change);
     const recordType = change.recordType || (change.isAttachment ? "attachment" : null);
     this.#write({ change: { ...change, recordType }, operation: "insert", modifiedAt: this.now, storedIds: [] });
   }
@@ -55,11 +50,8 @@ export class LogBook {
     else this.#write({ change, operation, modifiedAt: this.now, storedIds: [] });
   }
 
-  /**
-   * The server may know a record that has no id of it here: the answer can have got lost. Of the old values a deletion only
-   * has the name, and the date of the version that was deleted.
-   */
-  delete(change: Change, isKnown = !isLocalId(change.Id)): void {
+  /** Of the old values a deletion only has the name, and the date of the version that was deleted. */
+  delete(change: Change, isKnown: boolean): void {
     const operation = isKnown ? "delete" : undefined;
     const bare = { ...change, newValues: null };
     this.#write({ change: bare, operation, modifiedAt: this.now, storedIds: [] });
