@@ -68,6 +68,11 @@ it.each([
   expect(seen.headers.authorization).toBe("OAuth access-1");
 });
 
+it("writes nothing where somebody has written since", async () => {
+  const [late] = await send(["SQL", "default", { SQLArray: ["DELETE FROM ClientCache"], WritesBefore: 0 }]);
+  expect(late).toMatchObject({ Status: false, Result: "Somebody has written since" });
+});
+
 it("calls the office's own services through the container, wherever they are: the web view may call them twice", async () => {
   const HttpRequestHeaders = JSON.stringify([{ Header: "SOAPAction", Value: "Bill" }]);
   await send(["HTTP", "default", { Uri: "/services/office/Billing", RequestBody: "x", HttpRequestHeaders }]);

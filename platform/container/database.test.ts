@@ -81,6 +81,15 @@ describe("a list of statements", () => {
     expect(run("SELECT Id FROM Account ORDER BY Id")).toEqual(stays.map((Id) => ({ Id })));
     expect(skipped).toHaveLength(skips);
   });
+
+  it("runs on request only if nobody has written since", () => {
+    run(insert("1"));
+    const [{ writes }] = run("SELECT total_changes() AS writes") as [{ writes: number }];
+    const add = (id: string) => database.run([{ text: insert(id) }], true, writes);
+    add("2");
+    expect(() => add("3")).toThrow("Somebody has written since");
+    expect(run("SELECT Id FROM Account")).toEqual([{ Id: "1" }, { Id: "2" }]);
+  });
 });
 
 describe("records", () => {

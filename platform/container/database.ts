@@ -52,9 +52,12 @@ export class Database {
 
   /**
    * Runs the statements in one transaction and answers with the outcome of the last. With `rollBack` the first failure
-   * undoes them all; without, the others stay and only the last one's failure is thrown.
+   * undoes them all; without, the others stay and only the last one's failure is thrown. With `writesBefore`, nothing runs if
+   * the database has been written to since it had counted so many changes.
    */
-  run(statements: Statement[], rollBack: boolean): Outcome {
+  run(statements: Statement[], rollBack: boolean, writesBefore?: number): Outcome {
+    if (writesBefore !== undefined && writesBefore !== this.#countWrites())
+      throw new Error("Somebody has written since");
     const [first, ...more] = splitDrops(statements);
     if (!first) throw new Error("There is no statement to run");
     if (more.length === 0) return this.#execute(first);
@@ -77,6 +80,10 @@ export class Database {
 
   close(): void {
     this.#sqlite.close();
+  }
+
+  #countWrites(): unknown {
+    return this.read("SELECT total_changes() AS writes")[0]!["writes"];
   }
 
   #runWithGaps(statements: Statement[]): Outcome {

@@ -7,10 +7,10 @@ const DEFAULT_DELAY = 2000;
 /** The database and the org. */
 export function dataCommands({ page, workspace, requests, network }: Desk): Commands {
   return {
-    "SQL/default": ({ SQL, SQLArray, RollBack }) => {
+    "SQL/default": ({ SQL, SQLArray, RollBack, WritesBefore }) => {
       const list = Array.isArray(SQLArray) && SQLArray.length > 0 ? SQLArray : [SQL];
       const statements = list.map((statement): Statement => ({ text: text(statement) }));
-      return workspace.database.run(statements, RollBack === true).records;
+      return workspace.database.run(statements, RollBack === true, WritesBefore as number | undefined).records;
     },
 
     "HTTP/default": async ({ Uri, RequestBody, RequestMethod, HttpRequestHeaders }) => {

@@ -119,8 +119,13 @@ export interface Database {
    * Runs the statements in one transaction and answers with the outcome of the last one. With `rollBack` the first
    * failure ends and undoes them all; without, a failed statement is logged and the next one runs.
    * A text that begins with "DROP TABLE" may hold a second statement, which runs at the end.
+   * With `writesBefore` it fails at once if anybody has written since the database's `total_changes()` was this.
    */
-  transaction: Action<[{ statements: Statement[]; rollBack: boolean }], StatementResult, DatabaseFailure>;
+  transaction: Action<
+    [{ statements: Statement[]; rollBack: boolean; writesBefore?: number }],
+    StatementResult,
+    DatabaseFailure
+  >;
 }
 
 export interface Statement {

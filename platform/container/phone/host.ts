@@ -26,9 +26,9 @@ export class PhoneHost {
           if (key !== KEY) throw new Failure({ code: 1, message: "The database does not open with this key" });
           void workspace.database;
         },
-        transaction: ({ statements, rollBack }) => {
+        transaction: ({ statements, rollBack, writesBefore }) => {
           try {
-            return workspace.database.run(statements, rollBack);
+            return workspace.database.run(statements, rollBack, writesBefore);
           } catch (error) {
             throw new Failure({ code: codeOf(error), message: (error as Error).message });
           }

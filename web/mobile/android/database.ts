@@ -9,6 +9,8 @@ export interface Query {
   queryArray?: string[];
   /** Whether the first failure undoes the whole list. Else the others stay, and the last statement decides. */
   doRollBack?: boolean;
+  /** What the database counted before: the list fails if anybody has written since. */
+  writesBefore?: number;
 }
 
 /**
@@ -31,11 +33,12 @@ export const DBAL = {
     }
   },
 
-  async query({ query = "", queryArgs = [], queryArray = [], doRollBack = false }: Query): Promise<StatementResult> {
+  async query(asked: Query): Promise<StatementResult> {
+    const { query = "", queryArgs = [], queryArray = [], doRollBack = false, writesBefore } = asked;
     const statements =
       queryArray.length > 0 ? queryArray.map((text) => ({ text })) : [{ text: query, values: queryArgs }];
     try {
-      return await ask("Database", "transaction", { statements, rollBack: doRollBack });
+      return await ask("Database", "transaction", { statements, rollBack: doRollBack, writesBefore });
     } catch (failure) {
       throw new Error(reasonOf(failure) || "unknown DB error.");
     }

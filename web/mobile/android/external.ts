@@ -34,6 +34,7 @@ interface SqlParameters {
   SQL?: string;
   SQLArray?: string[];
   RollBack?: boolean;
+  WritesBefore?: number;
 }
 
 const FILE_METHODS: Record<string, (parameters: FileParameters) => Promise<Reply>> = {
@@ -132,9 +133,10 @@ function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered |
   }
 }
 
-async function runSql({ SQL, SQLArray, RollBack }: SqlParameters): Promise<Reply> {
+async function runSql({ SQL, SQLArray, RollBack, WritesBefore }: SqlParameters): Promise<Reply> {
   try {
-    const { text } = await DBAL.query({ query: SQL, queryArray: SQLArray, doRollBack: RollBack });
+    const query = { query: SQL, queryArray: SQLArray, doRollBack: RollBack, writesBefore: WritesBefore };
+    const { text } = await DBAL.query(query);
     return { Status: true, Result: text };
   } catch (error) {
     return { Status: false, Result: (error as Error).message || "Unknown database error." };

@@ -47,6 +47,16 @@ it("carries long texts there and back, whatever stands where they are cut", asyn
   expect(answers).toEqual([true, true, true]);
 });
 
+it("writes nothing where somebody has written since", async () => {
+  const outcome = await stage.page.evaluate(async () => {
+    const run = (...queryArray: string[]) => road.Facade.createSQLRequest().execute({ queryArray });
+    await run("CREATE TABLE Part (Id)", "INSERT INTO Part VALUES (1)");
+    const late = road.Facade.createSQLRequest().execute({ queryArray: ["DELETE FROM Part"], writesBefore: 0 });
+    return Promise.resolve(late).catch(String);
+  });
+  expect(outcome).toContain("Somebody has written since");
+});
+
 it("gives each answer to its own question, and a failure to who awaits it", async () => {
   const heard = await stage.page.evaluate(async () => {
     const { createConnectivityRequest, createFileRequest, createSQLRequest } = road.Facade;

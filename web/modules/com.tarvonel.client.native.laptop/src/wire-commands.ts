@@ -26,7 +26,12 @@ const FORMS: Record<Exclude<Command["type"], "FILE">, Form> = {
   SQL: [
     "SQL",
     undefined,
-    ({ query, queryArray, doRollBack }) => ({ SQL: query, SQLArray: queryArray, RollBack: doRollBack }),
+    ({ query, queryArray, doRollBack, writesBefore }) => ({
+      SQL: query,
+      SQLArray: queryArray,
+      RollBack: doRollBack,
+      WritesBefore: writesBefore,
+    }),
   ],
   HTTP: [
     "HTTP",

@@ -18,6 +18,8 @@ export interface Statement {
   queryArray?: string[];
   /** Whether a failing statement undoes the others of its transaction; else it is skipped. */
   doRollBack?: boolean;
+  /** What `total_changes()` was before: the statements only run if nobody has written since. */
+  writesBefore?: number;
   async?: boolean;
 }
 
@@ -30,13 +32,14 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
     return super.execute(statement) as Outcome<ServiceResponse & { data: Row[] }>;
   }
 
-  override _commandFor({ query, queryBinds, queryParams, queryArray, doRollBack, async }: Statement): Command {
+  override _commandFor(statement: Statement): Command {
+    const { query, queryBinds, queryParams, queryArray, doRollBack, writesBefore, async } = statement;
     let text = query;
     if (text && queryParams) text = KLOR.string.substitute(text, queryParams);
     if (text && queryBinds) text = bindSqlValues(text, queryBinds);
     return {
       type: "SQL",
-      parameters: { query: text, queryArray: queryArray || [], doRollBack: doRollBack || false, async },
+      parameters: { query: text, queryArray: queryArray || [], doRollBack: doRollBack || false, writesBefore, async },
     };
   }
 

@@ -3,7 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Database } from "#container/database";
 import { KLOR } from "#lib/utils";
-import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import {
+  AbstractClient,
+  type Command,
+  type Statement,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import type { Visitor } from "#org/testing/visitor";
 import { DeviceFiles, type FileCommand } from "./device-files.ts";
@@ -152,7 +156,7 @@ export class ContainerDevice {
     if (this.refused && JSON.stringify([type, parameters]).includes(this.refused)) {
       return answer({ success: false, data: "The device is busy" });
     }
-    if (type === "SQL") answer(this.#runSql(parameters as unknown as SqlParameters));
+    if (type === "SQL") answer(this.#runSql(parameters as Statement));
     else if (type === "FILE") answer(this.#serveFile(parameters as unknown as FileCommand));
     else if (type === "HTTP") {
       answer(await this.accompany(this.#askOrg(parameters as unknown as HttpParameters)));
@@ -160,10 +164,10 @@ export class ContainerDevice {
     else answer({ success: true, data: this.answers[type] });
   }
 
-  #runSql({ query = "", queryArray, doRollBack }: SqlParameters): object {
+  #runSql({ query = "", queryArray = [], doRollBack = false, writesBefore }: Statement): object {
     const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
     try {
-      return { success: true, data: this.#database.run(statements, doRollBack).records };
+      return { success: true, data: this.#database.run(statements, doRollBack, writesBefore).records };
     } catch (error) {
       return { success: false, data: (error as Error).message };
     }
@@ -190,12 +194,6 @@ export class ContainerDevice {
       return { success: false, data: (error as Error).message };
     }
   }
-}
-
-interface SqlParameters {
-  query?: string;
-  queryArray: string[];
-  doRollBack: boolean;
 }
 
 interface HttpParameters {

@@ -5,7 +5,7 @@ import "#lib/framework";
 import { Database } from "#container/database";
 import { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { AbstractClient, type Command } from "../nativeservice.ts";
+import { AbstractClient, type Command, type Statement } from "../nativeservice.ts";
 import type { TableName } from "../tables.ts";
 import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { SetupTableIdPrefixExtension, SetupTableInDBExtension } from "../utils/meta-data/object-maps.ts";
@@ -108,8 +108,8 @@ export class TestDevice {
     return this.#runSql(parameters as never);
   }
 
-  #runSql({ query = "", queryArray, doRollBack }: { query?: string; queryArray: string[]; doRollBack: boolean }) {
+  #runSql({ query = "", queryArray = [], doRollBack = false, writesBefore }: Statement) {
     const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
-    return this.#database.run(statements, doRollBack).records;
+    return this.#database.run(statements, doRollBack, writesBefore).records;
   }
 }

@@ -34,9 +34,9 @@ export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Ou
 }
 
 /** Runs statements so that either all of them hold or none. Answers with the rows of the last one. */
-export function runAsOne<Row extends object = SqlRow>(statements: string[]): Outcome<Row[]> {
+export function runAsOne<Row extends object = SqlRow>(statements: string[], writesBefore?: number): Outcome<Row[]> {
   // what a list of statements answers stays text
-  return execQuery({ queryArray: statements, doRollBack: true }).then(
+  return execQuery({ queryArray: statements, doRollBack: true, writesBefore }).then(
     (rows: unknown) => readJsonWithLineBreaks(rows as string) as Row[],
   );
 }

@@ -10,7 +10,7 @@ import { logger, runAsOne } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
-import { asSeen, type LoggedRow, readRows } from "./logged-rows.ts";
+import { type LoggedRow, readRows } from "./logged-rows.ts";
 import { tellsOfLoss } from "./notices.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
 import { notingChangedSince } from "./page-input.ts";
@@ -64,7 +64,7 @@ async function write(changes: Changes): Promise<void> {
   const logged = all[0]?.logged;
   if (all.length === 0 && !changes.alongside) return;
   if (logged && all.every((change) => change.logged === logged)) {
-    const writing = runAsOne([asSeen(logged), ...merge(changes, logged.rows)]);
+    const writing = runAsOne(merge(changes, logged.rows), logged.writes);
     if (await succeeds(writing)) return;
   }
   const [rows] = await Promise.all([

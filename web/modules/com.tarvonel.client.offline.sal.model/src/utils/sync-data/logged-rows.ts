@@ -29,11 +29,6 @@ export function seenRows(logged: unknown, writes: unknown): SeenRows {
   return { rows: JSON.parse(String(logged)), writes: Number(writes) };
 }
 
-/** Fails, and with it the statements of its list, when anybody has written since. */
-export function asSeen({ writes }: SeenRows): string {
-  return `SELECT CASE CAST(total_changes() AS TEXT) WHEN '${writes}' THEN 1 ELSE json('written since') END AS seen`;
-}
-
 function rowsOf(recordIds: string[], headerIds: string[] = []): string {
   const wanted = headerIds.length > 0 ? "(Id IN (?) OR parent_id IN (?))" : "Id IN (?)";
   const ids = headerIds.length > 0 ? [recordIds, headerIds] : [recordIds];
