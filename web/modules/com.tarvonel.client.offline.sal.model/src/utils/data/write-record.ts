@@ -59,26 +59,33 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
   addOpenLine(data.Id, change.parentId);
-  // a sync has removed it while it was open here: the server hears what was changed, and the technician its answer
   const known = knownRow(data);
-  const gone = isLocalId(data.Id) ? undefined : known;
-  // the technician has deleted it while it was open here, and the server may be getting it as it was before
-  const again = known && !gone ? filledValues(known, values, describe) : undefined;
-  const changed =
-    gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
+  const changed = known && changesSince(known, data, values, describe);
   // the data know nothing of what is put in for new records
   const given = Object.fromEntries(completedFields().map((name) => [name, storedPart(data[name]) ?? ""]));
   const takeBack = rememberSaved(data, { ...values, ...given });
-  if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
+  const isInsert = !changed?.oldValues;
+  if (!isInsert && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
     write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues },
     takeBack,
-    finish({ intents, logged }) {
-      if (!changed) return { isInsert: true, change: { ...change, newValues: again, intents, logged } };
-      const { oldValues, newValues } = changed;
-      return { isInsert: false, change: { ...change, oldValues, newValues, intents, logged } };
-    },
+    finish: ({ intents, logged }) => ({ isInsert, change: { ...change, ...changed, intents, logged } }),
   };
+}
+
+/** What the server has to hear of a record that went while it was open here. */
+function changesSince(
+  known: FieldValues,
+  data: RecordData,
+  values: FieldValues,
+  describe: Readonly<ObjectDescribe>,
+): { oldValues?: FieldValues; newValues: FieldValues } {
+  // the technician has deleted it, and the server may be getting it as it was before
+  if (isLocalId(data.Id!)) return { newValues: filledValues(known, values, describe) };
+  // a sync has removed it: the technician gets the server's answer to what was changed
+  const after = { ...changedValues(data, known, describe), Id: data.Id! };
+  const { oldValues, newValues } = compareRows(known as StoredRow, after, describe.fields);
+  return { oldValues, newValues };
 }
 
 /** What a record holds, and what it has held. */

@@ -27,6 +27,9 @@ const OBJECTS = ["Account", "Contact", ORDER, LINE, "Event"];
 
 /** A device in the middle of a technician's day: it knows its objects, and holds what the org wants it to hold. */
 export class WorkingDevice {
+  /** By record what the page knows of it on which it was made, and which stays open. */
+  readonly #pages = new Map<string, DataRecord["attributes"]>();
+
   private constructor(
     readonly device: SyncDevice,
     readonly name: string,
@@ -113,9 +116,11 @@ export class WorkingDevice {
   async save(type: string, values: RecordData, parentId?: string): Promise<string> {
     const ids = values.Id ? allIdsOf(values.Id) : [];
     const [row] = this.device.read<StoredRow>(`SELECT * FROM ${type} WHERE Id IN (${sqlLiteral(ids)})`);
-    const data = { ...row, ...values, attributes: {} } as RecordData;
-    if (row) rememberRow(data as unknown as DataRecord, row);
+    const attributes = (!row && ids.map((id) => this.#pages.get(id)).find((page) => page)) || {};
+    const data: RecordData = { ...row, ...values, attributes };
+    if (row) rememberRow({ attributes }, row);
     const { isInsert, change } = await Data.writeRecord({ data, type, parentId });
+    if (isInsert) this.#pages.set(data.Id!, attributes);
     if (change) await Data.writeSyncRecords(isInsert ? [change] : [], isInsert ? [] : [change]);
     return data.Id!;
   }
