@@ -499,12 +499,13 @@ it.each([
     const query = `SELECT IsAllDayEvent, StartDateTime, EndDateTime FROM Event WHERE Id = '${training}'`;
     return Object.values(device.read(query)[0]!);
   };
+  event["Subject"] = "Training for all";
   for (const last of ["06", "07"]) {
     event["EndDateTime"] = `2027-01-0${Number(last) + 1} ${midnight}`;
     expect(await stored()).toEqual(["true", day, `2027-01-${last} 00:00:00`]);
-    // a sync has sent it, and the org works out the length in its own way
-    device.run(`UPDATE Event SET LastModifiedDate = '2031-01-${last} 00:00:00', DurationInMinutes = '1'
-      WHERE Id = '${training}'`);
+    // a sync has sent it, the org works out the length in its own way, and a colleague gives it another name
+    device.run(`UPDATE Event SET LastModifiedDate = '2031-01-${last} 00:00:00', DurationInMinutes = '1',
+      Subject = 'Training ${last}' WHERE Id = '${training}'`);
   }
   event["IsAllDayEvent"] = "false";
   expect(await stored()).toEqual(["false", `2027-01-05 ${midnight}`, `2027-01-08 ${midnight}`]);
