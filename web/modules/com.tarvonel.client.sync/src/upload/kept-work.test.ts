@@ -1,5 +1,7 @@
 /** Work that a hasty change of the upload would lose, double or ask about, though each part of it looks right by itself. */
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -105,4 +107,24 @@ it("asks where the office types the same while a corrected change goes up: nobod
   await duringSync(() => colleague.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" }), "there");
   const [order] = await technician.query(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
   expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__City__c: "Bergen" }, { error_type: "conflict" }]);
+});
+
+it("asks about a colleague's word that came while the power was gone, when the technician goes on with the page", async () => {
+  device.set("IPAD018_SET016", "true");
+  const page = await Data.getRecord({ Id: KNOWN });
+  const save = async (field: string, value: string) => {
+    page.setValue(field, value);
+    const { change } = await page.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  };
+  await save("City", "Oslo");
+  new Draft(() => `PAGE_INPUT.${KNOWN}.WO_EDIT`).writeAtOnce({ records: { [KNOWN]: "Use the" } });
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
+  await device.restart();
+  await device.takeUp();
+  await device.sync();
+  await save("Visit_Note", "Use the gate");
+  await device.sync();
+  const [order] = await technician.query(`SELECT ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Note__c: "Ring twice" }, { error_type: "conflict" }]);
 });
