@@ -49,6 +49,20 @@ async function duringSync(work: () => Promise<unknown>, way: "there" | "back" = 
   device.device.technician.post = post;
 }
 
+/** Somebody works when the sync has taken up what waits, and looks what others have done to it. */
+async function asSyncBegins(work: () => Promise<unknown>): Promise<void> {
+  const { get } = device.device.technician;
+  let working: Promise<unknown> | undefined;
+  device.device.technician.get = async <Body>(path: string) => {
+    working ??= work();
+    await working;
+    return get<Body>(path);
+  };
+  await device.sync();
+  expect(working).toBeDefined();
+  device.device.technician.get = get;
+}
+
 const decide = (decision: string) => device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
 
 it("keeps the lines of a new order that waits for a machine, without troubling anybody about them", async () => {
@@ -127,4 +141,40 @@ it("asks about a colleague's word that came while the power was gone, when the t
   await device.sync();
   const [order] = await technician.query(`SELECT ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
   expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Note__c: "Ring twice" }, { error_type: "conflict" }]);
+});
+
+it("holds a line back that goes to a new order while a sync has only begun", async () => {
+  const Id = "a0L000000000001EAA";
+  const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Harbour 7" };
+  await device.save(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" });
+  await asSyncBegins(async () => device.save(LINE, { Id, [ORDER]: await device.save(ORDER, values) }));
+  expect(conflicts()).toEqual([]);
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  const [line] = await technician.query(
+    `SELECT ZAVAZ__Service_Order__r.ZAVAZ__Street__c FROM ${LINE} WHERE Id = '${Id}'`,
+  );
+  expect(line).toMatchObject({ ZAVAZ__Service_Order__r: { ZAVAZ__Street__c: "Harbour 7" } });
+});
+
+it("asks nothing about what is emptied in a new order as a sync begins, and filled again before its answer comes", async () => {
+  device.set("IPAD018_SET016", "true");
+  const isIt = "ZAVAZ__Street__c = 'Harbour 7'";
+  const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Oslo", ZAVAZ__Street__c: "Harbour 7" };
+  const Id = await device.save(ORDER, values);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" }); // the sync first asks about this one
+  const { post } = device.device.technician;
+  device.device.technician.post = async <Body>(...request: Parameters<typeof post>) => {
+    const answer = await post<Body>(...request);
+    const [order] = await technician.query(`SELECT Id, ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE ${isIt}`);
+    if (!order || order["ZAVAZ__Visit_Note__c"]) return answer;
+    await (await Office.open(org)).change(ORDER, { Id: order["Id"]!, ZAVAZ__Visit_Note__c: "Ring twice" });
+    await device.save(ORDER, { Id, ZAVAZ__City__c: "Bergen" });
+    return answer;
+  };
+  await asSyncBegins(() => device.save(ORDER, { Id, ZAVAZ__City__c: "" }));
+  await device.sync();
+  const there = await technician.query(`SELECT ZAVAZ__City__c, ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE ${isIt}`);
+  expect(there).toMatchObject([{ ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Ring twice" }]);
+  expect([...conflicts(), ...unsent()]).toEqual([]);
 });

@@ -9,8 +9,6 @@ export type Row = Record<string, string | null | undefined>;
 
 export interface Form {
   object: string;
-  /** The only record of its kind that people share; nothing where they have many. */
-  Id?: string;
   /** The columns that hold the texts. */
   columns: readonly string[];
   /** The names of the texts. */
@@ -18,6 +16,11 @@ export interface Form {
   textsIn(row: Row): Texts;
   /** What a save writes when one of them changes. */
   withText(row: Row, field: string, text: string): Record<string, string>;
+}
+
+/** One record, which all devices have open side by side. */
+export interface SharedForm extends Form {
+  Id: string;
 }
 
 export const ORDERS: Form = {
@@ -31,7 +34,7 @@ export const ORDERS: Form = {
 const QUESTIONS = ["Q5", "Q6", "Q7"];
 const ANSWERS = "ZAVAZ__ChecklistJSON__c";
 
-const CHECKLIST: Form = {
+const CHECKLIST: SharedForm = {
   object: "ZAVAZ__Checklist__c",
   Id: "a5C000000000001EAA",
   columns: [ANSWERS],
@@ -49,7 +52,7 @@ interface Reading {
   defaultValue: string;
 }
 
-const MEASURED: Form = {
+const MEASURED: SharedForm = {
   object: "ZAVAZ__SM_IB_Attributes_Template_Instance__c",
   Id: "a6I000000000001EAA",
   columns: [READINGS],
@@ -70,5 +73,4 @@ function readingsIn(row: Row): { payload: object; all: Reading[] } {
   };
 }
 
-/** One record each, which all devices have open side by side. */
-export const SHARED: readonly (Form & { Id: string })[] = [CHECKLIST, MEASURED] as (Form & { Id: string })[];
+export const SHARED = [CHECKLIST, MEASURED];

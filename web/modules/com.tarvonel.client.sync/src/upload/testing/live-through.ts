@@ -23,7 +23,7 @@ export async function liveThrough(day: RandomDay, steps: number): Promise<void> 
     backAgain: [...deleted].filter((name) => byName.has(name)),
     overwritten: day.typed.missingIn(await day.textsAtOrg()),
     miscounted: day.visits.faults(byName),
-    parts: await day.parts.faults(new Map(remaining.map((order) => [order.Id, day.nameOf(order)]))),
+    parts: await day.parts.faults(new Map(remaining.map((order) => [order.Id, day.nameOf(order)])), day.devices),
   }).toEqual({ doubled: 0, lost: [], backAgain: [], overwritten: [], miscounted: [], parts: [] });
   for (const device of day.devices) {
     expect(day.ordersOn(device)).toEqual(orders);

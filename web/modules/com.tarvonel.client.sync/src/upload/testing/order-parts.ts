@@ -58,9 +58,10 @@ export class OrderParts {
   }
 
   /** What is wrong with them in the evening, by the names of the orders that are left. What hung on others may be gone with them. */
-  async faults(orders: ReadonlyMap<string, string>): Promise<string[]> {
+  async faults(orders: ReadonlyMap<string, string>, devices: readonly WorkingDevice[]): Promise<string[]> {
     const remaining = new Set(orders.values());
-    const found = [...(await this.#atOrg(LINE)), ...(await this.#atOrg("Event"))];
+    const lines = await this.#atOrg(LINE);
+    const found = [...lines, ...(await this.#atOrg("Event"))];
     const machines = await this.technician.query<{ Name: string }>(`SELECT Name FROM ${MACHINE}`);
     const lost = [...this.#made].flatMap(([name, { order, machine = "" }]) => {
       if (!remaining.has(order)) return [];
@@ -74,7 +75,17 @@ export class OrderParts {
     );
     const doubled = names.filter((name, at) => names.indexOf(name) < at).map((name) => `${name} is there twice`);
     const back = found.filter(({ name }) => this.#deleted.has(name)).map(({ name }) => `${name} is back again`);
-    return [...lost, ...doubled, ...back];
+    const namesOf = (all: readonly Pick<Found, "Id" | "order">[]) =>
+      all.flatMap(({ Id, order }) => (orders.has(order) ? `${Id} of ${orders.get(order)}` : []));
+    const atOrg = new Set(namesOf(lines));
+    const elsewhere = devices.flatMap((device) => {
+      const here = new Set(namesOf(device.read(`SELECT Id, ${PARTS[LINE].order} AS 'order' FROM ${LINE}`)));
+      return [
+        ...[...atOrg].filter((line) => !here.has(line)).map((line) => `${line} isn't on the ${device.name}`),
+        ...[...here].filter((line) => !atOrg.has(line)).map((line) => `${line} is only on the ${device.name}`),
+      ];
+    });
+    return [...lost, ...doubled, ...back, ...elsewhere];
   }
 
   async #atOrg(object: Kind): Promise<Found[]> {

@@ -12,7 +12,7 @@ import { Chance } from "../../testing/chance.ts";
 import { LastTyped, type Texts } from "../../testing/last-typed.ts";
 import { Office } from "../../testing/office.ts";
 import { USERNAME } from "../../testing/sync-device.ts";
-import { FIELDS, type Form, ORDERS, type Row, SHARED } from "./forms.ts";
+import { FIELDS, type Form, ORDERS, type Row, SHARED, type SharedForm } from "./forms.ts";
 import { MACHINE, OrderParts } from "./order-parts.ts";
 import { Visits } from "./visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./working-device.ts";
@@ -298,7 +298,7 @@ export class RandomDay {
   }
 
   /** All devices have opened it. By what they lack of it they know that the rest is still to come. */
-  async #share({ object, Id, columns }: (typeof SHARED)[number]): Promise<void> {
+  async #share({ object, Id, columns }: SharedForm): Promise<void> {
     const [record] = await this.technician.query<Row>(`SELECT Id, ${columns} FROM ${object} WHERE Id = '${Id}'`);
     const values = Object.fromEntries(["Id", ...columns].map((column) => [column, record![column] ?? ""]));
     for (const { device } of this.devices) device.run(insertInto<string>(object, values));
@@ -311,7 +311,7 @@ export class RandomDay {
 
   async #sheetsAtOrg(form: Form): Promise<Sheet[]> {
     const columns = ["Id", ...form.columns, ...(form === ORDERS ? [COLUMNS.street] : [])];
-    const rows = form === ORDERS ? OWN : `FROM ${form.object} WHERE Id = '${form.Id}'`;
+    const rows = "Id" in form ? `FROM ${form.object} WHERE Id = '${form.Id}'` : OWN;
     return (await this.technician.query<Row>(`SELECT ${columns} ${rows}`)).map((row) => this.#sheetOf(form, row));
   }
 
@@ -365,7 +365,7 @@ function changedOn(device: WorkingDevice, form: Form, id: string): string[] {
   );
   const isChanged = (field: string) =>
     versions.some(([before, after]) =>
-      form.Id ? before![field] !== after![field] : field in before! || field in after!,
+      form === ORDERS ? field in before! || field in after! : before![field] !== after![field],
     );
   return form.fields.filter(isChanged);
 }
