@@ -1,7 +1,17 @@
-/** Drafts follow new records to the ids that the server has given them: in their keys, and in what they hold. */
+/**
+ * Drafts, and what is noted of counts and formulas, follow new records to the ids that the server has given them: in their keys, and
+ * in what they hold.
+ */
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
+import { COMPUTED_FIELDS } from "./sync-data/computed-fields.ts";
+import { COUNTED_FIELDS } from "./sync-data/counted-fields.ts";
+
+/** Where the cache holds any of it. */
+export const IS_ABOUT_RECORD = [DRAFT, COUNTED_FIELDS, COMPUTED_FIELDS]
+  .map((begin) => `key LIKE '${begin}%'`)
+  .join(" OR ");
 
 interface Renamed {
   localId: string;
@@ -21,5 +31,5 @@ export function renamedDrafts(inserted: readonly Renamed[], drafts: readonly str
 
 export function renamingInDrafts({ localId, serverId }: Renamed): string {
   const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
-  return `UPDATE ClientCache SET value = replace(value, ${from}, ${to}) WHERE key LIKE '${DRAFT}%'`;
+  return `UPDATE ClientCache SET value = replace(value, ${from}, ${to}) WHERE ${IS_ABOUT_RECORD}`;
 }

@@ -99,18 +99,21 @@ it("completes an order after its lines also where the technician insists on what
   expect(order).toMatchObject({ ZAVAZ__City__c: "Oslo", ZAVAZ__Order_Status__c: "Closed" });
 });
 
-it("adds up the visits that two devices have counted for the same order", async () => {
+it.each(["known", "new"])("adds up the visits that two devices have counted for a %s order", async (kind) => {
   const visits = new Visits();
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Count__c: 0 });
-  await duringSync(() => visits.count(device, KNOWN, KNOWN));
+  const ZAVAZ__Street__c = "Harbour 7";
+  const known = kind === "known" ? { Id: KNOWN } : { ZAVAZ__Company__c: CUSTOMER };
+  const id = await device.save(ORDER, { ...known, ZAVAZ__Street__c, ZAVAZ__Visit_Count__c: 0 });
+  await duringSync(() => visits.count(device, id, kind));
+  const read = () =>
+    technician.query(`SELECT Id, ZAVAZ__Visit_Count__c FROM ${ORDER} WHERE ZAVAZ__Street__c = '${ZAVAZ__Street__c}'`);
   const phone = await WorkingDevice.start(org, "phone");
-  await visits.count(phone, KNOWN, KNOWN);
+  await visits.count(phone, String((await read())[0]!["Id"]), kind);
   await phone.sync();
   phone.stop();
   await device.takeUp();
   await device.sync();
-  const [order] = await technician.query(`SELECT ZAVAZ__Visit_Count__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
-  expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Count__c: 2 }]);
+  expect([...(await read()), ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Count__c: 2 }]);
 });
 
 it("asks where the office types the same while a corrected change goes up: nobody has insisted on that", async () => {

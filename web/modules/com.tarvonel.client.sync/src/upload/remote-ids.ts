@@ -6,8 +6,8 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import {
+  IS_ABOUT_RECORD,
   renamedDrafts,
   renamingInDrafts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/renamed-drafts";
@@ -51,7 +51,7 @@ export async function lookAtDevice(read: Read): Promise<Device> {
     (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
   );
   const rows = await read<{ text: string }>({ query: values.join(" UNION ALL ") });
-  const query = `SELECT key, value AS text FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
+  const query = `SELECT key, value AS text FROM ClientCache WHERE ${IS_ABOUT_RECORD}`;
   const drafts = await read<{ key: string; text: string }>({ query });
   return {
     drafts: drafts.map(({ key }) => key),

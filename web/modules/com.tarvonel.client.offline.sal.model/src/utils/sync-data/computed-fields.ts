@@ -19,26 +19,27 @@ export interface ComputedFields {
   isEarlier?: boolean;
 }
 
-const KEY = "COMPUTED_FIELDS.";
+/** Begins the keys, which end with the record's id. */
+export const COMPUTED_FIELDS = "COMPUTED_FIELDS.";
 
 /** After each save. A page without formulas may have `changed` their fields: then these have been typed. */
 export async function noteComputedFields(
   { recordId, ...found }: Partial<ComputedFields>,
   changed?: readonly Change[],
 ): Promise<void> {
-  if (found.values) return void (await writeObjectToDBCache(KEY + recordId, { recordId, ...found }));
+  if (found.values) return void (await writeObjectToDBCache(COMPUTED_FIELDS + recordId, { recordId, ...found }));
   const stored = changed ? await readComputedFields().catch(() => []) : []; // nobody waits for this
   const known = stored.find((computed) => computed.recordId === recordId);
   const isTyped = ({ Id, newValues }: Change) => {
     const computed = (Id === recordId ? known?.values : known?.lines) ?? {};
     return !newValues || Object.keys(newValues).some((field) => field !== "Id" && field in computed);
   };
-  if (!known || changed?.some(isTyped)) await deleteFromDBCache(KEY + recordId);
-  else await writeObjectToDBCache(KEY + recordId, { ...known, isEarlier: true });
+  if (!known || changed?.some(isTyped)) await deleteFromDBCache(COMPUTED_FIELDS + recordId);
+  else await writeObjectToDBCache(COMPUTED_FIELDS + recordId, { ...known, isEarlier: true });
 }
 
 export async function readComputedFields(): Promise<ComputedFields[]> {
-  const query = `SELECT value FROM ClientCache WHERE key LIKE '${KEY}%'`;
+  const query = `SELECT value FROM ClientCache WHERE key LIKE '${COMPUTED_FIELDS}%'`;
   return (await execQuery<{ value: string }>({ query })).map(({ value }) => JSON.parse(value));
 }
 
@@ -52,10 +53,10 @@ export async function forgetSentFields(except: readonly string[]): Promise<void>
     .flatMap((log) => ["Id", "parent_id"].map((column) => `SELECT coalesce(${column}, '') FROM ${log}`))
     .join(" UNION ");
   const deleted = logs.map((log) => `SELECT 1 FROM ${log} WHERE operation = 'delete'`).join(" UNION ");
-  const recordId = `substr(key, ${KEY.length + 1})`;
+  const recordId = `substr(key, ${COMPUTED_FIELDS.length + 1})`;
   await execQuery({
     query: `DELETE FROM ClientCache
-      WHERE key LIKE '${KEY}%' AND ${recordId} NOT IN (${waiting}) AND ${recordId} NOT IN (${sqlLiteral(except)})
+      WHERE key LIKE '${COMPUTED_FIELDS}%' AND ${recordId} NOT IN (${waiting}) AND ${recordId} NOT IN (${sqlLiteral(except)})
         AND NOT EXISTS (${deleted})`,
   });
 }

@@ -11,7 +11,8 @@ import type { Change } from "./change.ts";
 /** By field the values that it has had here, one after the other. */
 export type Counts = Record<string, number[]>;
 
-const KEY = "COUNTED_FIELDS.";
+/** Begins the keys, which end with the record's id. */
+export const COUNTED_FIELDS = "COUNTED_FIELDS.";
 
 /** Where anything but a process has changed such a field in between, what was counted before says nothing any more. */
 export async function noteCounts({ Id, ...change }: Change, fields: readonly string[]): Promise<void> {
@@ -19,24 +20,24 @@ export async function noteCounts({ Id, ...change }: Change, fields: readonly str
   const counted = fields.filter((field) => field in oldValues && field in newValues);
   if (counted.length === 0) return;
   await forgetSentCounts();
-  const counts = (await readObjectFromDBCache<Counts>(KEY + Id)) ?? {};
+  const counts = (await readObjectFromDBCache<Counts>(COUNTED_FIELDS + Id)) ?? {};
   for (const field of counted) {
     const [from, to] = [Number(oldValues[field] || 0), Number(newValues[field] || 0)];
     const earlier = counts[field]?.at(-1) === from ? counts[field] : [from];
     counts[field] = [...earlier, to];
   }
-  await writeObjectToDBCache(KEY + Id, counts);
+  await writeObjectToDBCache(COUNTED_FIELDS + Id, counts);
 }
 
 export async function readCounts(recordIds: readonly string[]): Promise<Map<string, Counts>> {
   const found = await Promise.all(
-    recordIds.map(async (id) => [id, await readObjectFromDBCache<Counts>(KEY + id)] as const),
+    recordIds.map(async (id) => [id, await readObjectFromDBCache<Counts>(COUNTED_FIELDS + id)] as const),
   );
   return new Map(found.flatMap(([id, counts]) => (counts ? [[id, counts] as const] : [])));
 }
 
 /** Selects the ids of known records whose counts wait for upload. */
-export const WAITING_COUNTS = `SELECT log.Id FROM ClientSyncLog AS log JOIN ClientCache AS cache ON cache.key = '${KEY}' || log.Id
+export const WAITING_COUNTS = `SELECT log.Id FROM ClientSyncLog AS log JOIN ClientCache AS cache ON cache.key = '${COUNTED_FIELDS}' || log.Id
   WHERE operation = 'update' AND EXISTS (SELECT 1 FROM json_each(cache.value) AS count WHERE instr(new_values, count.key) > 0)`;
 
 /** By how much processes have changed a value; nothing where somebody may have typed it. */
@@ -51,13 +52,13 @@ export function countFrom(recordId: string, counts: Counts, values: Readonly<Rec
     const added = field in values ? values[field]! - earlier.at(-1)! : 0;
     return [field, earlier.map((value) => withoutNoise(value + added))] as const;
   });
-  return update("ClientCache", { value: JSON.stringify(Object.fromEntries(now)) }, { key: KEY + recordId });
+  return update("ClientCache", { value: JSON.stringify(Object.fromEntries(now)) }, { key: COUNTED_FIELDS + recordId });
 }
 
 async function forgetSentCounts(): Promise<void> {
   const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
   await execQuery({
     query: `DELETE FROM ClientCache
-      WHERE key LIKE '${KEY}%' AND substr(key, ${KEY.length + 1}) NOT IN (${logs.join(" UNION ")})`,
+      WHERE key LIKE '${COUNTED_FIELDS}%' AND substr(key, ${COUNTED_FIELDS.length + 1}) NOT IN (${logs.join(" UNION ")})`,
   });
 }
