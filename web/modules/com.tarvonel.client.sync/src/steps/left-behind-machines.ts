@@ -37,12 +37,12 @@ export class SyncLeftBehindMachines extends SyncEvent {
    * sync.
    */
   async #movedAmong(machines: string, names: string[], sent: string[]): Promise<string[]> {
-    const taken = this._getState("TAKEN_UPDATES") ?? {};
+    const copies = this._getState("AT_SERVER") ?? {};
     const made = new Set(Object.values(this._getState("MAP_REMOTE_IDS") ?? {}));
     const top = names[1]!;
     const rows = await this._getRecordsByIds<Machine>(machines, sent);
     return rows.flatMap((row) => {
-      const told = taken[row.Id] ?? {};
+      const told = copies[row.Id]?.sent ?? {};
       const isAsTold = !(top in told) || (told[top] ?? "") === (row[top] ?? "");
       return isAsTold && (made.has(row.Id) || names.some((name) => name in told)) ? row.Id : [];
     });

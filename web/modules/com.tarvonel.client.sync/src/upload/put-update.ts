@@ -120,8 +120,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
     const answer = this._serviceDataToObject(content) as Answer;
     const listed = [...this.#objects].flatMap((object) => idsIn(answer[object]));
-    const earlier = this._getState("TAKEN_UPDATES");
-    const answered = [...listed, ...disputedIn(answer.CONFLICT), ...Object.keys(earlier ?? {})];
+    const copies = this._getState("AT_SERVER") ?? {};
+    const takenBefore = sent.filter((id) => copies[id]?.sent === this.#sent.get(id)); // by an earlier page of the answer
+    const answered = [...listed, ...disputedIn(answer.CONFLICT), ...takenBefore];
     answer.ERROR = objectionsIn(content as ServerReply, answer.ERROR, { sent, answered });
     const disputed = new Set([answer.CONFLICT, answer.ERROR].flatMap(disputedIn));
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
@@ -138,7 +139,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
     await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);
-    this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
+    for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // those that were made meanwhile
     await this.#markAsSent(false);
     await this._handlePutUpdateErrors(answer);

@@ -3,6 +3,7 @@
  * of them has changed is put into what is there.
  */
 import { packageName } from "#lib/utils";
+import type { Field, MergedField, Version } from "../sync-data/merge.ts";
 import { isSameAnswer } from "./answers.ts";
 
 interface Reading {
@@ -19,32 +20,49 @@ export function readingsField(): string {
 }
 
 /**
- * Nothing where that can't be: the office has taken away what was measured, or somebody else has measured the same, and the
- * technician doesn't insist.
+ * Puts what was measured here into what others have measured, or laid out anew. Where both have measured the same, each text keeps
+ * its own. Nothing where the office has taken away what was measured.
  */
-export function withReadings(
-  theirs: unknown,
-  { before, after, isInsisting }: { before: unknown; after: unknown; isInsisting: boolean },
-): string | undefined {
+export function joinReadings({ versions, theirs }: Field): MergedField | undefined {
+  const joined: Version[] = [];
+  let isDisputed = false;
+  let latest = theirs; // what was typed during a sync goes on from there
   try {
-    const payload = JSON.parse(String(theirs)) as Payload;
-    const [there, known] = [readingsIn(payload), readingsIn(JSON.parse(String(before)))];
-    for (const [place, { defaultValue: typed }] of readingsIn(JSON.parse(String(after)))) {
-      const earlier = known.get(place)?.defaultValue;
-      if (isSameAnswer(typed, earlier)) continue;
-      const reading = there.get(place);
-      const isOpen = [typed, earlier].some((value) => isSameAnswer(reading?.defaultValue, value));
-      if (!reading || !(isOpen || isInsisting)) return undefined;
-      reading.defaultValue = typed;
+    for (const { base, mine } of versions) {
+      const [known, there] = [readingsIn(base), readingsIn(latest)];
+      const earlier = (place: string) => known.get(place)?.defaultValue;
+      const own = [...readingsIn(mine)]
+        .map(([place, { defaultValue }]) => [place, defaultValue] as const)
+        .filter(([place, value]) => !isSameAnswer(value, earlier(place)));
+      if (own.some(([place]) => !there.has(place))) return undefined;
+      const contested = own.filter(([place, value]) => {
+        return ![value, earlier(place)].some((each) => isSameAnswer(there.get(place)!.defaultValue, each));
+      });
+      isDisputed ||= contested.length > 0;
+      const before = contested.map(([place]) => [place, earlier(place)] as const);
+      joined.push({ base: withReadings(latest, before), mine: withReadings(latest, own) });
+      latest = joined.at(-1)!.mine;
     }
-    return JSON.stringify(payload);
   } catch {
     return undefined; // what can't be read
   }
+  return { versions: joined, isDisputed };
+}
+
+function withReadings(text: unknown, values: readonly (readonly [place: string, value: unknown])[]): unknown {
+  if (values.length === 0) return text;
+  const payload = JSON.parse(String(text)) as Payload;
+  const readings = placesIn(payload);
+  for (const [place, value] of values) readings.get(place)!.defaultValue = value;
+  return JSON.stringify(payload);
+}
+
+function readingsIn(text: unknown): Map<string, Reading> {
+  return placesIn(JSON.parse(String(text)));
 }
 
 /** Several may have the same name, also in one section. */
-function readingsIn({ fields }: Payload): Map<string, Reading> {
+function placesIn({ fields }: Payload): Map<string, Reading> {
   const readings = new Map<string, Reading>();
   for (const { title, technicalAttributes } of fields) {
     for (const reading of technicalAttributes ?? []) {
