@@ -1,4 +1,3 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
@@ -11,9 +10,14 @@ import {
   type Counts,
   readCounts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
-import { isSame, type Kind, merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import {
+  type Edit,
+  isSame,
+  type Kind,
+  merge,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRecord } from "./described-records.ts";
-import { asking, rewriteEdits, writing } from "./merged-edits.ts";
+import { mergeEdits } from "./merged-edits.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
@@ -23,7 +27,7 @@ export interface ServerCopy {
   held?: SyncRecord;
   /** The changed values that it has taken. */
   sent?: SyncRecord;
-  /** What it has made of them: the record as it came back first, and nothing where somebody had gone on with it by then. */
+  /** What it has made of them, as the record came back first: after that somebody may have gone on with it. */
   answer?: SyncRecord;
   /** Others have changed what formulas fill here. */
   isComputedElsewhere?: boolean;
@@ -63,36 +67,31 @@ export class StepServerChanges extends StepRecordDownloads {
   /** Others may have changed these records: merges that with what waits for upload, and asks where it doesn't go together. */
   async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
-    const edited = await this.#editedAmong(records);
-    if (edited.length === 0) return;
-    const conflicts = await this._getSyncConflicts();
-    const computed = await readComputedFields();
-    const counts = await readCounts(edited.map(({ Id }) => String(Id)));
-    await rewriteEdits(edited, (edits, record) => {
-      const Id = String(record["Id"]);
-      const own = counts.get(Id);
-      const kinds = kindsIn(record, computed, own);
-      const merged = merge(edits, record, { kinds, counts: own, answer: answers.get(record) });
-      const written = writing(Id, edits, merged.edits, own);
-      if (conflicts[Id]?.error_type === "conflict") return written; // they are being asked already, or have decided
-      if (merged.disputed.length === 0) {
-        if (merged.isComputedElsewhere) this._noteAtServer(Id, { isComputedElsewhere: true });
-        return written;
-      }
-      this.__logger.warning(`Somebody else has changed ${merged.disputed} of ${Id}, too`);
-      return [...asking(Id), ...written];
-    });
+    const [computed, counts] = await Promise.all([readComputedFields(), readCounts()]);
+    const mergeRecord = (edits: Edit[], record: SyncRecord) => {
+      const id = String(record["Id"]);
+      const own = counts.get(id);
+      const merged = merge(edits, record, {
+        kinds: kindsIn(record, computed, own),
+        counts: own,
+        answer: answers.get(record),
+      });
+      if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
+      else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
+      return merged;
+    };
+    await mergeEdits(records, mergeRecord, counts);
   }
 
   /**
    * The server has these values from the technician: edits that wait for upload go on from there. In whole records it has nothing
    * where they say nothing.
    */
-  async _beginEditsAt(this: SyncEvent, records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
-    await rewriteEdits(await this.#editedAmong(records), (edits, record) => {
+  async _beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
+    await mergeEdits(records, (edits, record) => {
       const empty = Object.fromEntries(edits.flatMap(({ base }) => Object.keys(base).map((field) => [field, ""])));
       const answer = isWhole ? { ...empty, ...record } : record;
-      return writing(String(record["Id"]), edits, merge(edits, answer, { answer }).edits);
+      return merge(edits, answer, { answer });
     });
   }
 
@@ -102,40 +101,21 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   /**
-   * What the server has made of the values that it has taken: without blanks at the end, rounded, or as the office's rules want it.
-   * That is nobody else's change, not even on a page that is open. Of some records only lines have gone up.
+   * What the server has made of a change: without blanks at the end, rounded, or with other fields that the office's rules fill.
+   * That is nobody else's change, not even on a page that is open. What was there before may be somebody else's.
    */
   #answerIn(this: SyncEvent, record: SyncRecord): FieldValues {
     const id = String(record["Id"]);
     const { held, sent, answer } = this._getState("AT_SERVER")?.[id] ?? {};
-    if (!held && !sent) return {};
-    const first = answer ?? (record["LastModifiedById"] === this._getUserId() ? record : {});
-    if (!answer) {
-      this._noteAtServer(id, { answer: first });
-      noteOwnForm({ ...answerTo(sent, first, held), Id: id });
-    }
-    return Object.fromEntries(
-      Object.keys(sent ?? {}).flatMap((field) => (field in first ? [[field, first[field]]] : [])),
-    );
+    if (answer || !(held || sent)) return answer ?? {};
+    const isSent = (field: string) => sent && field in sent && !(held && isSame(sent[field], held[field]));
+    const isAnswer = (field: string) => isSent(field) || (held && !isSame(held[field], record[field]));
+    const isOwn = record["LastModifiedById"] === this._getUserId(); // else somebody has gone on with it already
+    const first = Object.fromEntries(Object.entries(record).filter(([field]) => isOwn && isAnswer(field)));
+    this._noteAtServer(id, { answer: first });
+    noteOwnForm({ ...first, Id: id });
+    return first;
   }
-
-  /** Those of which changes of single fields wait for upload. */
-  async #editedAmong(this: SyncEvent, records: readonly SyncRecord[]): Promise<SyncRecord[]> {
-    if (records.length === 0) return [];
-    const where = `WHERE new_values <> '' AND Id IN (${sqlLiteral(records.map(({ Id }) => String(Id)))})`;
-    const query = `SELECT Id FROM ClientSyncLog ${where} UNION SELECT Id FROM ClientSuccSyncLog ${where}`;
-    const edited = new Set((await this._initSQLServiceRequest({ query, isVital: true })).map(({ Id }) => Id));
-    return records.filter(({ Id }) => edited.has(String(Id)));
-  }
-}
-
-/** The office's rules may fill other fields in answer to a save. What stood there before may be somebody else's. */
-function answerTo(sent: SyncRecord = {}, record: SyncRecord, held: SyncRecord = {}): SyncRecord {
-  const isAnswer = ([field, value]: [string, unknown]) =>
-    !(field in held) ||
-    !isSame(held[field], value) ||
-    (field in sent && String(sent[field] ?? "") !== String(held[field] ?? ""));
-  return Object.fromEntries(Object.entries(record).filter(isAnswer));
 }
 
 function kindsIn(record: SyncRecord, computed: readonly ComputedFields[], counts: Counts = {}): Record<string, Kind> {

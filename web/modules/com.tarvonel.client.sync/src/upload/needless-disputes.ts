@@ -19,7 +19,7 @@ export async function lookAgain(
   sent: ReadonlyMap<string, SyncRecord>,
 ): Promise<{ id: string; hasNews: boolean }[]> {
   const computed = disputed.length > 0 ? await readComputedFields() : [];
-  const counted = await readCounts(disputed);
+  const counted = await readCounts();
   const ofChecklists = [answersField(), ...notesInChecklists()];
   const hasAnswers = (id: string) => ofChecklists.some((field) => field in (sent.get(id) ?? {}));
   const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);

@@ -6,7 +6,6 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { beginEditAt } from "../syncevent/merged-edits.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./forget-records.ts";
@@ -62,9 +61,12 @@ export class SuccessiveUpdates extends SyncDataEvent {
     const deletes = changes.filter(({ operation }) => operation === "delete");
     const inserts = changes.filter(({ Id, operation }) => operation === "insert" && isLocalId(Id));
     const updates = changes.filter((change) => !deletes.includes(change) && !inserts.includes(change));
-    const continued = rows.flatMap(({ Id, new_values }) =>
-      new_values ? beginEditAt("ClientSuccSyncLog", Id, KLOR.toObject(new_values)) : [],
-    );
+    // what has been typed since goes on from there
+    const continued = rows.flatMap(({ Id, new_values }) => {
+      if (!new_values) return [];
+      return `UPDATE ClientSuccSyncLog SET old_values = json_patch(old_values, ${sqlLiteral(new_values)})
+        WHERE Id = ${sqlLiteral(Id)} AND old_values <> ''`;
+    });
     const isWritten = await succeeds(
       SyncData.writeSyncRecords({
         insertRecords: inserts,

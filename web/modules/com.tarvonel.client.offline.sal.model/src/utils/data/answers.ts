@@ -5,7 +5,7 @@
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "../statements.ts";
-import type { Field, MergedField } from "../sync-data/merge.ts";
+import type { Parts } from "../sync-data/merge.ts";
 import { storedPart } from "./column-values.ts";
 
 export type Answers = Record<string, unknown>;
@@ -44,23 +44,12 @@ export function changedAnswers(earlier: unknown, later: unknown): Answers {
   );
 }
 
-/** Puts what others have answered to what was answered here. Of questions that both have answered, each text keeps its own. */
-export function joinAnswers({ versions, theirs, held }: Field): MergedField {
-  const known = held.map(answersIn);
-  const own: Answers = Object.assign({}, ...versions.map(({ base, mine }) => changedAnswers(base, mine)));
-  const news = Object.entries(answersIn(theirs)).filter(
-    ([question, answer]) => !known.some((answers) => isSameAnswer(answers[question], answer)),
-  );
-  const others = news.filter(([question]) => !(question in own));
-  const isDisputed = others.length < news.length;
-  const withOthers = (text: unknown) =>
-    others.length > 0 ? JSON.stringify({ ...answersIn(text), ...Object.fromEntries(others) }) : text;
-  const joined = versions.map(({ base, mine }) => ({
-    base: isDisputed ? withOthers(base) : theirs,
-    mine: withOthers(mine),
-  }));
-  return { versions: joined, isDisputed };
-}
+/** What was left alone may be missing elsewhere: there nobody has taken it away. */
+export const ANSWERS: Parts = {
+  read: (text) => new Map(Object.entries(answersIn(text))),
+  write: (text, answers, own) =>
+    JSON.stringify({ ...answersIn(own), ...answersIn(text), ...Object.fromEntries(answers) }),
+};
 
 /** What somebody has answered to questions that the office no longer asks. */
 export function lostAnswers(answers: Answers, asked: readonly string[]): string[] {

@@ -3,7 +3,7 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import { isFollowingTime } from "../../dpxeventdeliveryoperations/event-fields.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "../sync-data/change.ts";
-import { CHANGED } from "../sync-data/notices.ts";
+import { asking } from "../sync-data/conflicts.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import { comparable } from "./compare-rows.ts";
 
@@ -37,11 +37,7 @@ export function noteDispute(overwriting: Overwriting): string[] {
   // a checklist takes the answers of both
   if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
     return [];
-  const conflict = [overwriting.Id, "update", "conflict", CHANGED, ""];
-  return [
-    `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
-      SELECT ${sqlLiteral(conflict)} ${disputed(overwriting)}`,
-  ];
+  return [asking(overwriting.Id, disputed(overwriting))];
 }
 
 /** Finds the record where it is in dispute by now, and nobody has been asked about it yet. */

@@ -6,7 +6,7 @@ import { withoutNoise } from "#lib/utils";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
 import { update } from "../statements.ts";
-import type { Change } from "./change.ts";
+import type { Change, FieldValues } from "./change.ts";
 
 /** By field the values that it has had here, one after the other. */
 export type Counts = Record<string, number[]>;
@@ -28,11 +28,11 @@ export async function noteCounts({ Id, ...change }: Change, fields: readonly str
   await writeObjectToDBCache(KEY + Id, counts);
 }
 
-export async function readCounts(recordIds: readonly string[]): Promise<Map<string, Counts>> {
-  const found = await Promise.all(
-    recordIds.map(async (id) => [id, await readObjectFromDBCache<Counts>(KEY + id)] as const),
-  );
-  return new Map(found.flatMap(([id, counts]) => (counts ? [[id, counts] as const] : [])));
+/** By record. */
+export async function readCounts(): Promise<Map<string, Counts>> {
+  const query = `SELECT key, value FROM ClientCache WHERE key LIKE '${KEY}%'`;
+  const rows = await execQuery<{ key: string; value: string }>({ query });
+  return new Map(rows.map(({ key, value }) => [key.slice(KEY.length), JSON.parse(value)]));
 }
 
 /** Selects the ids of known records whose counts wait for upload. */
@@ -46,9 +46,9 @@ export function countedBetween(values: readonly number[] = [], from: unknown, to
 }
 
 /** Once the server has another value, each count goes on from there. */
-export function countFrom(recordId: string, counts: Counts, values: Readonly<Record<string, number>>): string {
+export function countFrom(recordId: string, counts: Counts, values: FieldValues): string {
   const now = Object.entries(counts).map(([field, earlier]) => {
-    const added = field in values ? values[field]! - earlier.at(-1)! : 0;
+    const added = field in values ? Number(values[field]) - earlier.at(-1)! : 0;
     return [field, earlier.map((value) => withoutNoise(value + added))] as const;
   });
   return update("ClientCache", { value: JSON.stringify(Object.fromEntries(now)) }, { key: KEY + recordId });

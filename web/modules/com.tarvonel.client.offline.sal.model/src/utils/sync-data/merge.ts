@@ -14,9 +14,9 @@
  * 7. What the server refuses stays here with its reason, until the technician corrects it, has it sent again, or gives it up.
  */
 import { withoutNoise } from "#lib/utils";
-import { joinAnswers } from "../data/answers.ts";
+import { ANSWERS, isSameAnswer } from "../data/answers.ts";
 import { comparable, wordsIn } from "../data/compare-rows.ts";
-import { joinReadings } from "../data/readings.ts";
+import { READINGS } from "../data/readings.ts";
 import type { FieldValues } from "./change.ts";
 import { type Counts, countedBetween } from "./counted-fields.ts";
 
@@ -52,22 +52,20 @@ export interface Merged {
 }
 
 /** One field, as the technician's edits have it and as the server has it now. */
-export interface Field {
-  versions: readonly Version[];
+interface Field {
+  versions: Version[];
   theirs: unknown;
-  /** Values that are no news: the device has had them before its eyes, or has sent them. */
-  held: readonly unknown[];
   /** What processes have made of it one after the other. */
   counts?: number[];
 }
 
-export interface Version {
+interface Version {
   base: unknown;
   mine: unknown;
   isOnItsWay?: boolean;
 }
 
-export interface MergedField {
+interface MergedField {
   versions: Version[];
   isDisputed?: boolean;
   isComputedElsewhere?: boolean;
@@ -75,8 +73,8 @@ export interface MergedField {
 
 /** What becomes of a field in which the server has something new; nothing where that doesn't go together with what is here. */
 const JOINS: Record<Kind, (field: Field) => MergedField | undefined> = {
-  answered: joinAnswers,
-  measured: joinReadings,
+  answered: (field) => joinParts(field, ANSWERS),
+  measured: (field) => joinParts(field, READINGS),
   counted: joinCounts,
   noted: beginAtTheirs,
   computed: (field) => ({ ...beginAtTheirs(field), isComputedElsewhere: true }),
@@ -87,41 +85,33 @@ export function merge(given: readonly Edit[], theirs: FieldValues, circumstances
   const { kinds = {}, counts = {}, answer = {}, sent = [] } = circumstances;
   const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
   const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
+  const arrived = [...sent, ...given.flatMap(({ mine, isOnItsWay }) => (isOnItsWay ? [mine] : []))];
   for (const name of new Set(edits.flatMap(({ base }) => Object.keys(base)))) {
     if (name === "Id" || !(name in theirs)) continue;
+    const isTheirs = (values: FieldValues) => name in values && isSame(values[name], theirs[name]);
+    const isKnown =
+      [answer, ...given.flatMap(({ base, mine }) => [base, mine])].some(isTheirs) ||
+      arrived.some((values) => isFormOf(values[name], theirs[name]));
     const touching = edits.filter(({ base }) => name in base);
     const versions = touching.map(({ base, mine, isOnItsWay }) => {
       return { base: base[name], mine: name in mine ? mine[name] : base[name], isOnItsWay };
     });
-    const arrived = [
-      ...versions.filter((version) => version.isOnItsWay).map(({ mine }) => mine),
-      ...valuesOf(name, sent),
-    ];
-    const held = [...versions.flatMap(({ base, mine }) => [base, mine]), ...valuesOf(name, [answer])];
-    if (arrived.some((value) => isFormOf(value, theirs[name]))) held.push(theirs[name]);
-
-    const field = { versions, theirs: theirs[name], held, counts: counts[name] };
-    const isChanged = touching.some(({ mine }) => name in mine);
-    const outcome = isChanged ? mergeField(field, kinds[name]) : beginAtTheirs(field);
-    for (const [index, { base, mine }] of outcome.versions.entries()) {
+    const isNews = !isKnown && touching.some(({ mine }) => name in mine);
+    const field = mergeField({ versions, theirs: theirs[name], counts: counts[name] }, isNews, kinds[name]);
+    for (const [index, { base, mine }] of field.versions.entries()) {
       touching[index]!.base[name] = base ?? "";
       if (name in touching[index]!.mine) touching[index]!.mine[name] = mine;
     }
-    if (outcome.isDisputed) merged.disputed.push(name);
-    if (outcome.isComputedElsewhere) merged.isComputedElsewhere = true;
+    if (field.isDisputed) merged.disputed.push(name);
+    if (field.isComputedElsewhere) merged.isComputedElsewhere = true;
   }
   return merged;
 }
 
-function valuesOf(name: string, records: readonly FieldValues[]): unknown[] {
-  return records.filter((record) => name in record).map((record) => record[name]);
-}
-
-function mergeField(field: Field, kind?: Kind): MergedField {
-  const isNews = !field.held.some((value) => isSame(value, field.theirs));
+function mergeField(field: Field, isNews: boolean, kind?: Kind): MergedField {
   // two who have counted one visit each have the same number
   const joined = kind && (isNews || kind === "counted") ? JOINS[kind](field) : undefined;
-  return joined ?? (isNews ? { versions: [...field.versions], isDisputed: true } : beginAtTheirs(field));
+  return joined ?? (isNews ? { versions: field.versions, isDisputed: true } : beginAtTheirs(field));
 }
 
 /** What the technician wants stays, on top of what the server has. */
@@ -129,6 +119,36 @@ function beginAtTheirs({ versions, theirs }: Field): MergedField {
   return {
     versions: versions.map((version) => (isSame(version.base, theirs) ? version : { ...version, base: theirs })),
   };
+}
+
+/** Values that are stored as one text, such as the answers of a checklist. */
+export interface Parts {
+  read(text: unknown): Map<string, unknown>;
+  /** Puts some of them into a text. `own` is the one that they come from. */
+  write(text: unknown, parts: readonly (readonly [name: string, value: unknown])[], own: unknown): string;
+}
+
+/** Each part counts by itself, as fields do. What was typed during a sync goes on from what was sent. */
+function joinParts({ versions, theirs }: Field, { read, write }: Parts): MergedField | undefined {
+  let latest = theirs;
+  let isDisputed = false;
+  try {
+    const joined = versions.map(({ base, mine }) => {
+      const [before, there] = [read(base), read(latest)];
+      const own = [...read(mine)].filter(([name, value]) => !isSameAnswer(value, before.get(name)));
+      const contested = own.filter(([name, value]) => {
+        return ![value, before.get(name)].some((each) => isSameAnswer(there.get(name), each));
+      });
+      if (contested.length > 0) isDisputed = true;
+      const begun = contested.map(([name]) => [name, before.get(name)] as const);
+      const version = { base: isDisputed ? write(latest, begun, base) : latest, mine: write(latest, own, mine) };
+      latest = version.mine;
+      return version;
+    });
+    return { versions: joined, isDisputed };
+  } catch {
+    return undefined; // one of the texts can't be read, or has no place for it
+  }
 }
 
 /** What processes have counted here comes on top of what others have counted. What is on its way may be among that. */
