@@ -47,11 +47,11 @@ export async function findUndisputedVersions(
       const query = `SELECT ${["Id", "LastModifiedDate", ...fields]} FROM ${objectName} WHERE ${condition}`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
         const { before, record } = changes.find(({ Id }) => Id === version.Id)!;
-        const sentBefore = toStoredValues(
+        const gone = toStoredValues(
           objectName,
           sent.filter(({ Id }) => Id === version.Id),
-        );
-        const { disputed } = merge([{ base: before!, mine: record }], version, { sent: sentBefore });
+        ).map((mine) => ({ base: {}, mine, isOnItsWay: true }));
+        const { disputed } = merge([...gone, { base: before!, mine: record }], version);
         if (disputed.length === 0) versions.set(version.Id, version);
       }
     }

@@ -64,23 +64,23 @@ export class StepServerChanges extends StepRecordDownloads {
     return received;
   }
 
-  /** Others may have changed these records: merges that with what waits for upload, and asks where it doesn't go together. */
-  async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
+  /**
+   * Others may have changed these records: merges that with what waits for upload, and asks where it doesn't go together. Answers the
+   * ids of edited ones of which the server had something new.
+   */
+  async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<string[]> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
     const [computed, counts] = await Promise.all([readComputedFields(), readCounts()]);
     const mergeRecord = (edits: Edit[], record: SyncRecord) => {
       const id = String(record["Id"]);
       const own = counts.get(id);
-      const merged = merge(edits, record, {
-        kinds: kindsIn(record, computed, own),
-        counts: own,
-        answer: answers.get(record),
-      });
+      const gone = { base: {}, mine: answers.get(record)! };
+      const merged = merge([...edits, gone], record, { kinds: kindsIn(record, computed, own), counts: own });
       if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;
     };
-    await mergeEdits(records, mergeRecord, counts);
+    return mergeEdits(records, mergeRecord, counts);
   }
 
   /**
@@ -90,8 +90,8 @@ export class StepServerChanges extends StepRecordDownloads {
   async _beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
     await mergeEdits(records, (edits, record) => {
       const empty = Object.fromEntries(edits.flatMap(({ base }) => Object.keys(base).map((field) => [field, ""])));
-      const answer = isWhole ? { ...empty, ...record } : record;
-      return merge(edits, answer, { answer });
+      const mine = isWhole ? { ...empty, ...record } : record;
+      return merge([...edits, { base: {}, mine }], mine);
     });
   }
 

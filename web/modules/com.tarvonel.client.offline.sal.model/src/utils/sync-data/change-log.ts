@@ -56,7 +56,7 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
 /** For a sync step that makes something else of what waits: no save is written down between reading and writing. */
 export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange[]) => string[]): Promise<void> {
   return inTurn(async () => {
-    const statements = rewrite((await readRows(recordIds)).map(parseSyncRecord));
+    const statements = recordIds.length > 0 ? rewrite((await readRows(recordIds)).map(parseSyncRecord)) : [];
     if (statements.length > 0) await runAsOne(statements);
   });
 }

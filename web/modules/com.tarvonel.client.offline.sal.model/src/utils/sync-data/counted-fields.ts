@@ -3,10 +3,10 @@
  * that is nothing to decide about, and no count may get lost.
  */
 import { withoutNoise } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
-import { update } from "../statements.ts";
-import type { Change, FieldValues } from "./change.ts";
+import type { Change } from "./change.ts";
 
 /** By field the values that it has had here, one after the other. */
 export type Counts = Record<string, number[]>;
@@ -45,13 +45,11 @@ export function countedBetween(values: readonly number[] = [], from: unknown, to
   return first >= 0 && first < last ? values[last]! - values[first]! : undefined;
 }
 
-/** Once the server has another value, each count goes on from there. */
-export function countFrom(recordId: string, counts: Counts, values: FieldValues): string {
-  const now = Object.entries(counts).map(([field, earlier]) => {
-    const added = field in values ? Number(values[field]) - earlier.at(-1)! : 0;
-    return [field, earlier.map((value) => withoutNoise(value + added))] as const;
-  });
-  return update("ClientCache", { value: JSON.stringify(Object.fromEntries(now)) }, { key: KEY + recordId });
+/** Once the server has another value, the count goes on from there. */
+export function countFrom(recordId: string, field: string, earlier: readonly number[], now: number): string {
+  const values = earlier.map((value) => withoutNoise(value + now - earlier.at(-1)!));
+  return `UPDATE ClientCache SET value = json_set(value, ${sqlLiteral(`$."${field}"`)}, json('${JSON.stringify(values)}'))
+    WHERE key = ${sqlLiteral(KEY + recordId)}`;
 }
 
 async function forgetSentCounts(): Promise<void> {

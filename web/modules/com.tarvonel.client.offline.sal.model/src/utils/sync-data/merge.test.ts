@@ -70,7 +70,7 @@ it.each<Example>([
     when: "the answer got lost, and the server has it in a form of its own",
     edits: [city("", "Use the gate ", true), city("Use the gate ", "Ring")],
     theirs: { city: "Use the gate" },
-    merged: [city("Use the gate", "Use the gate ", true), city("Use the gate", "Ring")],
+    merged: [city("Use the gate", "Use the gate ", true), city("Use the gate ", "Ring")],
   },
   {
     when: "the answer got lost, and others have changed a number since",
@@ -81,10 +81,9 @@ it.each<Example>([
   },
   {
     when: "the office's rules have made something else of what was sent",
-    edits: [city("Oslo", "Moss")],
+    edits: [city("Oslo", "Moss"), edit({}, { city: "OSLO 1" })],
     theirs: { city: "OSLO 1" },
-    circumstances: { answer: { city: "OSLO 1" } },
-    merged: [city("OSLO 1", "Moss")],
+    merged: [city("OSLO 1", "Moss"), edit({}, { city: "OSLO 1" })],
   },
   {
     when: "two have counted one visit each",
@@ -98,7 +97,7 @@ it.each<Example>([
     edits: [city(1, 2), city(2, 3)],
     theirs: { city: 3 },
     circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2, 3] } },
-    merged: [city(3, 4), city(3, 5)],
+    merged: [city(3, 4), city(4, 5)],
   },
   {
     when: "a counted visit may be among what the server has",

@@ -20,9 +20,12 @@ import { READINGS } from "../data/readings.ts";
 import type { FieldValues } from "./change.ts";
 import { type Counts, countedBetween } from "./counted-fields.ts";
 
-/** What the technician has changed of a record: what is to be sent, or what was typed after that. */
+/**
+ * What the technician has changed of a record. There may be several: what has gone up, what is on its way or waits, and what was
+ * typed after that.
+ */
 export interface Edit {
-  /** What the server last held of the touched fields. */
+  /** What the server last held of the touched fields; nothing of what has gone up, which only tells what is no news there. */
   base: FieldValues;
   /** What the technician wants there. */
   mine: FieldValues;
@@ -36,10 +39,6 @@ export type Kind = "answered" | "measured" | "counted" | "noted" | "computed";
 export interface Circumstances {
   kinds?: Readonly<Record<string, Kind>>;
   counts?: Counts;
-  /** What has been sent of the record before, as far as the server may have it. */
-  sent?: readonly FieldValues[];
-  /** What the server has made of it: rounded, or as the office's rules want it. */
-  answer?: FieldValues;
 }
 
 export interface Merged {
@@ -51,74 +50,79 @@ export interface Merged {
   isComputedElsewhere: boolean;
 }
 
-/** One field, as the technician's edits have it and as the server has it now. */
-interface Field {
-  versions: Version[];
-  theirs: unknown;
-  /** What processes have made of it one after the other. */
-  counts?: number[];
-}
-
-interface Version {
+/** A value as one edit has found it, and what the technician has made of it. */
+interface Change {
   base: unknown;
   mine: unknown;
   isOnItsWay?: boolean;
 }
 
-interface MergedField {
-  versions: Version[];
+/** `base` is only given where it isn't theirs. */
+interface Joined {
+  base?: unknown;
+  mine: unknown;
   isDisputed?: boolean;
-  isComputedElsewhere?: boolean;
 }
 
-/** What becomes of a field in which the server has something new; nothing where that doesn't go together with what is here. */
-const JOINS: Record<Kind, (field: Field) => MergedField | undefined> = {
-  answered: (field) => joinParts(field, ANSWERS),
-  measured: (field) => joinParts(field, READINGS),
-  counted: joinCounts,
-  noted: beginAtTheirs,
-  computed: (field) => ({ ...beginAtTheirs(field), isComputedElsewhere: true }),
+/** Puts the technician's change on top of another value; nothing where they don't go together. */
+type Join = (change: Change, theirs: unknown, counts?: number[]) => Joined | undefined;
+
+const keepMine: Join = ({ mine }) => ({ mine });
+
+const JOINS: Record<Kind, Join> = {
+  answered: joiningParts(ANSWERS),
+  measured: joiningParts(READINGS),
+  counted: ({ base, mine, isOnItsWay }, theirs, counts) => {
+    const added = countedBetween(counts, base, mine);
+    if (added === undefined || isOnItsWay) return undefined; // what is on its way may be among theirs
+    return { mine: withoutNoise(Number(theirs || 0) + added) };
+  },
+  noted: keepMine,
+  computed: keepMine,
 };
 
 /** `theirs` are the values that the server has now; where it says nothing of a field, that stays as it is. */
 export function merge(given: readonly Edit[], theirs: FieldValues, circumstances: Circumstances = {}): Merged {
-  const { kinds = {}, counts = {}, answer = {}, sent = [] } = circumstances;
+  const { kinds = {}, counts = {} } = circumstances;
   const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
   const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
-  const arrived = [...sent, ...given.flatMap(({ mine, isOnItsWay }) => (isOnItsWay ? [mine] : []))];
-  for (const name of new Set(edits.flatMap(({ base }) => Object.keys(base)))) {
+  const known = given.flatMap(({ base, mine }) => [base, mine]);
+  const arrived = given.filter(({ isOnItsWay }) => isOnItsWay).map(({ mine }) => mine);
+  for (const name of new Set(given.flatMap(({ base }) => Object.keys(base)))) {
     if (name === "Id" || !(name in theirs)) continue;
-    const isTheirs = (values: FieldValues) => name in values && isSame(values[name], theirs[name]);
-    const isKnown =
-      [answer, ...given.flatMap(({ base, mine }) => [base, mine])].some(isTheirs) ||
-      arrived.some((values) => isFormOf(values[name], theirs[name]));
+    const [value, kind] = [theirs[name], kinds[name]];
     const touching = edits.filter(({ base }) => name in base);
-    const versions = touching.map(({ base, mine, isOnItsWay }) => {
-      return { base: base[name], mine: name in mine ? mine[name] : base[name], isOnItsWay };
-    });
-    const isNews = !isKnown && touching.some(({ mine }) => name in mine);
-    const field = mergeField({ versions, theirs: theirs[name], counts: counts[name] }, isNews, kinds[name]);
-    for (const [index, { base, mine }] of field.versions.entries()) {
-      touching[index]!.base[name] = base ?? "";
-      if (name in touching[index]!.mine) touching[index]!.mine[name] = mine;
+    const isNews =
+      touching.some(({ mine }) => name in mine) &&
+      !known.some((values) => name in values && isSame(values[name], value)) &&
+      !arrived.some((values) => isFormOf(values[name], value));
+    // two who have counted one visit each have the same number
+    const canJoin = isNews || (kind === "counted" && !isSame(touching[0]!.base[name], value));
+    const joined = kind && canJoin ? onTop(touching, name, value, JOINS[kind], counts[name]) : undefined;
+    const outcomes = joined ?? (isNews ? undefined : onTop(touching, name, value, keepMine));
+    if (!outcomes || outcomes.some(({ isDisputed }) => isDisputed)) merged.disputed.push(name);
+    if (isNews && kind === "computed") merged.isComputedElsewhere = true;
+    for (const [index, { base, mine }] of outcomes?.entries() ?? []) {
+      const edit = touching[index]!;
+      if (!isSame(edit.base[name], base)) edit.base[name] = base ?? "";
+      if (name in edit.mine) edit.mine[name] = mine;
     }
-    if (field.isDisputed) merged.disputed.push(name);
-    if (field.isComputedElsewhere) merged.isComputedElsewhere = true;
   }
   return merged;
 }
 
-function mergeField(field: Field, isNews: boolean, kind?: Kind): MergedField {
-  // two who have counted one visit each have the same number
-  const joined = kind && (isNews || kind === "counted") ? JOINS[kind](field) : undefined;
-  return joined ?? (isNews ? { versions: field.versions, isDisputed: true } : beginAtTheirs(field));
-}
-
-/** What the technician wants stays, on top of what the server has. */
-function beginAtTheirs({ versions, theirs }: Field): MergedField {
-  return {
-    versions: versions.map((version) => (isSame(version.base, theirs) ? version : { ...version, base: theirs })),
-  };
+/** What was typed during a sync goes on from what was there before. */
+function onTop(edits: Edit[], name: string, theirs: unknown, join: Join, counts?: number[]): Joined[] | undefined {
+  const joined: Joined[] = [];
+  let latest = theirs;
+  for (const { base, mine, isOnItsWay } of edits) {
+    const change = { base: base[name], mine: mine[name], isOnItsWay };
+    const outcome = name in mine ? join(change, latest, counts) : { mine: latest };
+    if (!outcome) return undefined;
+    joined.push({ base: latest, ...outcome });
+    latest = outcome.mine;
+  }
+  return joined;
 }
 
 /** Values that are stored as one text, such as the answers of a checklist. */
@@ -128,36 +132,23 @@ export interface Parts {
   write(text: unknown, parts: readonly (readonly [name: string, value: unknown])[], own: unknown): string;
 }
 
-/** Each part counts by itself, as fields do. What was typed during a sync goes on from what was sent. */
-function joinParts({ versions, theirs }: Field, { read, write }: Parts): MergedField | undefined {
-  let latest = theirs;
-  let isDisputed = false;
-  try {
-    const joined = versions.map(({ base, mine }) => {
-      const [before, there] = [read(base), read(latest)];
+/** Each part counts by itself, as fields do. */
+function joiningParts({ read, write }: Parts): Join {
+  return ({ base, mine }, theirs) => {
+    try {
+      const [before, there] = [read(base), read(theirs)];
       const own = [...read(mine)].filter(([name, value]) => !isSameAnswer(value, before.get(name)));
       const contested = own.filter(([name, value]) => {
         return ![value, before.get(name)].some((each) => isSameAnswer(there.get(name), each));
       });
-      if (contested.length > 0) isDisputed = true;
+      const joined = { mine: write(theirs, own, mine) };
+      if (contested.length === 0) return joined;
       const begun = contested.map(([name]) => [name, before.get(name)] as const);
-      const version = { base: isDisputed ? write(latest, begun, base) : latest, mine: write(latest, own, mine) };
-      latest = version.mine;
-      return version;
-    });
-    return { versions: joined, isDisputed };
-  } catch {
-    return undefined; // one of the texts can't be read, or has no place for it
-  }
-}
-
-/** What processes have counted here comes on top of what others have counted. What is on its way may be among that. */
-function joinCounts({ versions, theirs, counts }: Field): MergedField | undefined {
-  const from = versions[0]!.base;
-  const added = versions.map(({ mine }) => countedBetween(counts, from, mine));
-  if (isSame(from, theirs) || versions.some(({ isOnItsWay }) => isOnItsWay) || added.includes(undefined))
-    return undefined;
-  return { versions: added.map((by) => ({ base: theirs, mine: withoutNoise(Number(theirs || 0) + by!) })) };
+      return { ...joined, base: write(theirs, begun, base), isDisputed: true };
+    } catch {
+      return undefined; // one of the texts can't be read, or has no place for it
+    }
+  };
 }
 
 export function isSame(one: unknown, other: unknown): boolean {

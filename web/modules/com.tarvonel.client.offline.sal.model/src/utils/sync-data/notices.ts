@@ -18,14 +18,10 @@ const OF_LOSS = [CLOSED, EMPTIED, GONE];
 /** The longer text first where one begins like another. */
 const STORED = [...OF_LOSS, INCOMPLETE, CHANGED_AND_DELETED, CHANGED, DELETED];
 
-const NOTICES = new RegExp(
-  [...STORED, ...UNSENT_NOTICES].map((notice) => notice.replace(/[.?()]/g, "\\$&")).join("|"),
-  "g",
-);
-
 /** Notices are stored as they stand here, so that they are known again whatever language the technician reads them in. */
 export function inTechniciansLanguage(message: string): string {
-  return message.replace(NOTICES, (notice) => translated(notice));
+  const notices = [...STORED, ...UNSENT_NOTICES].map((notice) => notice.replace(/[.?()]/g, "\\$&"));
+  return message.replace(new RegExp(notices.join("|"), "g"), (notice) => translated(notice));
 }
 
 /** Earlier versions have stored them as the technician read them: statements that bring these to the form of now. */
