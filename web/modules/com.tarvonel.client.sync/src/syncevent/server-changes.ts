@@ -101,21 +101,28 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   /**
-   * What the server has made of a change: without blanks at the end, rounded, or with other fields that the office's rules fill.
-   * That is nobody else's change, not even on a page that is open. What was there before may be somebody else's.
+   * What the server has made of the values that it has taken: without blanks at the end, rounded, or as the office's rules want it.
+   * That is nobody else's change. An open page also hears of other fields that these rules have filled.
    */
   #answerIn(this: SyncEvent, record: SyncRecord): FieldValues {
     const id = String(record["Id"]);
-    const { held, sent, answer } = this._getState("AT_SERVER")?.[id] ?? {};
-    if (answer || !(held || sent)) return answer ?? {};
-    const isSent = (field: string) => sent && field in sent && !(held && isSame(sent[field], held[field]));
-    const isAnswer = (field: string) => isSent(field) || (held && !isSame(held[field], record[field]));
-    const isOwn = record["LastModifiedById"] === this._getUserId(); // else somebody has gone on with it already
-    const first = Object.fromEntries(Object.entries(record).filter(([field]) => isOwn && isAnswer(field)));
-    this._noteAtServer(id, { answer: first });
-    noteOwnForm({ ...first, Id: id });
-    return first;
+    const copy = this._getState("AT_SERVER")?.[id];
+    if (!copy?.held && !copy?.sent) return {};
+    if (!copy.answer) {
+      const isOwn = record["LastModifiedById"] === this._getUserId(); // else somebody has gone on with it already
+      copy.answer = isOwn ? answerTo(copy, record) : {};
+      noteOwnForm({ ...copy.answer, Id: id });
+    }
+    const { answer, sent = {} } = copy;
+    return Object.fromEntries(Object.entries(answer).filter(([field]) => field in sent));
   }
+}
+
+/** What stood there before may be somebody else's. */
+function answerTo({ held, sent = {} }: ServerCopy, record: SyncRecord): SyncRecord {
+  const isSent = (field: string) => field in sent && !(held && isSame(sent[field], held[field]));
+  const isFilled = (field: string) => held && !isSame(held[field], record[field]);
+  return Object.fromEntries(Object.entries(record).filter(([field]) => isSent(field) || isFilled(field)));
 }
 
 function kindsIn(record: SyncRecord, computed: readonly ComputedFields[], counts: Counts = {}): Record<string, Kind> {

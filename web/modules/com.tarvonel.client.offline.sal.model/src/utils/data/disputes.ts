@@ -40,7 +40,10 @@ export function noteDispute(overwriting: Overwriting): string[] {
   return [asking(overwriting.Id, disputed(overwriting))];
 }
 
-/** Finds the record where it is in dispute by now, and nobody has been asked about it yet. */
+/**
+ * Finds the record where it is in dispute by now, and nobody has been asked about it yet: by the rule of `merge`, as a condition that
+ * holds in the moment of writing.
+ */
 export function disputed({ Id, objectName, values, known }: Overwriting): string {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
   const typed = Object.entries(values).filter(([column]) => !isFollowingTime(objectName, column));
