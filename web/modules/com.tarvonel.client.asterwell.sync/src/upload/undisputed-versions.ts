@@ -1,9 +1,9 @@
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
-import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { UNSENT_IDS } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { sentObjects, type WaitingChange } from "./waiting-changes.ts";
@@ -46,12 +46,13 @@ export async function findUndisputedVersions(
     for (const condition of conditionsFor("Id", ids)) {
       const query = `SELECT ${["Id", "LastModifiedDate", ...fields]} FROM ${objectName} WHERE ${condition}`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
-        const { base, mine } = changes.find(({ Id }) => Id === version.Id)!.edits!;
-        const sentBefore = sent.filter(({ Id }) => Id === version.Id);
-        const known = [base, mine, ...toStoredValues(objectName, sentBefore)];
-        const isKnown = (name: string) =>
-          known.some((values) => name in values && wordsIn(values[name]) === wordsIn(version[name]));
-        if (Object.keys(base).every(isKnown)) versions.set(version.Id, version);
+        const { edits } = changes.find(({ Id }) => Id === version.Id)!;
+        const gone = toStoredValues(
+          objectName,
+          sent.filter(({ Id }) => Id === version.Id),
+        ).map((mine) => ({ base: {}, mine, isOnItsWay: true }));
+        const { disputed } = merge([...gone, edits!], version);
+        if (disputed.length === 0) versions.set(version.Id, version);
       }
     }
   }

@@ -35,9 +35,10 @@ export class ComputeAnewExtension extends AbstractExtension {
     const bus = new EventDispatcher();
     await connectRequests(bus);
     let hasChanged = false;
-    const disputed = syncs.getState("COMPUTED_ELSEWHERE") ?? [];
+    const isComputedElsewhere = (recordId: string) =>
+      syncs.getState("AT_SERVER")?.[currentIdOf(recordId)]?.isComputedElsewhere;
     // the office may have locked what was completed since, and would refuse a result that nobody has waited for
-    const due = saved.filter(({ recordId, isEarlier }) => !isEarlier || disputed.includes(currentIdOf(recordId)!));
+    const due = saved.filter(({ recordId, isEarlier }) => !isEarlier || isComputedElsewhere(recordId));
     for (const fields of due) if (await computeAnew(bus, fields)) hasChanged = true;
     // where whole records go up, the server would object to all that others have changed since the sync before
     if (hasChanged && syncs.getState("IsFieldMergeEnabled")) syncs.setState("HAS_COMPUTED_ANEW", true);

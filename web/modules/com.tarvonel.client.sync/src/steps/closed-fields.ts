@@ -14,10 +14,10 @@ import {
   lossOf,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { isSame } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { LogRow } from "../syncevent/change-log.ts";
-import { isSame } from "../syncevent/server-changes.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 import type { InsertedRecord } from "../upload/remote-ids.ts";

@@ -25,12 +25,12 @@ export class SyncLeftBehindMachines extends SyncEvent {
 
   /** Also new ones. Not where the office's own code names another topmost machine than it was told: it would do so again with each sync. */
   async #movedAmong(sent: string[], made: readonly string[]): Promise<string[]> {
-    const taken = this._getState("TAKEN_UPDATES") ?? {};
+    const copies = this._getState("AT_SERVER") ?? {};
     const links = linksOfMachines();
     const top = links[1]!;
     const rows = await this._getRecordsByIds<Machine>(machines(), sent);
     return rows.flatMap((row) => {
-      const told = taken[row.Id] ?? {};
+      const told = copies[row.Id]?.sent ?? {};
       const isAsTold = !(top in told) || (told[top] ?? "") === (row[top] ?? "");
       return isAsTold && (made.includes(row.Id) || links.some((name) => name in told)) ? row.Id : [];
     });

@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import {
+  CHANGED,
+  CHANGED_AND_DELETED,
+  INCOMPLETE,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice } from "../testing/sync-device.ts";
 
@@ -48,6 +52,17 @@ it("gives tables their new columns, and keeps what they hold", async () => {
     { Id: "a0W1", operation: "update", new_values: null },
   ]);
   expect(columnsOf("ClientSyncLog")).not.toContain("old_column");
+});
+
+it("knows questions again that an earlier version has stored in the technician's language", async () => {
+  const texts = { [CHANGED]: "Jemand war hier", [CHANGED_AND_DELETED]: "Jemand war hier, wo nichts mehr ist" };
+  for (const [tag_id, value] of Object.entries(texts)) device.run(insertInto("MobileDeviceTags", { tag_id, value }));
+  for (const [Id, text] of Object.entries(texts)) {
+    device.run(insertInto("ClientSyncConflict", { Id, error_message: `${text} (WO-1)` }));
+  }
+  await device.manager.validateLocalMetadata();
+  const stored = device.read<{ Id: string; text: string }>("SELECT Id, error_message AS text FROM ClientSyncConflict");
+  expect(stored).toEqual(Object.keys(texts).map((notice) => ({ Id: notice, text: `${notice} (WO-1)` })));
 });
 
 it("loses nothing when the disk is full", async () => {

@@ -20,7 +20,7 @@ export interface ObjectRequest {
 export type DownloadAction = "insert" | "update" | "insert.incremental" | "update.incremental";
 
 /** Looks at what the server has sent, in the form in which it is stored, and at the technician's edits of it. */
-export type Compare = (records: SyncRecord[]) => PromiseLike<void>;
+export type Compare = (records: SyncRecord[]) => PromiseLike<unknown>;
 
 interface Handling {
   /** Statements that belong to the same transaction, for the ids of a reply. */

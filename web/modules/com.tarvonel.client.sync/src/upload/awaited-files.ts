@@ -47,7 +47,7 @@ export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise
  * such as that somebody has arrived, can't wait for photos, and one of these may have been refused for its size.
  */
 export async function learnFromRefusedFile(step: SyncEvent, recordId: string): Promise<void> {
-  const status = step._getState("TAKEN_UPDATES")?.[recordId]?.[KLOR.getCustomObjectName("Order_Status")];
+  const status = step._getState("AT_SERVER")?.[recordId]?.sent?.[KLOR.getCustomObjectName("Order_Status")];
   const known = await readTooLate(step);
   if (status && !known.includes(status)) await step._setCache(TOO_LATE_FOR_FILES, JSON.stringify([...known, status]));
 }

@@ -21,16 +21,9 @@ export async function readChangedLines(step: SyncEvent): Promise<NonNullable<Fac
   return step._initSQLServiceRequest({ query: logged.join(" UNION "), isVital: true });
 }
 
-/** Of lines that have yet to go up. Those that are saved on pages of their own are logged without their header. */
-export async function headersOf(step: SyncEvent, isWanted = "true"): Promise<string[]> {
-  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  const headers = [`SELECT parent_id AS Id FROM ClientSyncLog WHERE ${isWanted}`];
-  if ((await step._getColumns(lines))?.[orders]) {
-    const logged = `SELECT Id FROM ClientSyncLog WHERE ${isWanted}`;
-    headers.push(`SELECT ${sqlName(orders)} FROM ${sqlName(lines)} WHERE Id IN (${logged})`);
-  }
-  const rows = await step._initSQLServiceRequest<{ Id: string }>({ query: headers.join(" UNION "), isVital: true });
-  return rows.map(({ Id }) => Id);
+/** Orders of which only lines may have changed. */
+export async function headersOf(step: SyncEvent): Promise<string[]> {
+  return (await readChangedLines(step)).flatMap(({ header }) => header || []);
 }
 
 /** By now the org may have changed them for their lines. That is no question, and what is sent of them goes on from there. */

@@ -5,10 +5,10 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { deleteFile } from "../purge/files.ts";
 import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { translate } from "../syncutils/translate.ts";
 import { readRows } from "./read-rows.ts";
 
 const idsToSend = (column: "Id" | "parent_id") =>
@@ -27,10 +27,6 @@ export const TO_SEND = idsToSend("Id");
 const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
   UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
-
-/** After weeks without a sync nobody knows which it was. */
-const DELETED =
-  "Somebody has deleted this record or given it to others. Your changes can only be kept once the office brings it back.";
 
 /**
  * Deletes what somebody has deleted at the server. A record for which the technician has done something unsent stays, until
@@ -53,7 +49,7 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
       Id: kept,
       operation: "update",
       error_type: "conflict",
-      error_message: translate("TODO", DELETED),
+      error_message: DELETED,
     });
   }
   const gone = ids.filter((id) => !kept.includes(id));

@@ -1,4 +1,3 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -19,27 +18,25 @@ export async function lookAgain(
   sent: ReadonlyMap<string, SyncRecord>,
 ): Promise<{ id: string; hasNews: boolean }[]> {
   const computed = disputed.length > 0 ? await readComputedFields() : [];
-  const counted = await readCounts(disputed);
+  const counted = await readCounts();
   const ofChecklists = [answersField(), ...notesInChecklists()];
   const hasAnswers = (id: string) => ofChecklists.some((field) => field in (sent.get(id) ?? {}));
   const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
   const own = step._getState("IsFieldMergeEnabled") ? [] : await lastChangedByUser(step, disputed);
   const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id) || own.includes(id));
   if (ids.length === 0) return [];
-  const before = await beginningsOf(step, ids);
+  const news: string[] = [];
   for (const id of ids) {
     const object = await step._describeObjectByKeyPrefix(id.slice(0, 3));
-    await step._commonSyncObjectRecords([{ value: object!.name, values: [id] }], "update.incremental");
+    await step._commonSyncObjectRecords(
+      [{ value: object!.name, values: [id] }],
+      "update.incremental",
+      async (records) => {
+        news.push(...(await step._findConflicts(records)));
+      },
+    );
   }
-  const now = await beginningsOf(step, ids);
-  return ids.map((id) => ({ id, hasNews: before[id] !== now[id] }));
-}
-
-/** By id: what the server had, as far as the device knows, before the technician changed it. */
-async function beginningsOf(step: SyncDataEvent, ids: readonly string[]): Promise<Record<string, string>> {
-  const query = `SELECT Id, old_values FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
-  const rows = await step._initSQLServiceRequest<{ Id: string; old_values: string }>({ query });
-  return Object.fromEntries(rows.map(({ Id, old_values }) => [Id, old_values]));
+  return ids.map((id) => ({ id, hasNews: news.includes(id) }));
 }
 
 async function lastChangedByUser(step: SyncDataEvent, ids: readonly string[]): Promise<string[]> {

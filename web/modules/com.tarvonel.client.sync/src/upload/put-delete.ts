@@ -2,13 +2,13 @@ import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
 import { toStoredTime } from "../sqlschema.ts";
 import type { Operation, SyncConflict } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { absentFrom, recordsIn } from "../syncevent/record-downloads.ts";
 import { idsIn } from "../syncevent/service-data.ts";
-import { translate } from "../syncutils/translate.ts";
 import { deleteUnsentFilesOf, forgetRecords } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { mayGo, readOutcomes } from "./turns.ts";
@@ -70,7 +70,6 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       const [now, known] = [String(toStoredTime(LastModifiedDate)), seen.get(String(Id))];
       return user && LastModifiedById !== user && (known ? now !== known : now >= time);
     };
-    const text = translate("TODO", "Somebody has changed this record, which you have deleted");
     const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
     const known = await this._getSyncConflicts("delete");
     // who has deleted a record in dispute hasn't been asked about that yet
@@ -92,7 +91,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
             Id: String(record["Id"]),
             operation: "delete",
             error_type: "conflict",
-            error_message: `${text} (${record[MetaData.getNameField(object.name)]})`, // nothing else here knows its name any more
+            error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(object.name)]})`, // nothing else here knows its name any more
           });
           asked.add(String(record["Id"]));
         }

@@ -136,6 +136,10 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     }
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
+    // until then it wasn't known which of these changes had come with the record
+    await this._initSQLServiceRequest({
+      query: update("ClientSyncLog", { sent: "" }, { Id: ids, operation: "update" }),
+    });
     await tellOfUnsentValues(this, inserted);
     await tellOfEmptiedEvents(this, planned, received);
   }

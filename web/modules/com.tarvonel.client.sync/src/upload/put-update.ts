@@ -107,8 +107,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
     await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);
-    const earlier = this._getState("TAKEN_UPDATES");
-    this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
+    for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // those that were made meanwhile
     await this.#markAsSent(false);
     await this._handlePutUpdateErrors(outcomes);

@@ -1,5 +1,4 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
 import type { Responder } from "./sync-data-event.ts";
@@ -49,13 +48,7 @@ declare module "../api.ts" {
     ORDERS_LACKING_LINES?: string[];
     /** Formulas have found something else in what others have done: the upload runs once more for that, and only once. */
     HAS_COMPUTED_ANEW?: true;
-    /** Ids of records in which others have changed what formulas fill here. */
-    COMPUTED_ELSEWHERE?: string[];
     /** By object: what the server has taken, to be downloaded again. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
-    /** By id: the changed values that the server has taken, or may have taken when its answer got lost. */
-    TAKEN_UPDATES?: Record<string, SyncRecord>;
-    /** By id: what the server held of records on which somebody has to decide, or may have to, before the changes went up. */
-    HELD_BEFORE?: Record<string, SyncRecord>;
   }
 }

@@ -4,12 +4,9 @@ import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.m
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { beginEditAt } from "../syncevent/server-changes.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./forget-records.ts";
 import { SyncDataEvent } from "./sync-data-event.ts";
@@ -44,27 +41,17 @@ export class SuccessiveUpdates extends SyncDataEvent {
 
   /** Where the answer to a change got lost and the technician has gone on, only the server knows at what that begins. */
   async #askForUnheard(): Promise<void> {
-    const unheard = await this._initSQLServiceRequest<{ Id: string; new_values: string }>({
-      query: `SELECT Id, new_values FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
+    const unheard = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
         AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`,
     });
-    const sent: Record<string, SyncRecord> = {};
-    for (const { Id, new_values } of unheard) sent[Id] = KLOR.toObject(new_values || "{}");
-    this._setState("TAKEN_UPDATES", sent);
     const requests: ObjectRequest[] = [];
     for (const prefix of new Set(unheard.map(({ Id }) => Id.slice(0, 3)))) {
       const value = (await this._describeObjectByKeyPrefix(prefix))?.name;
       const values = unheard.map(({ Id }) => Id).filter((id) => id.startsWith(prefix));
       if (value) requests.push({ value, values });
     }
-    if (requests.length === 0) return;
-    await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
-      for (const record of records) {
-        const id = String(record["Id"]);
-        if (!isFormOf(sent[id], record)) delete sent[id];
-      }
-      await this._findConflicts(records);
-    });
+    if (requests.length > 0) await this._commonSyncObjectRecords(requests, "update.incremental");
   }
 
   async #replay(rows: Waiting[]): Promise<void> {
@@ -74,9 +61,12 @@ export class SuccessiveUpdates extends SyncDataEvent {
     const deletes = changes.filter(({ operation }) => operation === "delete");
     const inserts = changes.filter(({ Id, operation }) => operation === "insert" && isLocalId(Id));
     const updates = changes.filter((change) => !deletes.includes(change) && !inserts.includes(change));
-    const continued = rows.flatMap(({ Id, new_values }) =>
-      new_values ? beginEditAt("ClientSuccSyncLog", Id, KLOR.toObject(new_values)) : [],
-    );
+    // what has been typed since goes on from there
+    const continued = rows.flatMap(({ Id, new_values }) => {
+      if (!new_values) return [];
+      return `UPDATE ClientSuccSyncLog SET old_values = json_patch(old_values, ${sqlLiteral(new_values)})
+        WHERE Id = ${sqlLiteral(Id)} AND old_values <> ''`;
+    });
     const isWritten = await succeeds(
       SyncData.writeSyncRecords({
         insertRecords: inserts,
@@ -105,11 +95,6 @@ export class SuccessiveUpdates extends SyncDataEvent {
     await deleteFiles(files.map(({ Id }) => Id));
     for (const recordId of new Set(files.map(({ parent_id }) => parent_id))) announceChangedFiles(recordId);
   }
-}
-
-/** Whether the server has what was sent, in a form of its own. Other words come from another device of the technician. */
-function isFormOf(sent: SyncRecord = {}, record: SyncRecord): boolean {
-  return Object.keys(sent).every((field) => !(field in record) || wordsIn(sent[field]) === wordsIn(record[field]));
 }
 
 /** Leaves a row that has changed since it was read. Letter case counts, which the column itself would ignore. */

@@ -5,6 +5,7 @@
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "../statements.ts";
+import type { Parts } from "../sync-data/merge.ts";
 import { storedPart } from "./column-values.ts";
 
 export type Answers = Record<string, unknown>;
@@ -42,6 +43,13 @@ export function changedAnswers(earlier: unknown, later: unknown): Answers {
     Object.entries(answersIn(later)).filter(([question, answer]) => !isSameAnswer(answer, before[question])),
   );
 }
+
+/** What was left alone may be missing elsewhere: there nobody has taken it away. */
+export const ANSWERS: Parts = {
+  read: (text) => new Map(Object.entries(answersIn(text))),
+  write: (text, answers, own) =>
+    JSON.stringify({ ...answersIn(own), ...answersIn(text), ...Object.fromEntries(answers) }),
+};
 
 /** What somebody has answered to questions that the office no longer asks. */
 export function lostAnswers(answers: Answers, asked: readonly string[]): string[] {

@@ -1,9 +1,9 @@
 import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import { isFollowingTime } from "../../dpxeventdeliveryoperations/event-fields.ts";
-import { translated } from "../colleagues.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "../sync-data/change.ts";
+import { asking } from "../sync-data/conflicts.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import { comparable } from "./compare-rows.ts";
 
@@ -37,14 +37,13 @@ export function noteDispute(overwriting: Overwriting): string[] {
   // a checklist takes the answers of both
   if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
     return [];
-  const conflict = [overwriting.Id, "update", "conflict", translated("Somebody has changed this record"), ""];
-  return [
-    `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
-      SELECT ${sqlLiteral(conflict)} ${disputed(overwriting)}`,
-  ];
+  return [asking(overwriting.Id, disputed(overwriting))];
 }
 
-/** Finds the record where it is in dispute by now, and nobody has been asked about it yet. */
+/**
+ * Finds the record where it is in dispute by now, and nobody has been asked about it yet: by the rule of `merge`, as a condition that
+ * holds in the moment of writing.
+ */
 export function disputed({ Id, objectName, values, known }: Overwriting): string {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
   const typed = Object.entries(values).filter(([column]) => !isFollowingTime(objectName, column));

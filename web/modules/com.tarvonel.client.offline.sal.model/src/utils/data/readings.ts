@@ -3,7 +3,7 @@
  * of them has changed is put into what is there.
  */
 import { packageName } from "#lib/utils";
-import { isSameAnswer } from "./answers.ts";
+import type { Parts } from "../sync-data/merge.ts";
 
 interface Reading {
   label: string;
@@ -18,30 +18,19 @@ export function readingsField(): string {
   return packageName("SM_Attr_Payload__c");
 }
 
-/**
- * Nothing where that can't be: the office has taken away what was measured, or somebody else has measured the same, and the
- * technician doesn't insist.
- */
-export function withReadings(
-  theirs: unknown,
-  { before, after, isInsisting }: { before: unknown; after: unknown; isInsisting: boolean },
-): string | undefined {
-  try {
-    const payload = JSON.parse(String(theirs)) as Payload;
-    const [there, known] = [readingsIn(payload), readingsIn(JSON.parse(String(before)))];
-    for (const [place, { defaultValue: typed }] of readingsIn(JSON.parse(String(after)))) {
-      const earlier = known.get(place)?.defaultValue;
-      if (isSameAnswer(typed, earlier)) continue;
-      const reading = there.get(place);
-      const isOpen = [typed, earlier].some((value) => isSameAnswer(reading?.defaultValue, value));
-      if (!reading || !(isOpen || isInsisting)) return undefined;
-      reading.defaultValue = typed;
-    }
+/** They stay in the office's layout, and fail where that has no place for them any more. */
+export const READINGS: Parts = {
+  read: (text) => {
+    const readings = readingsIn(JSON.parse(String(text)));
+    return new Map([...readings].map(([place, { defaultValue }]) => [place, defaultValue]));
+  },
+  write: (text, values) => {
+    const payload = JSON.parse(String(text)) as Payload;
+    const readings = readingsIn(payload);
+    for (const [place, value] of values) readings.get(place)!.defaultValue = value;
     return JSON.stringify(payload);
-  } catch {
-    return undefined; // what can't be read
-  }
-}
+  },
+};
 
 /** Several may have the same name, also in one section. */
 function readingsIn({ fields }: Payload): Map<string, Reading> {

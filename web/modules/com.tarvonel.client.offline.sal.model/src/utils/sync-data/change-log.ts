@@ -54,6 +54,14 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   return outcome.promise();
 }
 
+/** For a sync step that makes something else of what waits: no save is written down between reading and writing. */
+export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange[]) => string[]): Promise<void> {
+  return inTurn(async () => {
+    const statements = recordIds.length > 0 ? rewrite((await readRows(recordIds)).map(parseSyncRecord)) : [];
+    if (statements.length > 0) await runAsOne(statements);
+  });
+}
+
 /** What writes down changes of which the logs can't hold anything yet, for a list of statements that is run elsewhere. */
 export function statementsForNew(changes: Changes): string[] {
   return merge(changes, []);

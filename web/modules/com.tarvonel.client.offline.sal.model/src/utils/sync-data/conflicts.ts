@@ -1,7 +1,16 @@
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery, logger } from "../query.ts";
+import { CHANGED } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
+
+/** Asks the technician about somebody else's change, where the condition holds. */
+export function asking(Id: string, condition: string): string {
+  const conflict = [Id, "update", "conflict", CHANGED, ""];
+  return `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+    SELECT ${sqlLiteral(conflict)} ${condition}`;
+}
 
 /** Whether both sides changed the record and the technician has not decided yet. */
 export function isRecordInConflict(recordId: string): Outcome<boolean> {

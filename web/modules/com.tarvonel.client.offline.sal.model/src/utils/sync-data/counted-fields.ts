@@ -3,9 +3,9 @@
  * that is nothing to decide about, and no count may get lost.
  */
 import { withoutNoise } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
-import { update } from "../statements.ts";
 import type { Change } from "./change.ts";
 
 /** By field the values that it has had here, one after the other. */
@@ -29,11 +29,11 @@ export async function noteCounts({ Id, ...change }: Change, fields: readonly str
   await writeObjectToDBCache(COUNTED_FIELDS + Id, counts);
 }
 
-export async function readCounts(recordIds: readonly string[]): Promise<Map<string, Counts>> {
-  const found = await Promise.all(
-    recordIds.map(async (id) => [id, await readObjectFromDBCache<Counts>(COUNTED_FIELDS + id)] as const),
-  );
-  return new Map(found.flatMap(([id, counts]) => (counts ? [[id, counts] as const] : [])));
+/** By record. */
+export async function readCounts(): Promise<Map<string, Counts>> {
+  const query = `SELECT key, value FROM ClientCache WHERE key LIKE '${COUNTED_FIELDS}%'`;
+  const rows = await execQuery<{ key: string; value: string }>({ query });
+  return new Map(rows.map(({ key, value }) => [key.slice(COUNTED_FIELDS.length), JSON.parse(value)]));
 }
 
 /** Selects the ids of known records whose counts wait for upload. */
@@ -46,13 +46,11 @@ export function countedBetween(values: readonly number[] = [], from: unknown, to
   return first >= 0 && first < last ? values[last]! - values[first]! : undefined;
 }
 
-/** Once the server has another value, each count goes on from there. */
-export function countFrom(recordId: string, counts: Counts, values: Readonly<Record<string, number>>): string {
-  const now = Object.entries(counts).map(([field, earlier]) => {
-    const added = field in values ? values[field]! - earlier.at(-1)! : 0;
-    return [field, earlier.map((value) => withoutNoise(value + added))] as const;
-  });
-  return update("ClientCache", { value: JSON.stringify(Object.fromEntries(now)) }, { key: COUNTED_FIELDS + recordId });
+/** Once the server has another value, the count goes on from there. */
+export function countFrom(recordId: string, field: string, earlier: readonly number[], now: number): string {
+  const values = earlier.map((value) => withoutNoise(value + now - earlier.at(-1)!));
+  return `UPDATE ClientCache SET value = json_set(value, ${sqlLiteral(`$."${field}"`)}, json('${JSON.stringify(values)}'))
+    WHERE key = ${sqlLiteral(COUNTED_FIELDS + recordId)}`;
 }
 
 async function forgetSentCounts(): Promise<void> {

@@ -4,6 +4,10 @@ import { translated } from "../colleagues.ts";
 import { AWAITS_EXPLORER, UNSENT_NOTICES } from "./awaited-records.ts";
 import { CLOSED } from "./closed-fields.ts";
 
+export const CHANGED = "Somebody has changed this record";
+export const CHANGED_AND_DELETED = "Somebody has changed this record, which you have deleted";
+export const DELETED =
+  "Somebody has deleted this record or given it to others. Your changes can only be kept once the office brings it back.";
 export const EMPTIED = "The office doesn't take these fields of a new appointment from you, and has left them empty:";
 export const GONE =
   "The office has removed the process with which this was saved. What was to follow there, such as billing, hasn't happened. Please tell the office.";
@@ -11,16 +15,18 @@ export const INCOMPLETE =
   "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.";
 
 const OF_LOSS = [CLOSED, EMPTIED, GONE];
+/** The longer text first where one begins like another. */
+const STORED = [...OF_LOSS, INCOMPLETE, CHANGED_AND_DELETED, CHANGED, DELETED];
 
 /** Notices are stored as they stand here, so that they are known again whatever language the technician reads them in. */
 export function inTechniciansLanguage(message: string): string {
-  const notices = [...OF_LOSS, INCOMPLETE, ...UNSENT_NOTICES];
-  return notices.reduce((text, notice) => text.replaceAll(notice, () => translated(notice)), message);
+  const notices = [...STORED, ...UNSENT_NOTICES].map((notice) => notice.replace(/[.?()]/g, "\\$&"));
+  return message.replace(new RegExp(notices.join("|"), "g"), (notice) => translated(notice));
 }
 
 /** Earlier versions have stored them as the technician read them: statements that bring these to the form of now. */
 export function withoutTranslations(): string[] {
-  return [...OF_LOSS, INCOMPLETE].map((notice) => {
+  return STORED.map((notice) => {
     const translation = `(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sqlLiteral(notice)} AND value <> '' LIMIT 1)`;
     return `UPDATE ClientSyncConflict SET error_message = replace(error_message, ${translation}, ${sqlLiteral(notice)})
       WHERE instr(error_message, ${translation}) > 0`;

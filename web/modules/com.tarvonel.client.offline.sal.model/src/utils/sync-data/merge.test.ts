@@ -1,0 +1,168 @@
+import { expect, it } from "vitest";
+import { type Circumstances, type Edit, merge } from "./merge.ts";
+
+const edit = (base: object, mine: object, isOnItsWay = false): Edit => ({
+  base: { ...base },
+  mine: { ...mine },
+  isOnItsWay,
+});
+const city = (base: unknown, mine: unknown, isOnItsWay?: boolean) => edit({ city: base }, { city: mine }, isOnItsWay);
+const answers = (given: object) => JSON.stringify(given);
+const readings = (given: object) =>
+  JSON.stringify({
+    fields: [
+      {
+        title: "Pump",
+        technicalAttributes: Object.entries(given).map(([label, defaultValue]) => ({ label, defaultValue })),
+      },
+    ],
+  });
+
+interface Example {
+  when: string;
+  edits: Edit[];
+  theirs: object;
+  merged: object[];
+  disputed?: string[];
+  circumstances?: Circumstances;
+}
+
+it.each<Example>([
+  {
+    when: "nobody else has changed the field",
+    edits: [city("Moss", "Oslo")],
+    theirs: { city: "Moss", note: "Ring" },
+    merged: [city("Moss", "Oslo")],
+  },
+  {
+    when: "others have changed it in the same way",
+    edits: [city("Moss", "Oslo")],
+    theirs: { city: "Oslo" },
+    merged: [city("Oslo", "Oslo")],
+  },
+  {
+    when: "others have changed one field in another way, and taken back another",
+    edits: [edit({ city: "Moss", note: "Ring", zip: "1" }, { city: "Oslo", note: "Knock", zip: "2" })],
+    theirs: { city: "Bergen", note: "Ring" },
+    merged: [edit({ city: "Moss", note: "Ring", zip: "1" }, { city: "Oslo", note: "Knock", zip: "2" })],
+    disputed: ["city"],
+  },
+  {
+    when: "others have changed no more than the letters' case",
+    edits: [city("oslo", "Moss")],
+    theirs: { city: "OSLO" },
+    merged: [city("oslo", "Moss")],
+    disputed: ["city"],
+  },
+  {
+    when: "others have changed what an edit only mentions",
+    edits: [edit({ city: "Moss", zip: "1" }, { city: "Oslo" })],
+    theirs: { city: "Moss", zip: "2" },
+    merged: [edit({ city: "Moss", zip: "2" }, { city: "Oslo" })],
+  },
+  {
+    when: "nobody knows what stood there before",
+    edits: [edit({}, { city: "Oslo" })],
+    theirs: { city: "Bergen" },
+    merged: [edit({}, { city: "Oslo" })],
+  },
+  {
+    when: "the answer got lost, and the server has it in a form of its own",
+    edits: [city("", "Use the gate ", true), city("Use the gate ", "Ring")],
+    theirs: { city: "Use the gate" },
+    merged: [city("Use the gate", "Use the gate ", true), city("Use the gate ", "Ring")],
+  },
+  {
+    when: "the answer got lost, and others have changed a number since",
+    edits: [city(1, 15, true)],
+    theirs: { city: 1.5 },
+    merged: [city(1, 15, true)],
+    disputed: ["city"],
+  },
+  {
+    when: "the office's rules have made something else of what was sent",
+    edits: [city("Oslo", "Moss"), edit({}, { city: "OSLO 1" })],
+    theirs: { city: "OSLO 1" },
+    merged: [city("OSLO 1", "Moss"), edit({}, { city: "OSLO 1" })],
+  },
+  {
+    when: "two have counted one visit each",
+    edits: [city(1, 2)],
+    theirs: { city: 2 },
+    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2] } },
+    merged: [city(2, 3)],
+  },
+  {
+    when: "visits were counted before and during a sync, and two elsewhere",
+    edits: [city(1, 2), city(2, 3)],
+    theirs: { city: 3 },
+    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2, 3] } },
+    merged: [city(3, 4), city(4, 5)],
+  },
+  {
+    when: "a counted visit may be among what the server has",
+    edits: [city(1, 2, true)],
+    theirs: { city: 2 },
+    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2] } },
+    merged: [city(2, 2, true)],
+  },
+  {
+    when: "somebody has typed the number in between",
+    edits: [city(1, 7)],
+    theirs: { city: 2 },
+    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2] } },
+    merged: [city(1, 7)],
+    disputed: ["city"],
+  },
+  {
+    when: "others have answered another question",
+    edits: [city(answers({ a: "1" }), answers({ a: "2" }))],
+    theirs: { city: answers({ a: "1", b: "x" }) },
+    circumstances: { kinds: { city: "answered" } },
+    merged: [city(answers({ a: "1", b: "x" }), answers({ a: "2", b: "x" }))],
+  },
+  {
+    when: "others have answered the same question, and another one",
+    edits: [city(answers({ a: "1" }), answers({ a: "2" }))],
+    theirs: { city: answers({ a: "3", b: "x" }) },
+    circumstances: { kinds: { city: "answered" } },
+    merged: [city(answers({ a: "1", b: "x" }), answers({ a: "2", b: "x" }))],
+    disputed: ["city"],
+  },
+  {
+    when: "others have measured something else, and the technician has gone on during a sync",
+    edits: [
+      city(readings({ bar: 1, rpm: 1 }), readings({ bar: 2, rpm: 1 })),
+      city(readings({ bar: 2, rpm: 1 }), readings({ bar: 3, rpm: 1 })),
+    ],
+    theirs: { city: readings({ rpm: 9, bar: 1 }) },
+    circumstances: { kinds: { city: "measured" } },
+    merged: [
+      city(readings({ rpm: 9, bar: 1 }), readings({ rpm: 9, bar: 2 })),
+      city(readings({ rpm: 9, bar: 2 }), readings({ rpm: 9, bar: 3 })),
+    ],
+  },
+  {
+    when: "others have measured the same, and something else",
+    edits: [city(readings({ bar: 1, rpm: 1 }), readings({ bar: 2, rpm: 1 }))],
+    theirs: { city: readings({ bar: 5, rpm: 9 }) },
+    circumstances: { kinds: { city: "measured" } },
+    merged: [city(readings({ bar: 1, rpm: 9 }), readings({ bar: 2, rpm: 9 }))],
+    disputed: ["city"],
+  },
+  {
+    when: "the office has taken away what was measured",
+    edits: [city(readings({ bar: 1 }), readings({ bar: 2 }))],
+    theirs: { city: readings({ rpm: 9 }) },
+    circumstances: { kinds: { city: "measured" } },
+    merged: [city(readings({ bar: 1 }), readings({ bar: 2 }))],
+    disputed: ["city"],
+  },
+])("decides when $when", ({ edits, theirs, circumstances, merged, disputed = [] }) => {
+  expect(merge(edits, { ...theirs }, circumstances)).toMatchObject({ edits: merged, disputed });
+});
+
+it("asks nothing where only formulas have found something else, but has them look again", () => {
+  const found = merge([city(10, 20)], { city: 15 }, { kinds: { city: "computed" } });
+  expect(found).toMatchObject({ edits: [city(15, 20)], disputed: [], isComputedElsewhere: true });
+});

@@ -1,0 +1,164 @@
+/**
+ * Who wins when a technician and somebody else have changed the same record. Each field counts by itself:
+ *
+ * 1. Where only one of them has changed it, that value counts, here and at the server.
+ * 2. Where both have, and want the same, there is nothing to decide.
+ * 3. Where they want different things, the technician is asked. Until then nothing of the record goes up, the device keeps what was
+ *    typed here, and the server what was typed there.
+ * 4. What people do side by side goes together unasked: the answers of a checklist, what is measured at a machine, counted visits.
+ *    Only the same answer or reading is asked about. What formulas have found is computed anew from what both have done.
+ * 5. Where the answer to a change got lost, the server may have taken it: its value there is then the technician's own, also in
+ *    another spelling. The change goes up once more, and what was typed since goes on from it.
+ * 6. Where one has deleted what the other has changed, the technician is asked, too. What is gone at the server comes back only if the
+ *    office restores it.
+ * 7. What the server refuses stays here with its reason, until the technician corrects it, has it sent again, or gives it up.
+ */
+import { withoutNoise } from "#lib/utils";
+import { ANSWERS, isSameAnswer } from "../data/answers.ts";
+import { comparable, wordsIn } from "../data/compare-rows.ts";
+import { READINGS } from "../data/readings.ts";
+import type { FieldValues } from "./change.ts";
+import { type Counts, countedBetween } from "./counted-fields.ts";
+
+/**
+ * What the technician has changed of a record. There may be several: what has gone up, what is on its way or waits, and what was
+ * typed after that.
+ */
+export interface Edit {
+  /** What the server last held of the touched fields; nothing of what has gone up, which only tells what is no news there. */
+  base: FieldValues;
+  /** What the technician wants there. */
+  mine: FieldValues;
+  /** The server may have taken it, whatever became of its answer. */
+  isOnItsWay?: boolean;
+}
+
+/** How the values of a field go together. Of all others either one or the other counts. */
+export type Kind = "answered" | "measured" | "counted" | "noted" | "computed";
+
+export interface Circumstances {
+  kinds?: Readonly<Record<string, Kind>>;
+  counts?: Counts;
+}
+
+export interface Merged {
+  /** The same edits, on top of what the server has now. */
+  edits: Edit[];
+  /** Fields about which the technician has to decide. They stay as they were. */
+  disputed: string[];
+  /** Whether others have something else where formulas have filled in what they found. */
+  isComputedElsewhere: boolean;
+}
+
+/** A value as one edit has found it, and what the technician has made of it. */
+interface Change {
+  base: unknown;
+  mine: unknown;
+  isOnItsWay?: boolean;
+}
+
+/** `base` is only given where it isn't theirs. */
+interface Joined {
+  base?: unknown;
+  mine: unknown;
+  isDisputed?: boolean;
+}
+
+/** Puts the technician's change on top of another value; nothing where they don't go together. */
+type Join = (change: Change, theirs: unknown, counts?: number[]) => Joined | undefined;
+
+const keepMine: Join = ({ mine }) => ({ mine });
+
+const JOINS: Record<Kind, Join> = {
+  answered: joiningParts(ANSWERS),
+  measured: joiningParts(READINGS),
+  counted: ({ base, mine, isOnItsWay }, theirs, counts) => {
+    const added = countedBetween(counts, base, mine);
+    if (added === undefined) return undefined;
+    // what is on its way may be among theirs: only where nobody else has counted, it is known how much of it
+    if (isOnItsWay) return counts!.includes(Number(theirs || 0)) ? { mine } : undefined;
+    return { mine: withoutNoise(Number(theirs || 0) + added) };
+  },
+  noted: keepMine,
+  computed: keepMine,
+};
+
+/** `theirs` are the values that the server has now; where it says nothing of a field, that stays as it is. */
+export function merge(given: readonly Edit[], theirs: FieldValues, circumstances: Circumstances = {}): Merged {
+  const { kinds = {}, counts = {} } = circumstances;
+  const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
+  const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
+  const known = given.flatMap(({ base, mine }) => [base, mine]);
+  const arrived = given.filter(({ isOnItsWay }) => isOnItsWay).map(({ mine }) => mine);
+  for (const name of new Set(given.flatMap(({ base }) => Object.keys(base)))) {
+    if (name === "Id" || !(name in theirs)) continue;
+    const [value, kind] = [theirs[name], kinds[name]];
+    const touching = edits.filter(({ base }) => name in base);
+    const isNews =
+      touching.some(({ mine }) => name in mine) &&
+      !known.some((values) => name in values && isSame(values[name], value)) &&
+      !arrived.some((values) => isFormOf(values[name], value));
+    // two who have counted one visit each have the same number
+    const canJoin = isNews || (kind === "counted" && !isSame(touching[0]!.base[name], value));
+    const joined = kind && canJoin ? onTop(touching, name, value, JOINS[kind], counts[name]) : undefined;
+    const outcomes = joined ?? (isNews ? undefined : onTop(touching, name, value, keepMine));
+    if (!outcomes || outcomes.some(({ isDisputed }) => isDisputed)) merged.disputed.push(name);
+    if (isNews && kind === "computed") merged.isComputedElsewhere = true;
+    for (const [index, { base, mine }] of outcomes?.entries() ?? []) {
+      const edit = touching[index]!;
+      if (!isSame(edit.base[name], base)) edit.base[name] = base ?? "";
+      if (name in edit.mine) edit.mine[name] = mine;
+    }
+  }
+  return merged;
+}
+
+/** What was typed during a sync goes on from what was there before. */
+function onTop(edits: Edit[], name: string, theirs: unknown, join: Join, counts?: number[]): Joined[] | undefined {
+  const joined: Joined[] = [];
+  let latest = theirs;
+  for (const { base, mine, isOnItsWay } of edits) {
+    const change = { base: base[name], mine: mine[name], isOnItsWay };
+    const outcome = name in mine ? join(change, latest, counts) : { mine: latest };
+    if (!outcome) return undefined;
+    joined.push({ base: latest, ...outcome });
+    latest = outcome.mine;
+  }
+  return joined;
+}
+
+/** Values that are stored as one text, such as the answers of a checklist. */
+export interface Parts {
+  read(text: unknown): Map<string, unknown>;
+  /** Puts some of them into a text. `own` is the one that they come from. */
+  write(text: unknown, parts: readonly (readonly [name: string, value: unknown])[], own: unknown): string;
+}
+
+/** Each part counts by itself, as fields do. */
+function joiningParts({ read, write }: Parts): Join {
+  return ({ base, mine }, theirs) => {
+    try {
+      const [before, there] = [read(base), read(theirs)];
+      const own = [...read(mine)].filter(([name, value]) => !isSameAnswer(value, before.get(name)));
+      const contested = own.filter(([name, value]) => {
+        return ![value, before.get(name)].some((each) => isSameAnswer(there.get(name), each));
+      });
+      const joined = { mine: write(theirs, own, mine) };
+      if (contested.length === 0) return joined;
+      const begun = contested.map(([name]) => [name, before.get(name)] as const);
+      return { ...joined, base: write(theirs, begun, base), isDisputed: true };
+    } catch {
+      return undefined; // one of the texts can't be read, or has no place for it
+    }
+  };
+}
+
+export function isSame(one: unknown, other: unknown): boolean {
+  return String(comparable(one)) === String(comparable(other));
+}
+
+/** The server keeps texts in a form of its own, such as without blanks at the end. */
+function isFormOf(sent: unknown, held: unknown): boolean {
+  if (wordsIn(sent) === "" || wordsIn(sent) !== wordsIn(held)) return false;
+  return [sent, held].some((value) => Number.isNaN(Number(value))) || Number(sent) === Number(held); // 15 isn't 1.5
+}

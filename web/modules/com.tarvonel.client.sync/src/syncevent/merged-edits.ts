@@ -1,0 +1,83 @@
+import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import {
+  answersField,
+  changedAnswers,
+  withAnswers,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
+import { asking } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
+import {
+  type Counts,
+  countFrom,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import type { Edit, Merged } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import type { SyncRecord } from "./described-records.ts";
+
+/**
+ * Merges what waits for upload with what the server has, and writes that down: in the logs, and in the records as they stand here.
+ * Answers the ids of those of which the server had something new.
+ */
+export async function mergeEdits(
+  records: readonly SyncRecord[],
+  mergeRecord: (edits: Edit[], record: SyncRecord) => Merged,
+  counts: ReadonlyMap<string, Counts> = new Map(),
+): Promise<string[]> {
+  const merged: string[] = [];
+  await rewriteLogs(records.map(idOf), (changes) =>
+    records.flatMap((record) => {
+      const id = idOf(record);
+      const own = changes.filter(({ Id, newValues }) => Id === id && newValues);
+      if (own.length === 0) return [];
+      const { edits, disputed } = mergeRecord(own.map(editIn), record);
+      const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
+      if (rewritten.length > 0) merged.push(id);
+      const stored = own.flatMap((change, index) => storing(change, edits[index]!, counts.get(id)));
+      return [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...stored];
+    }),
+  );
+  return merged;
+}
+
+function idOf({ Id }: SyncRecord): string {
+  return String(Id);
+}
+
+function editIn({ oldValues, newValues, isSent }: LoggedChange): Edit {
+  return { base: oldValues ?? {}, mine: newValues!, isOnItsWay: isSent };
+}
+
+/**
+ * They decide about what has arrived: an answer that got lost before counts no more. Who is being asked already, or has decided,
+ * isn't asked again.
+ */
+function disputing(Id: string): string[] {
+  const isUndisputed = "AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')";
+  return [
+    `${update("ClientSyncLog", { sent: "" }, { Id })} ${isUndisputed}`,
+    `${deleteFrom("ClientSyncConflict", { Id })} ${isUndisputed}`,
+    asking(Id, `WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict)`),
+  ];
+}
+
+function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): string[] {
+  if (JSON.stringify([oldValues ?? {}, newValues]) === JSON.stringify([base, mine])) return [];
+  const values = { old_values: JSON.stringify(base), new_values: JSON.stringify(mine) };
+  if (!changeType) return [update("ClientSyncLog", values, { Id })];
+  return [update("ClientSuccSyncLog", values, { Id, change_type: changeType })];
+}
+
+/** In the record, as far as others' changes have gone into the technician's. */
+function storing({ Id, newValues }: LoggedChange, { mine }: Edit, counts: Counts = {}): string[] {
+  const changed = Object.entries(mine).filter(([field, value]) => value !== newValues![field]);
+  return changed.flatMap(([field, value]) => {
+    const column = sqlName(field);
+    // who is just saving further answers keeps them
+    const answers = field === answersField() && withAnswers(column, changedAnswers(newValues![field], value));
+    const assignment = `${column} = ${answers || sqlLiteral(value as SqlValue)}`;
+    const written = `UPDATE ${sqlName(getTableForId(Id)!)} SET ${assignment} WHERE Id = ${sqlLiteral(Id)}`;
+    return [written, ...(counts[field] ? [countFrom(Id, field, counts[field], Number(value))] : [])];
+  });
+}
