@@ -58,7 +58,11 @@ export class StepServerChanges extends StepRecordDownloads {
       wereKnown.has(Id) || Boolean(user && LastModifiedById && LastModifiedById !== user);
     await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
       received.push(...records);
-      await this._findConflicts(records.filter(isShared));
+      await this._findConflicts(
+        records.filter(({ Id }) => wereKnown.has(Id)),
+        { areOnTheirWay: true },
+      );
+      await this._findConflicts(records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)));
       await this._beginEditsAt(records.filter((record) => !isShared(record)));
     });
     return received;
@@ -66,16 +70,17 @@ export class StepServerChanges extends StepRecordDownloads {
 
   /**
    * Others may have changed these records: merges that with what waits for upload, and asks where it doesn't go together. Answers the
-   * ids of edited ones of which the server had something new.
+   * ids of edited ones of which the server had something new. Of edits that `areOnTheirWay` the server may have any.
    */
-  async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<string[]> {
+  async _findConflicts(this: SyncEvent, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
     const [computed, counts] = await Promise.all([readComputedFields(), readCounts()]);
     const mergeRecord = (edits: Edit[], record: SyncRecord) => {
       const id = String(record["Id"]);
       const own = counts.get(id);
       const gone = { base: {}, mine: answers.get(record)! };
-      const merged = merge([...edits, gone], record, { kinds: kindsIn(record, computed, own), counts: own });
+      const versions = areOnTheirWay ? edits.map((edit) => ({ ...edit, isOnItsWay: true })) : edits;
+      const merged = merge([...versions, gone], record, { kinds: kindsIn(record, computed, own), counts: own });
       if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;

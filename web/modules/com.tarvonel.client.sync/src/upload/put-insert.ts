@@ -128,6 +128,10 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
     const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
     const planned = await readPlannedEvents(this, requests);
+    // what was being saved as the record went may have gone with it
+    const sent = inserted.filter(({ localId }) => !this.#sentBefore.has(localId));
+    const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#records[localId], Id }));
+    await this._beginEditsAt(asSent, { isWhole: true });
     const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
     // what the office's rules have filled in is nobody else's change to a page on which the record was made
     for (const record of received) {
@@ -136,10 +140,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     }
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
-    // until then it wasn't known which of these changes had come with the record
-    await this._initSQLServiceRequest({
-      query: update("ClientSyncLog", { sent: "" }, { Id: ids, operation: "update" }),
-    });
     await tellOfUnsentValues(this, inserted);
     await tellOfEmptiedEvents(this, planned, received);
   }

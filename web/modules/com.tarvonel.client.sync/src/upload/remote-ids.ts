@@ -104,7 +104,7 @@ export function renamingStatements(
     // what was changed after the creation may be news to the server
     ...batchesOf(remains, BATCH).map(
       (batch) =>
-        `${replaceIds("ClientSyncLog", "Id", batch, "operation = 'update'")} AND coalesce(new_values, '') <> ''`,
+        `${replaceIds("ClientSyncLog", "Id", batch, "operation = 'update', sent = ''")} AND coalesce(new_values, '') <> ''`,
     ),
     ...batchesOf(inserted, BATCH).flatMap((batch) => {
       const Id = batch.map(({ localId }) => localId);
