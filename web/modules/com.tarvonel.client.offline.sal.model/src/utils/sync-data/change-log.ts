@@ -110,8 +110,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
   const now = DatetimeUtil.getCurrentDatetimeGMT();
   const books = { upload: new LogBook("upload", now, stored), client: new LogBook("client", now, stored) };
   const destination = ({ Id }: Change) => destinationOf(Id, stored, { isSyncRunning, isReplay });
-  for (const change of inserts) books[destination(change).log].insert(change);
-  for (const change of updates) books[destination(change).log].update(change);
+  for (const change of [...inserts, ...updates]) books[destination(change).log].write(change, inserts.includes(change));
   const lines = unsentLines(stored, deletes);
   for (const change of [...deletes, ...lines]) {
     const { log, isKnown } = destination(change);

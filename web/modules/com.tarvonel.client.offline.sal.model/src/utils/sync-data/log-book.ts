@@ -5,11 +5,9 @@ import { allIdsOf } from "./open-records.ts";
 import { logOf, type Side } from "./which-log.ts";
 
 /** What a log has to say about a record. */
-interface Entry {
-  change: Change;
+interface Entry extends Omit<LoggedChange, "operation"> {
   /** None when the server has never heard of the record, and need not. */
   operation?: LoggedChange["operation"];
-  modifiedAt: string;
   /** The ids of the rows that the log holds of the record. */
   storedIds: string[];
 }
@@ -17,7 +15,7 @@ interface Entry {
 /** Merges changes with what a log says of the same records already, and puts the result into statements. */
 export class LogBook {
   readonly #entries = new Map<string, Entry>();
-  readonly #written = new Set<Entry>();
+  readonly #written = new Set<string>();
 
   constructor(
     readonly side: Side,
@@ -25,55 +23,45 @@ export class LogBook {
     /** What both logs hold of the records. */
     stored: readonly LoggedChange[],
   ) {
-    for (const change of stored.filter((row) => logOf(row) === side)) {
-      const { Id, localId = Id, operation, modifiedAt } = change;
+    for (const row of stored.filter((row) => logOf(row) === side)) {
+      const { Id, localId = Id } = row;
       const first = this.#entries.get(Id);
-      if (first) {
-        first.change = merge(first, change);
-        first.storedIds.push(localId);
-      } else {
-        this.#entries.set(Id, { change, operation, modifiedAt, storedIds: [localId] });
-      }
+      const entry = first ? merge(first, row) : row;
+      this.#entries.set(Id, { ...entry, storedIds: [...(first?.storedIds ?? []), localId] });
     }
   }
 
-  insert(change: Change): void {
-    if (this.#entries.has(change.Id)) return void this.update(change);
-    const recordType = change.recordType || (change.isAttachment ? "attachment" : null);
-    this.#write({ change: { ...change, recordType }, operation: "insert", modifiedAt: this.now, storedIds: [] });
-  }
-
-  update(change: Change): void {
-    const operation = isLocalId(change.Id) ? "insert" : "update";
+  /** A record may be new also where it has an id of the server's form. */
+  write(change: Change, isNew: boolean): void {
     const earlier = this.#entries.get(change.Id);
-    if (earlier) this.#write({ ...earlier, change: merge(earlier, change), operation });
-    else this.#write({ change, operation, modifiedAt: this.now, storedIds: [] });
+    const entry = earlier ? merge(earlier, change) : this.#begun(change);
+    const isInsert = isLocalId(change.Id) || (isNew && !earlier);
+    this.#note({ ...entry, operation: isInsert ? "insert" : "update" });
   }
 
   /** Of the old values a deletion only has the name, and the date of the version that was deleted. */
   delete(change: Change, isKnown: boolean): void {
-    const operation = isKnown ? "delete" : undefined;
-    const bare = { ...change, newValues: null };
-    this.#write({ change: bare, operation, modifiedAt: this.now, storedIds: [] });
+    this.#note({ ...this.#begun(change), newValues: null, operation: isKnown ? "delete" : undefined });
   }
 
   /** What brings the log to the state of this book. */
   statements(): string[] {
-    return [...this.#written].flatMap((entry) => this.#statementsFor(entry));
+    return [...this.#written].flatMap((id) => this.#statementsFor(this.#entries.get(id)!));
   }
 
-  #write(entry: Entry): void {
-    const { Id } = entry.change;
-    const earlier = this.#entries.get(Id);
-    if (earlier) this.#written.delete(earlier);
-    this.#entries.set(Id, entry);
-    this.#written.add(entry);
+  #begun(change: Change): Entry {
+    return { ...change, modifiedAt: this.now, storedIds: [] };
+  }
+
+  #note(entry: Entry): void {
+    this.#entries.set(entry.Id, entry);
+    this.#written.add(entry.Id);
   }
 
   #statementsFor(entry: Entry): string[] {
     const table = this.side === "upload" ? "ClientSyncLog" : "ClientSuccSyncLog";
     const {
-      change: { Id },
+      Id,
       operation,
       storedIds: [isStored, ...others],
     } = entry;
@@ -93,14 +81,13 @@ export class LogBook {
   }
 
   #rowOf(
-    { change, modifiedAt }: Entry,
+    { Id, parentId, recordType, isAttachment, modifiedAt, oldValues, newValues, objectName }: Entry,
     operation: LoggedChange["operation"],
   ): Partial<Row<"ClientSyncLog"> & Row<"ClientSuccSyncLog">> {
-    const { Id, parentId, recordType, objectName, oldValues, newValues } = change;
     const row = {
       Id,
       parent_id: parentId ?? "",
-      record_type: recordType || (parentId ? "detail" : "master"),
+      record_type: recordType || (isAttachment ? "attachment" : parentId ? "detail" : "master"),
       operation,
       modified_at: modifiedAt,
       old_values: textOf(oldValues),
@@ -112,12 +99,12 @@ export class LogBook {
 }
 
 /** The oldest value from before and the newest one from after, field by field. */
-function merge({ change: earlier, operation }: Entry, { oldValues, newValues }: Change): Change {
-  const isWholeRecord = operation === "update" && !earlier.newValues;
+function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
+  const isWholeRecord = earlier.operation === "update" && !earlier.newValues;
   if (isWholeRecord) return earlier;
   return {
     ...earlier,
-    oldValues: joined(oldValues, operation === "delete" ? null : earlier.oldValues),
+    oldValues: joined(oldValues, earlier.operation === "delete" ? null : earlier.oldValues),
     newValues: joined(earlier.newValues, newValues),
   };
 }
