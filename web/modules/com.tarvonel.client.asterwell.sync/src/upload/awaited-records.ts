@@ -1,9 +1,8 @@
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { AWAITS_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRun } from "../sync-run.ts";
-import { refusal, refusedChange } from "./conflicts.ts";
+import { refusal } from "./conflicts.ts";
 import { readWaiting } from "./waiting-changes.ts";
 
 /** Says at what names a new record of the application beside this explorer why it can't go either. */
@@ -12,9 +11,7 @@ export async function tellOfAwaited(sync: SyncRun): Promise<void> {
   const held = [...(await readWaiting(sync, "insert")), ...(await readWaiting(sync, "update"))];
   const notes = held.flatMap(({ Id, objectName, localReferences }) => {
     const awaited = localReferences.find((id) => sync.awaited[id]);
-    if (!awaited) return [];
-    const note = isLocalId(Id) ? refusal : refusedChange;
-    return note(Id, objectName, `${AWAITS_APPLICATION} ${sync.awaited[awaited]}`);
+    return awaited ? refusal(Id, objectName, `${AWAITS_APPLICATION} ${sync.awaited[awaited]}`) : [];
   });
   if (notes.length > 0) await SyncData.inTurn(() => runAsOne(notes));
 }

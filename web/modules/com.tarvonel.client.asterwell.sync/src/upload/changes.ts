@@ -9,7 +9,7 @@ import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { SyncRun } from "../sync-run.ts";
-import { CHANGED_SINCE, refusedChange } from "./conflicts.ts";
+import { CHANGED_SINCE, refusal } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
 import { findUndisputedVersions, rememberSent } from "./undisputed-versions.ts";
 import { AT_ONCE, readDisputed, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
@@ -25,22 +25,16 @@ interface Status {
 
 /** Sends what the technician has changed in known records. The org tells whether others have changed them since the last sync. */
 export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void> {
+  const isReady = ({ localReferences }: WaitingChange) => localReferences.length === 0;
   const waiting = await readWaiting(sync, "update");
-  const ready = waiting.filter(({ localReferences }) => localReferences.length === 0);
-  sync.state.conflicted.push(...waiting.filter((change) => !ready.includes(change)).map(({ Id }) => Id));
+  sync.state.conflicted.push(...waiting.filter((change) => !isReady(change)).map(({ Id }) => Id));
   const leftAlone = await readLeftAlone();
-  const known = ready.map((change) => ({
-    change,
-    until: knownUntil(change.record, leftAlone.get(change.Id) ?? lastSync),
-  }));
-  await sendKnown(sync, [...known, ...(await findSettledDisputes(sync, lastSync))]);
-}
-
-/** Others may have taken their value back since. An earlier version asked wherever they had changed anything. */
-async function findSettledDisputes(sync: SyncRun, lastSync: string): Promise<Known[]> {
-  const disputed = await readDisputed(sync);
-  const ready = disputed.filter(({ localReferences }) => localReferences.length === 0);
-  return knownVersions(sync, ready, lastSync);
+  const known = waiting.filter(isReady).map((change) => {
+    return { change, until: knownUntil(change.record, leftAlone.get(change.Id) ?? lastSync) };
+  });
+  // others may have taken their value back since, and an earlier version asked wherever they had changed anything
+  const disputed = (await readDisputed(sync)).filter(isReady);
+  await sendKnown(sync, [...known, ...(await findUndisputed(sync, disputed, lastSync))]);
 }
 
 interface Known {
@@ -86,35 +80,25 @@ async function takeAnswer(
   answered: readonly Status[],
   lastSync: string,
 ): Promise<void> {
-  const inUse = answered.filter(({ success, recId, message }) => !success && sync.wasInUse(recId, message));
-  const again = batch.filter(({ Id }) => inUse.some(({ recId }) => recId === Id));
-  const undisputed = await findUndisputed(sync, batch, answered, lastSync);
-  const known = [...undisputed, ...again.map((change) => ({ change, until: lastSync }))];
-  const others = answered.filter(({ recId }) => !known.some(({ change }) => change.Id === recId));
-  const settled = others.flatMap((status) => settling(status, batch));
+  const statuses = new Map(answered.map((status) => [status.recId, status]));
+  const wasInUse = ({ success, recId, message }: Status) => !success && sync.wasInUse(recId, message);
+  const again = batch.filter(({ Id }) => statuses.has(Id) && wasInUse(statuses.get(Id)!));
+  // the org looks at the record's time alone, and tells of a conflict also where others have changed other fields
+  const disputed = batch.filter(({ Id }) => statuses.get(Id)?.message === CHANGED_SINCE);
+  const undisputed = await findUndisputed(sync, disputed, lastSync);
+  const known = [
+    ...undisputed.filter(({ until }) => until !== lastSync), // else the org would object for ever
+    ...again.map((change) => ({ change, until: lastSync })),
+  ];
+  const others = batch.filter((sent) => !known.some(({ change }) => change === sent));
+  const settled = others.flatMap((change) => settling(change, statuses.get(change.Id)));
   if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync
   await sendKnown(sync, known);
 }
 
-/** The org looks at the record's time alone, and tells of a conflict also where others have changed other fields. */
-async function findUndisputed(
-  sync: SyncRun,
-  batch: readonly WaitingChange[],
-  answered: readonly Status[],
-  lastSync: string,
-): Promise<Known[]> {
-  const disputed = answered.flatMap(({ recId, message }) => (message === CHANGED_SINCE ? recId : []));
-  const changes = batch.filter(({ Id }) => disputed.includes(Id));
-  const known = await knownVersions(sync, changes, lastSync);
-  return known.filter(({ until }) => until !== lastSync); // else the org would object for ever
-}
-
-async function knownVersions(sync: SyncRun, changes: readonly WaitingChange[], lastSync: string): Promise<Known[]> {
+async function findUndisputed(sync: SyncRun, changes: readonly WaitingChange[], lastSync: string): Promise<Known[]> {
   const versions = await findUndisputedVersions(sync, changes);
-  return changes.flatMap((change) => {
-    const version = versions.get(change.Id);
-    return version ? { change, until: knownUntil(version, lastSync) } : [];
-  });
+  return versions.map(({ change, version }) => ({ change, until: knownUntil(version, lastSync) }));
 }
 
 /** What others had changed before the device got the record is nothing to argue about. The org dates to the second. */
@@ -134,16 +118,13 @@ function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { 
 }
 
 /** What was typed since it was sent goes with the next sync. */
-function settling({ success, recId, message }: Status, batch: readonly WaitingChange[]): string[] {
-  const sent = batch.find(({ Id }) => Id === recId);
-  if (!sent) return [];
-  if (!success) return [refusedChange(recId, sent.objectName, message ?? "")];
-  const entry = { Id: recId, LastModifiedDate: sent.changedAt };
-  const isAllSent = Object.keys(sent.hidden).length === 0;
+function settling({ Id, objectName, changedAt, hidden }: WaitingChange, status?: Status): string[] {
+  if (!status) return [];
+  if (!status.success) return [refusal(Id, objectName, status.message ?? "")];
+  const entry = { Id, LastModifiedDate: changedAt };
+  const isAllSent = Object.keys(hidden).length === 0;
   return [
-    isAllSent
-      ? deleteFrom<string>("ClientSyncLog", entry)
-      : update<string>("ClientSyncLog", logged(sent.hidden), entry),
-    deleteFrom("ClientSyncConflict", { Id: recId }),
+    isAllSent ? deleteFrom<string>("ClientSyncLog", entry) : update<string>("ClientSyncLog", logged(hidden), entry),
+    deleteFrom("ClientSyncConflict", { Id }),
   ];
 }

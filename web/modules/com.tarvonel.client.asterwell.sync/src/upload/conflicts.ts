@@ -1,13 +1,23 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { insertIfNotUpdated } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
 /** The org's word for a record that was changed there since the last sync. */
 export const CHANGED_SINCE = "LMD conflict";
 
-/** Writes down what the org has against a record, in place of what it had before. */
-export function refusal(recordId: string, objectName: string, message: string): string {
-  return conflict({ Id: recordId, ObjectName: objectName, Type: "error", Message: message, Action: "" });
+/**
+ * Writes down what the org has against a record, in place of what it had before. Where others have changed it meanwhile, the technician
+ * decides; any other change is tried again. What he has decided while this sync was asking the org still counts.
+ */
+export function refusal(Id: string, ObjectName: string, reason: string): string {
+  const [Type, Message] = reason === CHANGED_SINCE ? ["conflict", MODIFIED_ONLINE] : ["error", reason];
+  const row = { Id, ObjectName, Type, Message, CreatedDate: new Date().toISOString() };
+  const otherwise = Type === "conflict" || isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
+  const decided = `SELECT Action FROM ClientSyncConflict WHERE Id = ${sqlLiteral(Id)}
+    AND Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')`;
+  return `INSERT OR REPLACE INTO ClientSyncConflict (${Object.keys(row)}, Action)
+    VALUES (${sqlLiteral(Object.values(row))}, COALESCE((${decided}), ${sqlLiteral(otherwise)}))`;
 }
 
 /** Where the technician has something to decide about the record anyway, he reads both. */
@@ -17,22 +27,4 @@ export function noticeOfLoss(Id: string, ObjectName: string, loss: string): stri
     `UPDATE ClientSyncConflict SET Message = Message || ${sqlLiteral(`; ${loss}`)}, Action = '' WHERE Id = ${sqlLiteral(Id)}`,
     insertIfNotUpdated<string>("ClientSyncConflict", row),
   ];
-}
-
-/** The same for a change of a known record. Where others have changed it meanwhile, the technician decides; else it is tried again. */
-export function refusedChange(recordId: string, objectName: string, message: string): string {
-  const common = { Id: recordId, ObjectName: objectName };
-  return message === CHANGED_SINCE
-    ? conflict({ ...common, Type: "conflict", Message: MODIFIED_ONLINE, Action: "" })
-    : conflict({ ...common, Type: "error", Message: message, Action: "CLIENT_OVERRIDE" });
-}
-
-/** What the technician has decided while this sync was asking the org still counts. */
-function conflict({ Action, ...values }: Record<string, string>): string {
-  const { Id } = values;
-  const row = { ...values, CreatedDate: new Date().toISOString() };
-  const decided = `SELECT Action FROM ClientSyncConflict WHERE Id = ${sqlLiteral(Id!)}
-    AND Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')`;
-  return `INSERT OR REPLACE INTO ClientSyncConflict (${Object.keys(row)}, Action)
-    VALUES (${sqlLiteral(Object.values(row))}, COALESCE((${decided}), ${sqlLiteral(Action!)}))`;
 }

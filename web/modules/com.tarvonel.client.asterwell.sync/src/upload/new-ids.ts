@@ -24,7 +24,7 @@ import {
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { dataObjects, type SyncRun } from "../sync-run.ts";
-import { refusal } from "./conflicts.ts";
+import { noticeOfLoss } from "./conflicts.ts";
 
 export interface TakenRecord {
   localId: string;
@@ -53,7 +53,7 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
     // what was typed since changes what the org has
     ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) => replaceIds(log, "Id", taken, "Operation = 'update'")),
     deleteFrom("ClientSyncConflict", { Id: localIds }),
-    ...taken.flatMap(({ serverId, loss }) => (loss ? refusal(serverId, objectName, loss) : [])),
+    ...taken.flatMap(({ serverId, loss }) => (loss ? noticeOfLoss(serverId, objectName, loss) : [])),
     deleteFrom("SyncDependentLog", { local_id: localIds }),
     ...placesOfIds(sync, objectName).map(([table, column]) => replaceIds(table, column, taken)),
   ];
