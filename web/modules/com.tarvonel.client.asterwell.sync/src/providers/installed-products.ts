@@ -1,16 +1,11 @@
 import { KLOR, packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { SyncProvider } from "./sync-provider.ts";
+import { SyncProvider, sayingOf } from "./sync-provider.ts";
 
 /** The chosen machines, each with all its parts. */
 export class IBSyncProvider extends SyncProvider {
-  protected readonly messages = {
-    beforerun: "Before starting IB sync",
-    step: "Starting IB sync",
-    success: "Success: IB sync finished successfully",
-    status: "cleaning up IB sync provider",
-  };
+  protected readonly messages = sayingOf("IB", "Success: ");
 
   protected async perform(): Promise<void> {
     const { sync } = this;
@@ -20,7 +15,10 @@ export class IBSyncProvider extends SyncProvider {
     const since = sync.lastDataSyncTime;
     const changed = this.#treesOf(sync.IBs).map((each) => (since ? `LastModifiedDate > ${since} AND ${each}` : each));
     const brought = await this.download(machines(), [...changed, ...this.#treesOf(fresh)]);
-    if (!this.#knowsTopmost()) await this.#followParts(brought);
+    if (!this.#knowsTopmost()) {
+      const parts = await this.refresh(machines(), { by: packageName("Parent__c") });
+      await this.downloadAround(machines(), [], [...brought, ...parts]);
+    }
     await this.#followMoved();
     const inserted = sync.state.inserted[machines()] ?? [];
     sync.IBs = [...new Set([...sync.IBs, ...inserted])];
@@ -39,18 +37,6 @@ export class IBSyncProvider extends SyncProvider {
     const chosen = new Set(IBs);
     const takenOut = changed.filter((id) => !chosen.has(id));
     await this.download(machines(), [...unknown, ...this.conditionsBy(machines(), topLevel(), takenOut)]);
-  }
-
-  /** The parts of parts, level by level, where the technician may not see to which topmost machine they belong. */
-  async #followParts(brought: string[]): Promise<void> {
-    const parent = packageName("Parent__c");
-    const seen = new Set<string>();
-    let level = [...brought, ...(await this.refresh(machines(), { by: parent }))];
-    while (level.length > 0) {
-      for (const id of level) seen.add(id);
-      const parts = await this.download(machines(), this.conditionsBy(machines(), parent, [...new Set(level)]));
-      level = parts.filter((id) => !seen.has(id));
-    }
   }
 
   /** The machines at the places of the other application's work orders. */

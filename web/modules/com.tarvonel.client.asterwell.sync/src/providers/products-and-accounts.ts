@@ -2,17 +2,12 @@ import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { UNSENT_IDS } from "../own-tables.ts";
-import { SyncProvider } from "./sync-provider.ts";
+import { SyncProvider, sayingOf } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
 
 /** What the machines are, and what their plans name. */
 export class ProductSyncProvider extends SyncProvider {
-  protected readonly messages = {
-    beforerun: "Before starting Product sync",
-    step: "Starting Product sync",
-    success: "Product sync finished successfully",
-    status: "cleaning up Product sync provider",
-  };
+  protected readonly messages = sayingOf("Product");
 
   protected async perform(): Promise<void> {
     const ofMachines = await this.referencesOf(packageName("Installed_Product__c"), "Product__c");
@@ -36,12 +31,7 @@ export class ProductSyncProvider extends SyncProvider {
 
 /** Whose the machines and the places are. */
 export class AccountSyncProvider extends SyncProvider {
-  protected readonly messages = {
-    beforerun: "Before starting Account sync",
-    step: "Starting Account sync",
-    success: "Account sync finished successfully",
-    status: "cleaning up Account sync provider",
-  };
+  protected readonly messages = sayingOf("Account");
 
   protected async perform(): Promise<void> {
     const ofMachines = await this.referencesOf(packageName("Installed_Product__c"), "Company__c");

@@ -8,18 +8,13 @@ import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { NAMES } from "../own-tables.ts";
 import { copyOf, dataObjects } from "../sync-run.ts";
-import { type Messages, SyncProvider } from "./sync-provider.ts";
+import { SyncProvider, sayingOf } from "./sync-provider.ts";
 
 type NamedRecord = Record<"Id" | "Name", string>;
 
 /** The names of records to which downloaded ones refer, and which don't come themselves. */
 export class RecordNameSyncProvider extends SyncProvider {
-  protected readonly messages: Messages = {
-    beforerun: "Before starting Record Name sync",
-    step: "Starting Record Name sync",
-    success: "Record Name sync finished successfully",
-    status: "cleaning up Record Name sync provider",
-  };
+  protected readonly messages = sayingOf("Record Name");
 
   #names: NamedRecord[] = [];
 

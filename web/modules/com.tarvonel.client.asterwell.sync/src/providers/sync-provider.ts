@@ -21,6 +21,16 @@ const LONGEST_NAMES = 8000;
 /** What a provider says of itself: "step" moves the progress on. */
 export type Messages = { [Type in NonNullable<SyncStatus["type"]>]?: string };
 
+/** Most of them say the same of what they bring. */
+export function sayingOf(kind: string, praise = ""): Messages {
+  return {
+    beforerun: `Before starting ${kind} sync`,
+    step: `Starting ${kind} sync`,
+    success: `${praise}${kind} sync finished successfully`,
+    status: `cleaning up ${kind} sync provider`,
+  };
+}
+
 /** Brings one kind of data. Whatever goes wrong is thrown, and ends the run. */
 export abstract class SyncProvider extends BaseObject {
   protected abstract readonly messages: Messages;
@@ -110,6 +120,27 @@ export abstract class SyncProvider extends BaseObject {
 
   protected downloadByIds(objectName: string, ids: Iterable<string>): Promise<string[]> {
     return this.download(objectName, conditionsFor("Id", [...new Set(ids)]));
+  }
+
+  /**
+   * The records and all above them, up to the topmost. With `within` also all that are part of these, level by level, and of those
+   * that it names.
+   */
+  protected async downloadAround(objectName: string, ids: Iterable<string>, within?: readonly string[]): Promise<void> {
+    const parent = packageName("Parent__c");
+    const take = (record: StoredRecord) => ({ id: record.Id, parent: (record[parent] as string) || [] });
+    const [seen, asked] = [new Set(within), new Set<string>()];
+    let [wanted, wholes] = [[...new Set(ids)], [...seen]];
+    while (wanted.length > 0 || wholes.length > 0) {
+      for (const id of wanted) asked.add(id);
+      const conditions = [...conditionsFor("Id", wanted), ...this.conditionsBy(objectName, parent, wholes)];
+      const found = await this.download(objectName, conditions, take);
+      const fresh = found.map(({ id }) => id).filter((id) => !seen.has(id));
+      for (const id of fresh) seen.add(id);
+      wholes = within ? fresh : [];
+      const above = new Set(found.flatMap((record) => record.parent));
+      wanted = [...above].filter((id) => !seen.has(id) && !asked.has(id));
+    }
   }
 
   /**

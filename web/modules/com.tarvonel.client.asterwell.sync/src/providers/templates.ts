@@ -6,7 +6,7 @@ import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import type { SyncRun } from "../sync-run.ts";
-import { SyncProvider } from "./sync-provider.ts";
+import { SyncProvider, sayingOf } from "./sync-provider.ts";
 
 interface Icon {
   Id: string;
@@ -16,12 +16,7 @@ interface Icon {
 
 /** What the downloaded machines are made of by plan, with the pictures of their parts. */
 export class IBTemplateSyncProvider extends SyncProvider {
-  protected readonly messages = {
-    beforerun: "Before starting Template sync",
-    step: "Starting Template sync",
-    success: "Success: Template sync finished successfully",
-    status: "cleaning up Template sync provider",
-  };
+  protected readonly messages = sayingOf("Template", "Success: ");
 
   #templates: ProductTemplate[] = [];
 
