@@ -2,13 +2,20 @@
 import { fieldsLookedAt, inNamespace } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
 import { fixedSchemas, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { explorerTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
 /** What the technician has changed and the org hasn't got yet, with all that hangs on it. */
 export const UNSENT = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict", "SyncDependentLog"] as const;
 
 /** Records with changes that the org hasn't got yet. */
 export const UNSENT_IDS = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncLogTransient";
+
+/** The ids that a statement selects, without those of records that the org doesn't know yet. */
+export async function readServerIds(query: string): Promise<string[]> {
+  return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id).filter((id) => !isLocalId(id));
+}
 
 /** Names of records. Screens write them too. */
 export const NAMES = ["RecordName", "SFRecordName"] as const;

@@ -1,9 +1,7 @@
 import { packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { UNSENT_IDS } from "./own-tables.ts";
+import { readServerIds, UNSENT_IDS } from "./own-tables.ts";
 
 /** The topmost machines that a purge leaves on the device: those of the technician's work orders, and of unsent work. */
 export async function machinesToKeep(): Promise<string[]> {
@@ -22,10 +20,8 @@ async function machinesAt(locationIds: string[]): Promise<string[]> {
 }
 
 /** Each with its topmost one. At the org it may belong to another one by now, or to none. */
-export async function machinesWithUnsentWork(): Promise<string[]> {
-  const topmost = sqlName(packageName("Top_Level__c"));
-  const table = sqlName(packageName("Installed_Product__c"));
-  const query = `SELECT Id, ${topmost} AS top FROM ${table} WHERE Id IN (${UNSENT_IDS})`;
-  const rows = await execQuery<{ Id: string; top: string | null }>({ query });
-  return rows.flatMap(({ Id, top }) => [Id, top || Id]).filter((id) => !isLocalId(id));
+export function machinesWithUnsentWork(): Promise<string[]> {
+  const [topmost, table] = ["Top_Level__c", "Installed_Product__c"].map(packageName).map(sqlName);
+  const machines = `FROM ${table} WHERE Id IN (${UNSENT_IDS})`;
+  return readServerIds(`SELECT Id ${machines} UNION SELECT ${topmost} ${machines} AND ${topmost} <> ''`);
 }

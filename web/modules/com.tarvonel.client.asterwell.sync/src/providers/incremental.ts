@@ -12,11 +12,10 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { reasonsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { GivenUpMove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
-import { UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
 import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
@@ -149,13 +148,10 @@ async function readLastSync(): Promise<string> {
 }
 
 /** Also those that have become parts of others here: the org may go on to list new parts below them. */
-async function topmostMachines(): Promise<string[]> {
+function topmostMachines(): Promise<string[]> {
   const [machines, top] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
-  const rows = await execQuery<{ Id: string }>({
-    query: `SELECT Id FROM ${machines}
-      WHERE COALESCE(${top}, '') = '' OR Id IN (SELECT ${top} FROM ${machines}) OR Id IN (${UNSENT_IDS})`,
-  });
-  return rows.map(({ Id }) => Id).filter((id) => !isLocalId(id));
+  return readServerIds(`SELECT Id FROM ${machines}
+    WHERE COALESCE(${top}, '') = '' OR Id IN (SELECT ${top} FROM ${machines}) OR Id IN (${UNSENT_IDS})`);
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class(

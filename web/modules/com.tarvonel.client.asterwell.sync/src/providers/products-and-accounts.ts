@@ -1,7 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
 
@@ -42,16 +42,15 @@ export class AccountSyncProvider extends SyncProvider {
   }
 
   /** The office may share a customer with the technician after the machines and places have come. That changes no record. */
-  async #missing(): Promise<string[]> {
+  #missing(): Promise<string[]> {
     const owned = [
       ["Installed_Product__c", "Company__c"],
       ["Site__c", "Account__c"],
     ].map((names) => names.map(packageName));
-    const ofOrg = owned.map(([table, owner]) => `SELECT ${owner} AS id FROM ${table} WHERE Id NOT IN (${UNSENT_IDS})`);
-    const rows = await execQuery<{ id: string }>({
-      query: `SELECT id FROM (${ofOrg.join(" UNION ")}) WHERE id <> '' AND id NOT IN (SELECT Id FROM Account)`,
-    });
-    return rows.map(({ id }) => id);
+    const ofOrg = owned.map(([table, owner]) => `SELECT ${owner} AS Id FROM ${table} WHERE Id NOT IN (${UNSENT_IDS})`);
+    return readServerIds(
+      `SELECT Id FROM (${ofOrg.join(" UNION ")}) WHERE Id <> '' AND Id NOT IN (SELECT Id FROM Account)`,
+    );
   }
 }
 

@@ -5,12 +5,10 @@ import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offlin
 import type { SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isHidden } from "../describes.ts";
-import { UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
 import { copyOf, type SyncRun } from "../sync-run.ts";
 
 /** An org refuses a technician who asks for too much at a time. */
@@ -158,20 +156,18 @@ export abstract class SyncProvider extends BaseObject {
   }
 
   /** Of the records that the org knows, too. */
-  protected async readStoredIds(objectName: string): Promise<string[]> {
-    const rows = await execQuery<{ Id: string }>({ query: `SELECT Id FROM ${sqlName(objectName)}` });
-    return rows.map(({ Id }) => Id).filter((id) => !isLocalId(id));
+  protected readStoredIds(objectName: string): Promise<string[]> {
+    return readServerIds(`SELECT Id FROM ${sqlName(objectName)}`);
   }
 
   /** The records to which downloaded ones refer by a field, and unsent work that outlives what a run removes. */
-  protected async referencesOf(objectName: string, field: string): Promise<string[]> {
+  protected referencesOf(objectName: string, field: string): Promise<string[]> {
     const column = sqlName(packageName(field));
     const referring = [sqlName(copyOf(objectName))];
     if (this.sync.type === "purge" || this.sync.keepsUnsent)
       referring.push(`(SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${UNSENT_IDS}))`);
-    const query = referring.map((rows) => `SELECT ${column} AS id FROM ${rows} WHERE COALESCE(${column}, '') <> ''`);
-    const found = await execQuery<{ id: string }>({ query: query.join(" UNION ") });
-    return found.map(({ id }) => id).filter((id) => !isLocalId(id));
+    const query = referring.map((rows) => `SELECT ${column} AS Id FROM ${rows} WHERE COALESCE(${column}, '') <> ''`);
+    return readServerIds(query.join(" UNION "));
   }
 }
 

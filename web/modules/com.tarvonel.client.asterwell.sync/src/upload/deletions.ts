@@ -10,7 +10,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { goneAmong, isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { isAllDue } from "../all-due.ts";
 import { isHidden } from "../describes.ts";
-import { UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { noteLostEdits } from "./lost-edits.ts";
 import { settleNewRecords } from "./new-records.ts";
@@ -57,8 +57,7 @@ function listDeletions(sync: SyncRun, objectName: string): Promise<{ Id: string 
 /** Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has. What it refuses to list stays. */
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;
-  const query = `SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`;
-  const stored = (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id).filter((id) => !isLocalId(id));
+  const stored = await readServerIds(`SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`);
   const gone = await goneAmong(objectName, stored, (question) => askIds(sync, question));
   if (gone.length > 0) await deleteRecords(gone.map((id) => ({ id, objectName })));
 }
