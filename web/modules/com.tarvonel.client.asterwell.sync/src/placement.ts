@@ -14,10 +14,11 @@ export async function placeRecords(sync: SyncRun): Promise<string[]> {
 }
 
 function placementFor(sync: SyncRun): (objectName: string) => string[] | Promise<string[]> {
-  if (sync.type === "config") return (objectName) => widen(sync, objectName);
+  if (sync.type === "config")
+    return async (name) => ((await newFields(sync, name)).length > 0 ? renew(sync, name) : []);
   if (sync.type === "purge") return thinOut;
   if (!sync.isInitial) return (objectName) => merge(sync, objectName);
-  return async (objectName) => [...(sync.keepsUnsent ? await carryOver(objectName) : []), ...replace(objectName)];
+  return sync.keepsUnsent ? (objectName) => renew(sync, objectName) : replace;
 }
 
 function replace(objectName: string): string[] {
@@ -28,11 +29,28 @@ function replace(objectName: string): string[] {
   return [`DROP TABLE IF EXISTS ${table}`, `ALTER TABLE ${copy} RENAME TO ${table}`, ...indexes];
 }
 
-/** Takes the technician's unsent work into the new table. */
-async function carryOver(objectName: string): Promise<string[]> {
+/**
+ * Takes the technician's unsent work into the new table. A configuration sync leaves everything as it is, and only makes room for fields
+ * that he hasn't seen before, with what the copy has brought of them.
+ */
+async function renew(sync: SyncRun, objectName: string): Promise<string[]> {
+  const news = await newFields(sync, objectName);
   const columns = await commonColumns(objectName);
-  if (columns.length === 0) return [];
-  return [copying(objectName, copyOf(objectName), columns, `Id IN (${UNSENT_IDS})`)];
+  if (columns.length === 0) return replace(objectName);
+  const copy = copyOf(objectName);
+  const isNews = (name: string) => news.includes(name) && !["Id", "LastModifiedDate"].includes(name);
+  const isUnsent = `Id IN (${UNSENT_IDS})`;
+  const known = columns.filter((name) => !isNews(name));
+  return [
+    copying(objectName, copy, known, sync.type === "config" ? "1" : isUnsent),
+    // what was typed or emptied before a field was hidden for a while still has to go up, unless others have changed the record since
+    ...columns.filter(isNews).map((name) => {
+      const changed = `SELECT ClientSyncLog.Id FROM ClientSyncLog, json_each(nullif(Fields, '')) AS edit WHERE edit.key = ${sqlLiteral(name)}`;
+      const isTyped = `(${sqlName(name)} <> '' OR Id IN (${changed}))`;
+      return copying(objectName, copy, ["Id", name], `${isUnsent} AND ${isTyped}`, withoutPoint);
+    }),
+    ...replace(objectName),
+  ];
 }
 
 async function merge(sync: SyncRun, objectName: string): Promise<string[]> {
@@ -61,47 +79,6 @@ function thinOut(objectName: string): string[] {
   return [`DELETE FROM ${sqlName(objectName)} WHERE ${isNeedless}`, `DROP TABLE ${copy}`];
 }
 
-/** Makes room for fields that the technician hasn't seen before, with what a copy has brought of them. */
-async function widen(sync: SyncRun, objectName: string): Promise<string[]> {
-  const news = await newFields(sync, objectName);
-  if (news.length === 0) return [];
-  const known = await columnsOf(objectName);
-  const [table, copy] = [objectName, copyOf(objectName)].map(sqlName) as [string, string];
-  const { fields } = SQLSchema.getTableSchema(objectName);
-  // what was typed or emptied before a field was hidden for a while still has to go up, unless others have changed the record since
-  const brought = news.map((name) => {
-    const column = sqlName(name);
-    const changed = `SELECT ClientSyncLog.Id FROM ClientSyncLog, json_each(nullif(Fields, '')) AS edit WHERE edit.key = ${sqlLiteral(name)}`;
-    const isKept = name === "LastModifiedDate" ? "1" : `(${table}.${column} <> '' OR ${table}.Id IN (${changed}))`;
-    return `iif(${table}.Id IN (${UNSENT_IDS}) AND ${isKept}, ${table}.${column}, brought.${column})`;
-  });
-  return [
-    ...news.flatMap((column) => {
-      const { type } = fields[column]!;
-      if (!known.has(column)) return addColumn(table, column, type);
-      return known.get(column) === type ? [] : renewColumn(table, column, type);
-    }),
-    `UPDATE ${table} SET (${news.map(sqlName)}) = (SELECT ${brought} FROM ${copy} AS brought WHERE brought.Id = ${table}.Id)
-      WHERE Id IN (SELECT Id FROM ${copy})`,
-  ];
-}
-
-/** Queries look for the empty text where a record has no value. */
-function addColumn(table: string, column: string, type: string): string {
-  return `ALTER TABLE ${table} ADD COLUMN ${sqlName(column)} ${type} DEFAULT '' COLLATE NOCASE`;
-}
-
-/** A column of numbers makes 12 of "0012". */
-function renewColumn(table: string, column: string, type: string): string[] {
-  const [name, old] = [column, `OLD__${column}`].map(sqlName) as [string, string];
-  return [
-    `ALTER TABLE ${table} RENAME COLUMN ${name} TO ${old}`,
-    addColumn(table, column, type),
-    `UPDATE ${table} SET ${name} = iif(typeof(${old}) = 'real', format('%.15g', ${old}), ${old})`,
-    `ALTER TABLE ${table} DROP COLUMN ${old}`,
-  ];
-}
-
 /**
  * The fields that a table has no room for yet, or only an empty column since the technician was not allowed to see them; and
  * those to which the office has given another type. All of an object that was hidden as a whole.
@@ -123,20 +100,21 @@ function visibleFields(describe?: ObjectDescribe): Map<string, string> {
   return new Map(fields.map(({ name, type }) => [name, type ?? ""]));
 }
 
-function copying(from: string, to: string, columns: string[], condition: string): string {
-  const list = columns.map(sqlName).join(", ");
-  const insert = `INSERT INTO ${sqlName(to)} (${list}) SELECT ${list} FROM ${sqlName(from)} WHERE ${condition}`;
+function copying(from: string, to: string, columns: string[], condition: string, taking = sqlName): string {
+  const [names, values] = [columns.map(sqlName), columns.map(taking)];
+  const insert = `INSERT INTO ${sqlName(to)} (${names}) SELECT ${values} FROM ${sqlName(from)} WHERE ${condition}`;
   return insert + orUpdateInPlace(columns);
+}
+
+/** A column that takes texts from now on would make 12.0 of the number 12. */
+function withoutPoint(column: string): string {
+  return `iif(typeof(${sqlName(column)}) = 'real', format('%.15g', ${sqlName(column)}), ${sqlName(column)})`;
 }
 
 /** The table may be older than what is known of its records. */
 async function commonColumns(objectName: string): Promise<string[]> {
   const known = await columnsOf(objectName);
-  return columnsIn(objectName).filter((column) => known.has(column));
-}
-
-function columnsIn(objectName: string): string[] {
-  return Object.keys(SQLSchema.getTableSchema(objectName).fields);
+  return Object.keys(SQLSchema.getTableSchema(objectName).fields).filter((column) => known.has(column));
 }
 
 /** Types by their columns. None of a table that isn't there. */

@@ -25,7 +25,7 @@ export class NewFieldsProvider extends RecordNameSyncProvider {
 
   override cleanup(): string[] {
     if (!this.#hasCopies) return [];
-    const copies = dataObjects().map((name) => `DROP TABLE ${copyOf(name)}`);
+    const copies = dataObjects().map((name) => `DROP TABLE IF EXISTS ${copyOf(name)}`);
     return [...super.cleanup(), ...copies, ...(this.#isMuchMissing ? [fetchAllNextTime] : [])];
   }
 }
