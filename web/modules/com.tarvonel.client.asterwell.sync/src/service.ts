@@ -24,7 +24,6 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readStoredDescribe } from "./describes.ts";
 import { readTakingBack } from "./discarded-edits.ts";
 import { download, finish } from "./downloads.ts";
 import { UNSENT_IDS } from "./own-tables.ts";
@@ -134,11 +133,7 @@ export class Service extends EventDispatcher implements SyncService {
         break;
     }
     for (const provider of first) await provider.run();
-    if (sync.type === "config" || sync.keepsUnsent) {
-      await tellOfClosedFields(sync, async (objectName) => {
-        return { before: await readStoredDescribe(objectName), now: sync.describe(objectName) };
-      });
-    }
+    if (sync.type === "config" || sync.keepsUnsent) await tellOfClosedFields(sync);
     const providers = [...first, ...(sync.type === "config" ? [] : await download(sync))];
     const takingBack = sync.type === "reset" ? await readTakingBack() : [];
     await finish(sync, providers);

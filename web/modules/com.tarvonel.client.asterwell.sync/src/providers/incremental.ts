@@ -52,11 +52,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     await discardRecords(sync);
     await sendNewRecords(sync);
     await takeDeletions(sync, lastSync);
-    await tellOfClosedFields(sync, async (objectName) => {
-      const before = sync.describe(objectName);
-      await sync.leaveOutMissingFields(objectName);
-      return { before, now: sync.describe(objectName) };
-    });
+    await tellOfClosedFields(sync);
     await sendChanges(sync, lastSync);
     await tellOfAwaited(sync);
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();

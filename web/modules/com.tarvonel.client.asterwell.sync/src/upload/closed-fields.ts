@@ -1,8 +1,7 @@
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { closedFields, lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
-import { isHidden } from "../describes.ts";
+import { isHidden, readStoredDescribe } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { noticeOfLoss } from "./conflicts.ts";
 import { readUntold } from "./waiting-changes.ts";
@@ -11,13 +10,11 @@ import { readUntold } from "./waiting-changes.ts";
  * The office may make a field read-only while an edit of it waits. The org takes the record without the field and says nothing:
  * the technician shall read before what gets lost. What was typed in hidden fields waits until they are shown again.
  */
-export async function tellOfClosedFields(
-  sync: SyncRun,
-  describe: (objectName: string) => Promise<{ before?: ObjectDescribe; now: ObjectDescribe }>,
-): Promise<void> {
+export async function tellOfClosedFields(sync: SyncRun): Promise<void> {
   const waiting = await readUntold(sync);
   for (const objectName of new Set(waiting.map((change) => change.objectName))) {
-    const { before, now } = await describe(objectName);
+    if (sync.type === "incremental") await sync.leaveOutMissingFields(objectName); // the others have just asked
+    const [before, now] = [await readStoredDescribe(objectName), sync.describe(objectName)];
     if (!before || isHidden(before) || isHidden(now)) continue;
     const shown = new Set(now.fields.map(({ name }) => name));
     const closed = closedFields(before.fields, now).filter(({ name }) => shown.has(name));
