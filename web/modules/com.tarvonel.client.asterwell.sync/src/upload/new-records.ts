@@ -26,6 +26,13 @@ interface Status {
   message?: string;
 }
 
+interface Answered {
+  record: SentRecord;
+  /** None where the org has refused it. */
+  serverId?: string;
+  message?: string;
+}
+
 /** So often a request is sent that the org can't answer. */
 const ATTEMPTS = 3;
 
@@ -152,22 +159,22 @@ function toSend(
 async function deliver(sync: SyncRun, attempt: Attempt): Promise<string[]> {
   let left = attempt.records;
   const refused: string[] = [];
-  const take = async (records: readonly SentRecord[], statuses: readonly Status[]) => {
-    left = left.filter((record) => !records.includes(record));
-    refused.push(...(await takeAnswer(sync, { ...attempt, records }, statuses, left)));
+  const take = async (answered: readonly Answered[]) => {
+    left = left.filter((record) => !answered.some((each) => each.record === record));
+    refused.push(...(await takeAnswer(sync, { ...attempt, records: left }, answered)));
   };
   await sendInEverSmallerParts(
     attempt.records,
     async (records) => {
-      const { statuses, refusal } = await send(sync, { ...attempt, records });
-      if (statuses) await take(records, statuses);
+      const { answered, refusal } = await send(sync, { ...attempt, records });
+      if (answered) await take(answered);
       return refusal;
     },
     async (record, message) => {
       // the org may have it all the same, by an earlier sending without an answer
       const isKnown = attempt.canBeRepeated && attempt.since;
       const [taken] = isKnown ? await findTaken(sync, { ...attempt, records: [record] }) : [];
-      await take([record], [taken ? { success: true, recId: taken.serverId } : { success: false, message }]);
+      await take([{ record, serverId: taken?.serverId, message }]);
     },
   );
   return refused;
@@ -176,7 +183,7 @@ async function deliver(sync: SyncRun, attempt: Attempt): Promise<string[]> {
 async function send(
   sync: SyncRun,
   { objectName: type, records: sent, canBeRepeated }: Attempt,
-): Promise<{ statuses?: Status[]; refusal?: string }> {
+): Promise<{ answered?: Answered[]; refusal?: string }> {
   const records = sent.map(({ localId, values }) => ({
     attributes: { type, ...(canBeRepeated && { localId }) },
     ...values,
@@ -184,34 +191,24 @@ async function send(
   const options = { isSentOnce: !canBeRepeated };
   const { answer, refusal } = await sync.offer<{ recordsStatus?: Status[] }>("insertRecords", { records }, options);
   if (!answer) return { refusal };
-  const answered = new Map(answer.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));
-  const statuses = sent
-    .flatMap(({ localId }) => answered.get(localId) ?? [])
-    .filter((each) => !each.success || each.recId);
-  if (statuses.length === sent.length) return { statuses };
+  const statuses = new Map(answer.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));
+  const answered = sent.flatMap((record) => {
+    const { success, recId, message } = statuses.get(record.localId) ?? { success: true };
+    return success && !recId ? [] : { record, serverId: success ? recId : undefined, message };
+  });
+  if (answered.length === sent.length) return { answered };
   throw new RequestFailed("server", "The org has not answered for each new record");
 }
 
-/** The statuses stand in the order in which the records were sent. */
-async function takeAnswer(
-  sync: SyncRun,
-  attempt: Attempt,
-  statuses: readonly Status[],
-  left: readonly SentRecord[],
-): Promise<string[]> {
-  const { objectName, records: sent } = attempt;
-  const taken = sent.flatMap((record, index) => {
-    const { success, recId: serverId } = statuses[index] ?? {};
-    return success && serverId ? { ...record, serverId } : [];
+/** Answers which records the org has refused. */
+async function takeAnswer(sync: SyncRun, left: Attempt, answered: readonly Answered[]): Promise<string[]> {
+  const taken = answered.flatMap(({ record, serverId }) => (serverId ? { ...record, serverId } : []));
+  const refused = answered.filter(({ record, serverId, message }) => {
+    return !serverId && !sync.wasInUse(record.localId, message);
   });
-  const refused = sent.flatMap(({ localId }, index) => {
-    const status = statuses[index];
-    const isRefused = status && !status.success && !sync.wasInUse(localId, status.message);
-    return isRefused ? { Id: localId, message: status.message ?? "" } : [];
-  });
-  const refusals = refused.map(({ Id, message }) => refusal(Id, objectName, message));
-  await takeOver(sync, { ...attempt, records: left }, taken, refusals);
-  return refused.map(({ Id }) => Id);
+  const refusals = refused.map(({ record, message = "" }) => refusal(record.localId, left.objectName, message));
+  await takeOver(sync, left, taken, refusals);
+  return refused.map(({ record }) => record.localId);
 }
 
 async function takeOver(
