@@ -105,22 +105,11 @@ export class IncrementalSyncProvider extends SyncProvider {
     await this.sync.readDescribes();
     state.insertRecordsMap.push(...(await readSentEarlier(recordIds)));
     await sendNewRecords(this.sync, recordIds);
-    state.insertRecordsMap.push(...(await this.#findDiscarded(recordIds)));
-    const settled = state.insertRecordsMap.map(({ localId }) => localId);
-    const waiting = recordIds.filter((id) => !settled.includes(id));
-    state.unsent = await reasonsFor(waiting, "Message");
+    const unsent = () => recordIds.filter((id) => !state.insertRecordsMap.some(({ localId }) => localId === id));
+    state.insertRecordsMap.push(...(await findDiscarded(unsent())));
+    state.unsent = await reasonsFor(unsent(), "Message");
     const msg = "Success: Incremental data sync finished successfully for requested records";
     this.sync.notify({ type: "success", msg });
-  }
-
-  /** Nobody will ever send these: what refers to them goes without. */
-  async #findDiscarded(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
-    const sent = this.sync.state.insertRecordsMap.map(({ localId }) => localId);
-    const unsent = recordIds.filter((id) => !sent.includes(id));
-    const query = sentObjects().map((name) => selectFrom<string>(name, { Id: unsent }).replace("*", "Id"));
-    const here = await execQuery<{ Id: string }>({ query: query.join(" UNION ALL ") });
-    const discarded = unsent.filter((id) => !here.some(({ Id }) => Id === id));
-    return discarded.map((localId) => ({ localId, remoteId: "" }));
   }
 
   /** Fetches the org's version where the technician prefers it. Where it has none any more, the record goes. */
@@ -141,6 +130,14 @@ async function readLastSync(): Promise<string> {
   const time = await readCached("LastDataSyncTime");
   if (!time) throw new Error("The device has never got its first data");
   return time;
+}
+
+/** Nobody will ever send these: what refers to them goes without. */
+async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
+  const query = sentObjects().map((name) => selectFrom<string>(name, { Id: recordIds }).replace("*", "Id"));
+  const here = await execQuery<{ Id: string }>({ query: query.join(" UNION ALL ") });
+  const discarded = recordIds.filter((id) => !here.some(({ Id }) => Id === id));
+  return discarded.map((localId) => ({ localId, remoteId: "" }));
 }
 
 /** Also those that have become parts of others here: the org may go on to list new parts below them. */

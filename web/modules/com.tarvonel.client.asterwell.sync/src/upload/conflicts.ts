@@ -1,6 +1,5 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
-import { insertIfNotUpdated } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
 /** The org's word for a record that was changed there since the last sync. */
@@ -13,18 +12,15 @@ export const CHANGED_SINCE = "LMD conflict";
 export function refusal(Id: string, ObjectName: string, reason: string): string {
   const [Type, Message] = reason === CHANGED_SINCE ? ["conflict", MODIFIED_ONLINE] : ["error", reason];
   const row = { Id, ObjectName, Type, Message, CreatedDate: new Date().toISOString() };
-  const otherwise = Type === "conflict" || isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
-  const decided = `SELECT Action FROM ClientSyncConflict WHERE Id = ${sqlLiteral(Id)}
-    AND Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')`;
-  return `INSERT OR REPLACE INTO ClientSyncConflict (${Object.keys(row)}, Action)
-    VALUES (${sqlLiteral(Object.values(row))}, COALESCE((${decided}), ${sqlLiteral(otherwise)}))`;
+  const Action = Type === "conflict" || isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
+  return `${insertInto<string>("ClientSyncConflict", { ...row, Action })} ON CONFLICT (Id) DO UPDATE
+    SET (Type, Message, CreatedDate) = (excluded.Type, excluded.Message, excluded.CreatedDate),
+      Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, excluded.Action)`;
 }
 
 /** Where the technician has something to decide about the record anyway, he reads both. */
-export function noticeOfLoss(Id: string, ObjectName: string, loss: string): string[] {
-  const row = { Id, ObjectName, Type: "error", Message: loss, CreatedDate: new Date().toISOString(), Action: "" };
-  return [
-    `UPDATE ClientSyncConflict SET Message = Message || ${sqlLiteral(`; ${loss}`)}, Action = '' WHERE Id = ${sqlLiteral(Id)}`,
-    insertIfNotUpdated<string>("ClientSyncConflict", row),
-  ];
+export function noticeOfLoss(Id: string, ObjectName: string, Message: string): string {
+  const row = { Id, ObjectName, Type: "error", Message, CreatedDate: new Date().toISOString(), Action: "" };
+  return `${insertInto<string>("ClientSyncConflict", row)} ON CONFLICT (Id) DO UPDATE
+    SET Message = Message || '; ' || excluded.Message, Action = ''`;
 }

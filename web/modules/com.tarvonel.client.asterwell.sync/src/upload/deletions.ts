@@ -31,8 +31,9 @@ export async function discardRecords(sync: SyncRun): Promise<void> {
 export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<void> {
   // deletions of what the office has kept from the technician were not listed for them
   const isToldOf = !isLongAgo(lastSync, sync.http.firstSentAt ?? sync.startedAt) && !(await isAllDue());
+  const isNews = `IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
   for (const objectName of sentObjects()) {
-    const deleted = await listDeletions(sync, objectName);
+    const deleted = await askIds(sync, `SELECT Id FROM ${objectName} WHERE ${isNews}`, "queryAll");
     if (!isToldOf || !deleted) await takeUntoldDeletions(sync, objectName);
     for (const batch of batchesOf(deleted ?? [])) {
       const known = selectFrom<string>(objectName, { Id: batch.map(({ Id }) => Id) });
@@ -44,16 +45,6 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
   }
 }
 
-/** Nothing where the org refuses: the next sync asks only for later ones. */
-function listDeletions(sync: SyncRun, objectName: string): Promise<{ Id: string }[] | undefined> {
-  const since = sync.lastDataSyncTime;
-  return askIds(
-    sync,
-    `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND LastModifiedDate > ${since}`,
-    "queryAll",
-  );
-}
-
 /** Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has. What it refuses to list stays. */
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;
@@ -62,6 +53,7 @@ async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<v
   if (gone.length > 0) await deleteRecords(gone.map((id) => ({ id, objectName })));
 }
 
+/** Nothing where the org refuses. */
 async function askIds(sync: SyncRun, query: string, resource?: "queryAll"): Promise<{ Id: string }[] | undefined> {
   try {
     return await sync.http.findAll(query, { resource, canBeRefused: true });

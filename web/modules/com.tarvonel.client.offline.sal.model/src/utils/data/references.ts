@@ -23,7 +23,7 @@ export interface ReferencesRequest<Item extends AnyRecord> {
 }
 
 interface KnownName {
-  name: string;
+  value: string;
   /** The name comes from the list of names, not from the record itself. */
   isNameSyncData?: true;
 }
@@ -61,9 +61,10 @@ async function resolveReferences<Item extends AnyRecord>(request: ReferencesRequ
       if (names.size === 0) return;
       for (const record of records) {
         const key = record[field];
-        const known = key ? names.get(key) : { name: "" };
+        const known = key ? names.get(key) : { value: "" };
         if (!known || typeof key === "object") continue;
-        record[field] = replaceReferenceWithString ? known.name : referenceTo(field, key, known);
+        const reference = { fieldvalue: { key, ...known }, fieldapiname: field } satisfies ReferenceValue;
+        record[field] = replaceReferenceWithString ? known.value : reference;
       }
     }),
   );
@@ -81,29 +82,25 @@ async function findNames(
   ) as string[];
   if (field === "RecordTypeId") {
     return new Map(
-      ids.map((id) => [id, { name: recordTypeInfos.find(({ recordTypeId }) => recordTypeId === id)?.name ?? id }]),
+      ids.map((id) => [id, { value: recordTypeInfos.find(({ recordTypeId }) => recordTypeId === id)?.name ?? id }]),
     );
   }
   const names = new Map<unknown, KnownName>();
   const table = getTableForId(ids[0]);
-  if (table) for (const { Id, name } of await readNames(table, getNameField(table), ids)) names.set(Id, { name });
+  if (table) for (const { Id, value } of await readNames(table, getNameField(table), ids)) names.set(Id, { value });
   const nameless = ids.filter((id) => !names.has(id));
-  for (const { Id, name } of await readNames("SFRecordName", "Name", nameless)) {
-    names.set(Id, { name, isNameSyncData: true });
+  for (const { Id, value } of await readNames("SFRecordName", "Name", nameless)) {
+    names.set(Id, { value, isNameSyncData: true });
   }
   return names;
 }
 
-async function readNames(table: string, nameField: string, ids: string[]): Promise<{ Id: string; name: string }[]> {
+async function readNames(table: string, nameField: string, ids: string[]): Promise<{ Id: string; value: string }[]> {
   if (ids.length === 0) return [];
-  const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(table)} WHERE Id IN (?)`;
-  const rows = execQuery<{ Id: string; name: string }>({ query, queryBinds: [ids] });
+  const query = `SELECT Id, ${sqlName(nameField)} AS value FROM ${sqlName(table)} WHERE Id IN (?)`;
+  const rows = execQuery<{ Id: string; value: string }>({ query, queryBinds: [ids] });
   return withFallback(rows, (reason) => {
     logger().error(`Names from ${table} cannot be read: ${reason}`);
     return [];
   });
-}
-
-function referenceTo(field: string, key: unknown, { name: value, isNameSyncData }: KnownName): ReferenceValue {
-  return { fieldvalue: { key, value, ...(isNameSyncData && { isNameSyncData }) }, fieldapiname: field };
 }

@@ -63,15 +63,17 @@ class BundleWriter {
   async write(): Promise<BundleOutcome> {
     this.#makePlans(); // in one go with the request that follows, so that all ids are the latest ones
     if (this.#plans.size > 0 && !(await this.#writeAll())) await this.#writeRest();
-    const changes = [...this.#done].flatMap(([request, { isInsert, change }]) =>
-      change ? { change, isInsert, isDeletion: !isWrite(request) } : [],
-    );
-    return {
-      insertRecords: changes.filter(({ isInsert }) => isInsert).map(({ change }) => change),
-      updateRecords: changes.filter(({ isInsert, isDeletion }) => !isInsert && !isDeletion).map(({ change }) => change),
-      deleteRecords: changes.filter(({ isDeletion }) => isDeletion).map(({ change }) => change),
+    const outcome: BundleOutcome = {
+      insertRecords: [],
+      updateRecords: [],
+      deleteRecords: [],
       failures: this.#failures,
     };
+    for (const [request, { isInsert, change }] of this.#done) {
+      const list = isInsert ? "insertRecords" : isWrite(request) ? "updateRecords" : "deleteRecords";
+      if (change) outcome[list].push(change);
+    }
+    return outcome;
   }
 
   #makePlans(): void {
