@@ -1,6 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
@@ -21,10 +20,7 @@ export class ProductSyncProvider extends SyncProvider {
   /** A purge has to name all that stay; other syncs leave what is there to its changes. */
   async #missing(ids: string[]): Promise<string[]> {
     if (this.sync.isInitial || this.sync.type === "purge") return ids;
-    const stored = await execQuery<{ Id: string }>({
-      query: `SELECT Id FROM Product2 WHERE Id IN (${sqlLiteral(ids)})`,
-    });
-    const known = new Set(stored.map(({ Id }) => Id));
+    const known = new Set(await readServerIds(`SELECT Id FROM Product2 WHERE Id IN (${sqlLiteral(ids)})`));
     return ids.filter((id) => !known.has(id));
   }
 }

@@ -30,75 +30,67 @@ export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void
   sync.state.conflicted.push(...waiting.filter((change) => !isReady(change)).map(({ Id }) => Id));
   const leftAlone = await readLeftAlone();
   const known = waiting.filter(isReady).map((change) => {
-    return { change, until: knownUntil(change.record, leftAlone.get(change.Id) ?? lastSync) };
+    return { ...change, until: knownUntil(change.record, leftAlone.get(change.Id) ?? lastSync) };
   });
   // others may have taken their value back since, and an earlier version asked wherever they had changed anything
-  const disputed = (await readDisputed(sync)).filter(isReady);
-  await sendKnown(sync, [...known, ...(await findUndisputed(sync, disputed, lastSync))]);
+  const disputed = (await readDisputed(sync)).filter(isReady).map((change) => ({ ...change, until: lastSync }));
+  await sendKnown(sync, [...known, ...(await findUndisputed(sync, disputed))]);
 }
 
-interface Known {
-  change: WaitingChange;
+interface Known extends WaitingChange {
   /** What others have changed before that is nothing to argue about. */
   until: string;
 }
 
 async function sendKnown(sync: SyncRun, known: readonly Known[]): Promise<void> {
-  const groups = new Map<string, WaitingChange[]>();
-  for (const { change, until } of known) {
-    const group = `${change.objectName} ${until}`;
+  const groups = new Map<string, Known[]>();
+  for (const change of known) {
+    const group = `${change.objectName} ${change.until}`;
     groups.set(group, [...(groups.get(group) ?? []), change]);
   }
-  for (const [group, changes] of groups) {
-    const [, lastSyncTimestamp] = group.split(" ");
-    for (const batch of batchesOf(changes, AT_ONCE)) await send(sync, batch, lastSyncTimestamp!);
-  }
+  for (const changes of groups.values()) for (const batch of batchesOf(changes, AT_ONCE)) await send(sync, batch);
 }
 
-function send(sync: SyncRun, batch: readonly WaitingChange[], lastSync: string): Promise<void> {
+function send(sync: SyncRun, batch: readonly Known[]): Promise<void> {
   return sendInEverSmallerParts(
     batch,
     async (part) => {
-      const { objectName } = part[0]!;
+      const { objectName, until: lastSyncTimestamp } = part[0]!;
       const records = part.map((change) => toSend(sync, change));
       await runAsOne(part.map(({ changedAt }, index) => rememberSent(records[index]!, changedAt)));
-      const question = { lastSyncTimestamp: lastSync, updateRecordsList: [{ objectName, records }] };
+      const question = { lastSyncTimestamp, updateRecordsList: [{ objectName, records }] };
       const { answer, refusal } = await sync.offer<{ recordsStatus?: Record<string, Status> }>(
         "updateRecords",
         question,
       );
-      if (answer) await takeAnswer(sync, part, Object.values(answer.recordsStatus ?? {}), lastSync);
+      if (answer) await takeAnswer(sync, part, Object.values(answer.recordsStatus ?? {}));
       return refusal;
     },
-    (change, message) => takeAnswer(sync, [change], [{ success: false, recId: change.Id, message }], lastSync),
+    (change, message) => takeAnswer(sync, [change], [{ success: false, recId: change.Id, message }]),
   );
 }
 
-async function takeAnswer(
-  sync: SyncRun,
-  batch: readonly WaitingChange[],
-  answered: readonly Status[],
-  lastSync: string,
-): Promise<void> {
+async function takeAnswer(sync: SyncRun, batch: readonly Known[], answered: readonly Status[]): Promise<void> {
   const statuses = new Map(answered.map((status) => [status.recId, status]));
   const wasInUse = ({ success, recId, message }: Status) => !success && sync.wasInUse(recId, message);
   const again = batch.filter(({ Id }) => statuses.has(Id) && wasInUse(statuses.get(Id)!));
   // the org looks at the record's time alone, and tells of a conflict also where others have changed other fields
   const disputed = batch.filter(({ Id }) => statuses.get(Id)?.message === CHANGED_SINCE);
-  const undisputed = await findUndisputed(sync, disputed, lastSync);
-  const known = [
-    ...undisputed.filter(({ until }) => until !== lastSync), // else the org would object for ever
-    ...again.map((change) => ({ change, until: lastSync })),
-  ];
-  const others = batch.filter((sent) => !known.some(({ change }) => change === sent));
+  const undisputed = await findUndisputed(sync, disputed);
+  const isNews = ({ until }: Known) => until !== batch[0]!.until; // else the org would object for ever
+  const known = [...undisputed.filter(isNews), ...again];
+  const others = batch.filter((sent) => !known.some(({ Id }) => Id === sent.Id));
   const settled = others.flatMap((change) => settling(change, statuses.get(change.Id)));
   if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync
   await sendKnown(sync, known);
 }
 
-async function findUndisputed(sync: SyncRun, changes: readonly WaitingChange[], lastSync: string): Promise<Known[]> {
+async function findUndisputed(sync: SyncRun, changes: readonly Known[]): Promise<Known[]> {
   const versions = await findUndisputedVersions(sync, changes);
-  return versions.map(({ change, version }) => ({ change, until: knownUntil(version, lastSync) }));
+  return changes.flatMap((change) => {
+    const version = versions.get(change.Id);
+    return version ? { ...change, until: knownUntil(version, change.until) } : [];
+  });
 }
 
 /** What others had changed before the device got the record is nothing to argue about. The org dates to the second. */

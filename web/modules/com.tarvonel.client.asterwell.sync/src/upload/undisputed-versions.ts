@@ -35,8 +35,8 @@ async function readSent(): Promise<StoredRecord[]> {
 export async function findUndisputedVersions(
   sync: SyncRun,
   waiting: readonly WaitingChange[],
-): Promise<{ change: WaitingChange; version: StoredRecord }[]> {
-  const versions: { change: WaitingChange; version: StoredRecord }[] = [];
+): Promise<Map<string, StoredRecord>> {
+  const versions = new Map<string, StoredRecord>();
   if (waiting.length === 0) return versions;
   const sent = await readSent();
   for (const objectName of sentObjects()) {
@@ -46,13 +46,13 @@ export async function findUndisputedVersions(
     for (const condition of conditionsFor("Id", ids)) {
       const query = `SELECT ${["Id", "LastModifiedDate", ...fields]} FROM ${objectName} WHERE ${condition}`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
-        const change = changes.find(({ Id }) => Id === version.Id)!;
+        const { edits } = changes.find(({ Id }) => Id === version.Id)!;
         const gone = toStoredValues(
           objectName,
           sent.filter(({ Id }) => Id === version.Id),
         ).map((mine) => ({ base: {}, mine, isOnItsWay: true }));
-        const { disputed } = merge([...gone, change.edits!], version);
-        if (disputed.length === 0) versions.push({ change, version });
+        const { disputed } = merge([...gone, edits!], version);
+        if (disputed.length === 0) versions.set(version.Id, version);
       }
     }
   }

@@ -48,7 +48,8 @@ export function changedValues(
   // most values are the very same, which is quickly seen
   const differing = fields.filter(({ name }) => {
     const [value, known] = [data[name], earlier[name]];
-    return value !== known && !NO_INPUT.includes(name) && name in earlier && !isSame(storedPart(value), known);
+    if (value === known || NO_INPUT.includes(name) || !(name in earlier)) return false;
+    return (storedPart(value) ?? "") !== (known ?? "");
   });
   if (differing.length === 0) return {};
   // words that wait for upload while the office has made their field a number: whoever corrects them must not be kept from it
@@ -123,10 +124,6 @@ export function isTooLong(text: string, length = 0): boolean {
 /** Screens show no difference between an empty value and none, nor between that and an unset flag. */
 function shownValue(value: SqlValue, type?: string | null): SqlValue {
   return isMissing(value) || (FLAGS.includes(type!) && value === "false") ? "" : value;
-}
-
-function isSame(value: unknown, earlier: unknown): boolean {
-  return value === earlier || ((value ?? "") === "" && (earlier ?? "") === "");
 }
 
 function isMissing(value: unknown): value is null | undefined {

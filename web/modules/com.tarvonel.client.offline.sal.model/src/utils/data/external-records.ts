@@ -21,18 +21,13 @@ export async function updateExternalLocalRecords(
   callback?: { handler(): void; context?: unknown },
 ): Promise<void> {
   for (const [id, key] of Object.entries(serverIds)) insertUpdateRecordIntoNameTable(id, { key });
-  const references = await readReferences(Object.keys(serverIds));
-  await Promise.all(references.map((reference) => replaceId(reference, serverIds[reference.local_id]!)));
-  callback?.handler.call(callback.context);
-}
-
-async function readReferences(ids: string[]): Promise<Row<"SyncDependentLog">[]> {
-  if (ids.length === 0) return [];
-  const rows = execQuery<Row<"SyncDependentLog">>({ query: selectFrom("SyncDependentLog", { local_id: ids }) });
-  return withFallback(rows, () => {
+  const query = selectFrom("SyncDependentLog", { local_id: Object.keys(serverIds) });
+  const references = await withFallback(execQuery<Row<"SyncDependentLog">>({ query }), () => {
     logger().info("Sync Dependent records query failed");
     return [];
   });
+  await Promise.all(references.map((reference) => replaceId(reference, serverIds[reference.local_id]!)));
+  callback?.handler.call(callback.context);
 }
 
 async function replaceId(reference: Row<"SyncDependentLog">, serverId: string): Promise<void> {

@@ -37,18 +37,17 @@ async function logNotes(): Promise<void> {
     byRecord.set(id, [...(byRecord.get(id) ?? []), note]);
   }
 
-  const changes: Record<Intent["operation"], Change[]> = { insert: [], update: [], delete: [] };
+  const changes = { insertRecords: [] as Change[], updateRecords: [] as Change[], deleteRecords: [] as Change[] };
   const settled: number[] = [];
   for (const [Id, ofRecord] of byRecord) {
     const intents = ofRecord.map(({ local_id }) => local_id);
     const { object_name: objectName, parent_id } = ofRecord[0]!;
     const found = await findChange(Id, ofRecord);
     if (!found) settled.push(...intents);
-    else changes[found.operation].push({ Id, parentId: parent_id, objectName, intents, ...found.values });
+    else changes[`${found.operation}Records`].push({ Id, parentId: parent_id, objectName, intents, ...found.values });
   }
   if (settled.length > 0) forgetIntents(settled);
-  const { insert: insertRecords, update: updateRecords, delete: deleteRecords } = changes;
-  await writeSyncRecords({ insertRecords, updateRecords, deleteRecords });
+  await writeSyncRecords(changes);
 }
 
 /** What all writes together have made of the record. */
