@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -94,7 +95,7 @@ function timesOf({ type, isInitial, http, startedAt }: SyncRun): Record<string, 
 
 /** Without a name the data would look like another technician's the next time, and be replaced with all that was typed. */
 async function userInfoOf(sync: SyncRun): Promise<{ UserInfo?: string }> {
-  const login = await sync.getUserInfo();
+  const login = await explorerSync().getUserInfo();
   if (!login.UserName) {
     const isOwnerKnown = sync.type !== "initial" || sync.keepsUnsent;
     if (!isOwnerKnown) throw new Error("The device does not say who has signed in");

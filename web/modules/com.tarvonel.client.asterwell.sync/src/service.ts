@@ -74,7 +74,7 @@ export class Service extends EventDispatcher implements SyncService {
   async #run(order: SyncOrder): Promise<void> {
     const { type: syncType } = order;
     const { msg, steps } = RUNS[syncType];
-    const sync = this.#prepare(order);
+    const sync = new SyncRun(order);
     this.#sync = sync;
     this.#state = sync.state;
     this.__currentSyncType = syncType;
@@ -141,14 +141,6 @@ export class Service extends EventDispatcher implements SyncService {
     if (first.length === 0) return;
     resetAllJSCaches();
     await refillMetadataCaches(this);
-  }
-
-  #prepare(order: SyncOrder): SyncRun {
-    return new SyncRun(
-      order,
-      (status) => this.notify(status),
-      () => this.getUserInfo(),
-    );
   }
 
   #report(error: unknown): string {
@@ -270,7 +262,7 @@ export class Service extends EventDispatcher implements SyncService {
 
   /** Without an answer the texts stay as they are. */
   async #fetchTranslations(): Promise<void> {
-    const provider = new TranslationProvider(this.#prepare({ type: "config" }));
+    const provider = new TranslationProvider(new SyncRun({ type: "config" }));
     try {
       await provider.run();
       await runAsOne(provider.cleanup());

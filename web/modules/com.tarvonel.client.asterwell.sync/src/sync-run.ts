@@ -5,10 +5,8 @@ import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.off
 import type {
   SyncOrder,
   SyncState,
-  SyncStatus,
   SyncType,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import type { LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SQLSchema, toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -68,11 +66,7 @@ export class SyncRun {
   /** Records that somebody else was just saving. */
   readonly #inUse = new Set<string>();
 
-  constructor(
-    { type, IBs = [], recordIds = [], awaited = {} }: SyncOrder,
-    readonly notify: (status: SyncStatus) => void,
-    readonly getUserInfo: () => PromiseLike<Partial<LoginInfo>>,
-  ) {
+  constructor({ type, IBs = [], recordIds = [], awaited = {} }: SyncOrder) {
     useOwnSchemas();
     this.type = type;
     this.IBs = [...IBs];

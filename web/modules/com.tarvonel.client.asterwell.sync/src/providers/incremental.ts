@@ -6,7 +6,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { explorerSync, type SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -109,7 +109,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     state.insertRecordsMap.push(...(await findDiscarded(unsent())));
     state.unsent = await reasonsFor(unsent(), "Message");
     const msg = "Success: Incremental data sync finished successfully for requested records";
-    this.sync.notify({ type: "success", msg });
+    explorerSync().notify({ type: "success", msg });
   }
 
   /** Fetches the org's version where the technician prefers it. Where it has none any more, the record goes. */

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -53,7 +53,7 @@ export abstract class SyncProvider extends BaseObject {
 
   tell(type: keyof Messages): void {
     const msg = this.messages[type];
-    if (msg) this.sync.notify({ type, msg });
+    if (msg) explorerSync().notify({ type, msg });
   }
 
   /** Stores all records that meet one of the conditions, and answers what is taken of each. */

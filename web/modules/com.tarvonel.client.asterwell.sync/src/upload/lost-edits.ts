@@ -47,13 +47,9 @@ async function namesIn(record: StoredRecord, references: readonly string[]): Pro
 
 /** One message for all of them, as soon as the technician has left the field. */
 export async function tellOfLostEdits(): Promise<void> {
-  const read = () => {
-    const query = `SELECT Key, Value FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
-    return withFallback(execQuery<{ Key: string; Value: string }>({ query }), () => []);
-  };
-  if ((await read()).length === 0) return;
   await explorer().workEnds();
-  const edits = await read(); // another sync may have brought more, or told of them
+  const query = `SELECT Key, Value FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
+  const edits = await withFallback(execQuery<{ Key: string; Value: string }>({ query }), () => []);
   if (edits.length === 0) return;
   explorer().showQuickMessage("info", DELETED, { edits: edits.map(({ Value }) => Value).join("\n") });
   await execQuery({ query: deleteFrom<string>("ClientCache", { Key: edits.map(({ Key }) => Key) }) });

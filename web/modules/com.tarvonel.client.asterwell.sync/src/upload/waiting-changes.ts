@@ -85,7 +85,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
       const isAllHidden = changed.length > 0 && shown.length === 0;
       if (isAllHidden && operation === "update") return []; // a new record goes without them
       const edits = base && editsIn(Object.fromEntries(shown), record);
-      const localReferences = localIdsIn(record, references);
+      const localReferences = references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
       return { Id: record.Id, objectName, changedAt, edits, hidden, record, localReferences };
     });
   });
@@ -98,8 +98,4 @@ export function valueForOrg(record: StoredRecord, { name, type }: Pick<Described
   if (type === "boolean") return value || "false";
   if (type === "time") return String(toServersTimeOfDay(value));
   return type === "datetime" ? value.replace(/^(\S+) (\S+)$/, "$1T$2.000Z") : value;
-}
-
-function localIdsIn(record: StoredRecord, references: readonly DescribedField[]): string[] {
-  return references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
 }

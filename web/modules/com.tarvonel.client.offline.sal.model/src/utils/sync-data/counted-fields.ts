@@ -7,6 +7,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
 import type { Change } from "./change.ts";
+import { UNSENT_IDS } from "./unsent-work.ts";
 
 /** By field the values that it has had here, one after the other. */
 export type Counts = Record<string, number[]>;
@@ -54,9 +55,8 @@ export function countFrom(recordId: string, field: string, earlier: readonly num
 }
 
 async function forgetSentCounts(): Promise<void> {
-  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
   await execQuery({
     query: `DELETE FROM ClientCache
-      WHERE key LIKE '${COUNTED_FIELDS}%' AND substr(key, ${COUNTED_FIELDS.length + 1}) NOT IN (${logs.join(" UNION ")})`,
+      WHERE key LIKE '${COUNTED_FIELDS}%' AND substr(key, ${COUNTED_FIELDS.length + 1}) NOT IN (${UNSENT_IDS})`,
   });
 }
