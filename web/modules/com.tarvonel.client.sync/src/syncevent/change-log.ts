@@ -129,10 +129,9 @@ export class StepChangeLog extends StepRecordNames {
     const reason = sqlLiteral(values.error_message ?? "");
     for (const Id of [values.Id].flat()) {
       this.__logger.warning(`Sync ${values.error_type} of ${Id} (${values.operation})`);
-      const query = `UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${sqlLiteral(Id)}
+      const decideAnew = `UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${sqlLiteral(Id)}
         AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND coalesce(error_message, '') = ${reason})`;
-      await this._initSQLServiceRequest({ query });
-      await this.#store("ClientSyncConflict", { ...values, Id }, { override_flag: "" });
+      await this.#store("ClientSyncConflict", { ...values, Id }, [decideAnew]);
     }
   }
 
@@ -210,17 +209,11 @@ export class StepChangeLog extends StepRecordNames {
     return old?.["Id"] ? valuesForServer(old, describe, { isInsert: false, isOld: true, remoteIds }) : {};
   }
 
-  /** Both tables hold one row per record. `initial` is for new ones. */
-  async #store(
-    table: "ClientSyncConflict" | "ClientSyncLog",
-    row: SyncRecord,
-    initial: SyncRecord = {},
-  ): Promise<void> {
-    const query = `SELECT 1 FROM ${table} WHERE Id = {{Id}}`;
-    const known = await this._initSQLServiceRequest({ query, binds: { Id: row["Id"] } });
-    const statement =
-      known.length > 0 ? SQLSchema.getUpdateQuery(table, row) : SQLSchema.getInsertQuery(table, { ...row, ...initial });
-    await this._initSQLServiceRequest({ query: statement, isVital: true });
+  /** Both tables hold one row per record. */
+  async #store(table: "ClientSyncConflict" | "ClientSyncLog", row: SyncRecord, before: string[] = []): Promise<void> {
+    const insert = SQLSchema.getInsertUnlessQuery(table, [row], `SELECT Id FROM ${table}`);
+    const queryArray = [...before, SQLSchema.getUpdateQuery(table, row), insert];
+    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
   }
 }
 
