@@ -202,11 +202,8 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
   if (notes.length === 0) return;
   const taken = notes.flatMap(({ value }) => JSON.parse(value) as LogRow[]);
   const fetched = (step._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
-  for (const keyPrefix of new Set(taken.map(({ Id }) => Id.slice(0, 3)))) {
-    const name = (await step._describeObjectByKeyPrefix(keyPrefix))?.name;
-    if (!name) continue;
-    const changes = taken.filter(({ Id }) => Id.startsWith(keyPrefix));
-    const ids = [...new Set(changes.map(({ Id }) => Id))];
+  for (const { value: name, values: ids } of await step._byObject([...new Set(taken.map(({ Id }) => Id))])) {
+    const changes = taken.filter(({ Id }) => ids.includes(Id));
     const values = ids.filter((id) => !fetched[id]); // when the power went after an earlier upload
     await step._commonSyncObjectRecords([{ value: name, values }], "update.incremental");
     const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
@@ -222,7 +219,7 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
     });
     if (updateRecords.length === 0) continue;
     await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
-    await tellOfEdits(step, keyPrefix, closed);
+    await tellOfEdits(step, ids[0]!.slice(0, 3), closed);
   }
   if (step._getState("FAILED")) return;
   await step._initSQLServiceRequest({ query: deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }) });

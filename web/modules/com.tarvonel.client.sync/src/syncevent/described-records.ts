@@ -4,6 +4,7 @@ import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema, toStoredTime, toStoredValues } from "../sqlschema.ts";
+import type { ObjectRequest } from "./record-downloads.ts";
 import { StepServerRequests } from "./server-requests.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
@@ -52,6 +53,18 @@ export class StepDescribedRecords extends StepServerRequests {
     const reduced = { name: describe.name, fields, recordTypes } as ReducedDescribe;
     Cache.writeToJSCache(BY_KEY, keyPrefix, reduced);
     return reduced;
+  }
+
+  /** The ids of records by their objects, as far as the device knows these. */
+  async _byObject(ids: readonly string[]): Promise<ObjectRequest[]> {
+    const prefixes = [...new Set(ids.map((id) => id.slice(0, 3)))];
+    const found = prefixes.map(async (prefix): Promise<ObjectRequest[]> => {
+      const object = await this._describeObjectByKeyPrefix(prefix);
+      if (object) return [{ value: object.name, values: ids.filter((id) => id.startsWith(prefix)) }];
+      this.__logger.debug(`Unable to describe Object by key: ${prefix}`);
+      return [];
+    });
+    return (await Promise.all(found)).flat();
   }
 
   async _getRecord<Row extends object = SqlRow>(objectName: string | undefined, id: string): Promise<Row | undefined> {

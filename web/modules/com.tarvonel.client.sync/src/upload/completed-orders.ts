@@ -29,11 +29,7 @@ export async function headersOf(step: SyncEvent): Promise<string[]> {
 /** By now the org may have changed them for their lines. That is no question, and what is sent of them goes on from there. */
 export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
   const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
-  for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-    const object = await step._describeObjectByKeyPrefix(prefix);
-    const values = ids.filter((id) => id.startsWith(prefix));
-    if (object) await step._refreshRecordsFromServer([{ value: object.name, values }]);
-  }
+  await step._refreshRecordsFromServer(await step._byObject(ids));
 }
 
 /**

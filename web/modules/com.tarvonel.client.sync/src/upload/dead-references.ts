@@ -18,16 +18,12 @@ import type { SyncDataEvent } from "./sync-data-event.ts";
  * it was deleted.
  */
 export async function emptyDeadReferences(step: SyncDataEvent, references: ReferenceMap): Promise<void> {
-  const ids = Object.keys(references);
   const dead: string[] = [];
-  for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-    const object = await step._describeObjectByKeyPrefix(prefix);
-    if (!object) continue;
-    const wasOwn = isAlsoMadeElsewhere(object.name) ? `AND value IN (${DISCARDED_IDS})` : "";
-    const own = JSON.stringify(ids.filter((id) => id.startsWith(prefix)));
+  for (const { value: object, values } of await step._byObject(Object.keys(references))) {
+    const wasOwn = isAlsoMadeElsewhere(object) ? `AND value IN (${DISCARDED_IDS})` : "";
     const rows = await step._initSQLServiceRequest<{ id: string }>({
-      query: `SELECT value AS id FROM json_each(${sqlLiteral(own)})
-        WHERE value NOT IN (SELECT Id FROM ${sqlName(object.name)}) AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`,
+      query: `SELECT value AS id FROM json_each(${sqlLiteral(JSON.stringify(values))})
+        WHERE value NOT IN (SELECT Id FROM ${sqlName(object)}) AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`,
     });
     dead.push(...rows.map(({ id }) => id));
   }

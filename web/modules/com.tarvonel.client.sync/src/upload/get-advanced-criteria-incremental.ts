@@ -30,9 +30,7 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
   }
 
   async #delete(ids: string[]): Promise<void> {
-    const object = await this._describeObjectByKeyPrefix(ids[0]!.slice(0, 3));
-    if (object) await takeAway(this, object.name, ids);
-    else this.__logger.debug(`Unable to describe Object by key: ${ids[0]!.slice(0, 3)}`);
+    for (const { value, values } of await this._byObject(ids)) await takeAway(this, value, values);
   }
 }
 

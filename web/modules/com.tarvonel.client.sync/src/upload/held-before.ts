@@ -21,12 +21,11 @@ export async function noteHeldBefore(step: SyncDataEvent, sent: Sent, insisted: 
   const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id) || insisted.includes(id);
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];
-  for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-    const { name } = (await step._describeObjectByKeyPrefix(prefix))!;
-    await step._ensureSObjectTableExists(name); // nothing else may have asked for its fields since the device is on
-    for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
-      const reply = await step._commonSyncObjectRecordBatch(name, batch);
-      held.push(...step._convertRecordFieldTypes(name, recordsIn(reply[0])));
+  for (const { value, values } of await step._byObject(ids)) {
+    await step._ensureSObjectTableExists(value); // nothing else may have asked for its fields since the device is on
+    for (const batch of batchesOf(values)) {
+      const reply = await step._commonSyncObjectRecordBatch(value, batch);
+      held.push(...step._convertRecordFieldTypes(value, recordsIn(reply[0])));
     }
   }
   const copies = step._getState("AT_SERVER") ?? {};

@@ -109,14 +109,7 @@ export class OneCallSync extends SyncDataEvent {
 
   /** Web services may have changed these records and all of their lines since they came back. */
   async #fetchAnew(ids: string[]): Promise<void> {
-    const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
-    const wanted = { ...this._getState("DATA_PURGE.FETCH_IDS") };
-    for (const id of [...ids, ...(await linesOf(this, ids))]) {
-      delete fetched[id];
-      const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
-      if (object) wanted[object.name] = [...(wanted[object.name] ?? []), id];
-    }
-    this._setState("DATA_PURGE.FETCH_IDS", wanted);
+    await this._fetchLater([...ids, ...(await linesOf(this, ids))]);
     // which lines they have deleted, and which of the new ones the device shall have, only the server knows
     const { request } = await this.getRequest(await this._getTimeOfLastAnswer());
     await this.#exchange(request, false);

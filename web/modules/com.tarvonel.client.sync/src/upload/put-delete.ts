@@ -21,8 +21,6 @@ type Answer = Record<string, { Sucess?: unknown; Sucess_?: unknown }> & { ERROR?
 
 /** Tells the server what the technician has deleted. */
 export class SyncPutDelete extends SyncDataEvent implements Responder {
-  readonly #objects = new Set<string>();
-
   protected override async perform(): Promise<void> {
     await this.#restoreUnwanted();
     const undecided = await this.#askWhereChanged();
@@ -33,16 +31,14 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       if (!objectName || ids.length === 0) return;
       const fields = { key: "Fields", valueMap: ids.map((value) => ({ value })) };
       const valueMap = [{ key: "Object_Name", value: objectName, valueMap: [fields] }];
-      this.#objects.add(objectName);
       this.setStateForSyncRequest("PUT_DELETE", this._uploadRequest("PUT_DELETE", valueMap), this);
     });
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
-    if (this.#objects.size === 0) return;
     const answer = this._serviceDataToObject(content) as Answer;
     const taken: string[] = [];
-    for (const objectName of this.#objects) {
+    for (const { value: objectName } of await this._byObject(sent)) {
       const { Sucess, Sucess_ } = answer[objectName] ?? {};
       const ids = [...new Set(idsIn([Sucess, Sucess_]))];
       if (ids.length === 0) continue;
@@ -51,8 +47,8 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       await deleteUnsentFilesOf(this, ids);
       await forgetRecords(this, objectName, ids);
     }
-    const known = this._takenInRun();
-    await this._noteOutcomes(readOutcomes(content as ServerReply, answer, { sent, taken, known }), "delete");
+    const turns = this._getState("TURNS");
+    await this._noteOutcomes(readOutcomes(content as ServerReply, answer, { sent, taken, turns }), "delete");
     // what somebody else has deleted, too, is settled already
     const query =
       "DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)";
@@ -80,18 +76,17 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     for (const { Id, old_values } of deleted)
       seen.set(Id, KLOR.toObject<SyncRecord>(old_values || "{}")["LastModifiedDate"]);
     const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && !isAsked(known[id]));
-    for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-      const object = await this._describeObjectByKeyPrefix(prefix);
-      if (!object || object.name === "Attachment") continue;
-      for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
-        const reply = await this._commonSyncObjectRecordBatch(object.name, batch);
-        await this._deleteSyncConflict(absentFrom(reply, object.name).filter((id) => known[id]));
+    for (const { value, values } of await this._byObject(ids)) {
+      if (value === "Attachment") continue;
+      for (const batch of batchesOf(values)) {
+        const reply = await this._commonSyncObjectRecordBatch(value, batch);
+        await this._deleteSyncConflict(absentFrom(reply, value).filter((id) => known[id]));
         for (const record of recordsIn(reply[0]).filter((each) => known[String(each["Id"])] || isNews(each))) {
           await this._insertUpdateSyncConflict({
             Id: String(record["Id"]),
             operation: "delete",
             error_type: "conflict",
-            error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(object.name)]})`, // nothing else here knows its name any more
+            error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(value)]})`, // nothing else here knows its name any more
           });
           asked.add(String(record["Id"]));
         }

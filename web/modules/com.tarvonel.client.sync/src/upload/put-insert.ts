@@ -9,7 +9,6 @@ import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { forgetIncomplete, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
@@ -29,7 +28,6 @@ type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: strin
 
 /** Brings new records to the server, and its ids for them to the device. */
 export class SyncPutInsert extends SyncDataEvent implements Responder {
-  readonly #objects = new Set<string>();
   /** Records that an earlier run has sent without hearing of it: others may have worked on them since. */
   #sentBefore = new Set<string>();
   /** The log's rows of what this run sends. */
@@ -68,10 +66,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
-    if (this.#objects.size === 0) return;
     const answer = this._serviceDataToObject(content) as Answer;
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
-    const inserted = [...this.#objects].flatMap((object) =>
+    const inserted = (await this._byObject(sent)).flatMap(({ value: object }) =>
       Object.entries(answer[object] ?? {})
         .filter(([localId, serverId]) => serverId && this.#records[localId]) // it may also come twice, or have got none
         .map(([localId, serverId]) => ({ object, localId, serverId })),
@@ -83,7 +80,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     );
     if (known.length < inserted.length) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
     const taken = inserted.map(({ localId }) => localId);
-    const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, known: this._takenInRun() });
+    const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
     await this._noteOutcomes(outcomes, "insert");
     // what the org refuses in an answer it hasn't got; where it has only stumbled, it tells no time, and nobody knows
     const Id = answer.PUT_INSERT_TIME ? [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind !== "taken") : [];
@@ -108,11 +105,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await SyncData.writeSyncRecords({});
 
     // a save may have put the new id into the record already
-    const unseen = new Set(await this.#missingAmong(inserted));
+    const unseen = new Set(await this.#missingAmong(inserted.map(({ localId }) => localId)));
     const renamed = inserted.filter(({ localId }) => unseen.has(localId));
-    const gone = new Set(
-      await this.#missingAmong(renamed.map(({ object, serverId }) => ({ object, localId: serverId }))),
-    );
+    const gone = new Set(await this.#missingAmong(renamed.map(({ serverId }) => serverId)));
     const records = inserted.map((record) => ({ ...record, isGone: gone.has(record.serverId) }));
     await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
     const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
@@ -122,10 +117,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     if (!isRenamed) return;
     if (joining.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
 
-    const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
-    const requests = requestsFor(records.filter(({ isGone }) => !isGone));
-    for (const { value, values } of requests) fetchIds[value] = [...(fetchIds[value] ?? []), ...values];
-    this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
+    const ids = records.flatMap(({ serverId, isGone }) => (isGone ? [] : serverId));
+    await this._fetchLater(ids);
+    const requests = await this._byObject(ids);
     const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
     const planned = await readPlannedEvents(this, requests);
     // what was being saved as the record went may have gone with it
@@ -138,7 +132,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       const isOwn = !wereKnown.includes(String(record["Id"])) && record["LastModifiedById"] === this._getUserId();
       if (isOwn) noteOwnForm(record);
     }
-    const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this, inserted);
     await tellOfEmptiedEvents(this, planned, received);
@@ -200,25 +193,17 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
 
   /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */
   async #leaveOutDeleted(found: SyncRecords): Promise<void> {
-    const empty = new Set(found.ids.filter((id) => Object.keys(found.records[id] ?? {}).length === 0));
-    const candidates = [...empty].flatMap((localId) => {
-      const object = found.describe[localId.slice(0, 3)]?.name;
-      return object ? [{ object, localId }] : [];
-    });
-    await settle(this, await this.#missingAmong(candidates));
-    this._filterSyncRecordsById(
-      found,
-      found.ids.filter((id) => !empty.has(id)),
-    );
+    const going = new Set(filled(found.records).map(([id]) => id));
+    await settle(this, await this.#missingAmong(found.ids.filter((id) => !going.has(id))));
+    this._filterSyncRecordsById(found, [...going]);
   }
 
   /** Only what certainly has no row. */
-  async #missingAmong(records: readonly { object: string; localId: string }[]): Promise<string[]> {
+  async #missingAmong(ids: readonly string[]): Promise<string[]> {
     const missing: string[] = [];
-    for (const object of new Set(records.map((record) => record.object))) {
-      const ids = records.filter((record) => record.object === object).map(({ localId }) => localId);
-      for (const Id of batchesOf(ids, 1000)) {
-        const query = selectFrom<string>(object, { Id }).replace("*", "Id");
+    for (const { value, values } of await this._byObject(ids)) {
+      for (const Id of batchesOf(values, 1000)) {
+        const query = selectFrom<string>(value, { Id }).replace("*", "Id");
         const rows = await readRows<{ Id: string }>(this, { query });
         const known = new Set(rows?.map((row) => row.Id));
         if (rows) missing.push(...Id.filter((id) => !known.has(id)));
@@ -281,17 +266,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
         own.push({ key: id, value: JSON.stringify(record) });
         fields.set(object, own);
       }
-      for (const object of fields.keys()) this.#objects.add(object);
       return [...fields].map(([value, valueMap]) => ({ key, value, valueMap: [{ key: "Fields", valueMap }] }));
     });
   }
-}
-
-function requestsFor(inserted: readonly InsertedRecord[]): ObjectRequest[] {
-  return [...new Set(inserted.map(({ object }) => object))].map((value) => ({
-    value,
-    values: inserted.filter(({ object }) => object === value).map(({ serverId }) => serverId),
-  }));
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutInsert", SyncPutInsert);

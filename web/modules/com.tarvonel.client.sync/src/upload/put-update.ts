@@ -16,13 +16,13 @@ import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { readChangedLines } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { noteHeldBefore } from "./held-before.ts";
-import { lookAgain } from "./needless-disputes.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts";
+import { readShared } from "./untold-changes.ts";
 import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
@@ -33,7 +33,6 @@ type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
  * change, it waits for the technician's decision; this step carries it out.
  */
 export class SyncPutUpdate extends SyncDataEvent implements Responder {
-  readonly #objects = new Set<string>();
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
   #awaitingFiles: ReadonlySet<string> = new Set();
@@ -92,18 +91,14 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
     const answer = this._serviceDataToObject(content) as Answer;
-    const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
-    const listed = [...this.#objects].flatMap((object) => {
-      const ids = idsIn(answer[object]);
-      if (ids.length > 0) fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), ...ids])];
-      return ids;
+    const listed = (await this._byObject(sent)).flatMap(({ value }) => idsIn(answer[value]));
+    await this._fetchLater(listed);
+    const outcomes = readOutcomes(content as ServerReply, answer, {
+      sent,
+      taken: listed,
+      turns: this._getState("TURNS"),
     });
-    this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
-    const known = this._takenInRun();
-    const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken: listed, known });
     const taken = listed.filter((id) => outcomes.get(id)!.kind === "taken");
-    const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
-    for (const id of taken) delete fetched[id]; // it was as before this upload
     const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
     await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);
@@ -148,18 +143,26 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   /**
-   * The records in which nobody has anything to decide. They go up once more: where the server objects even so, and has nothing new,
-   * the technician decides.
+   * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side. To whole
+   * records it objects whatever was changed there, be it by the technician's own web services. So what it has comes here first.
+   * Where nobody has anything to decide about that, the record goes up once more. Where the server objects even so, and has nothing
+   * new, the technician decides.
    */
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
-    const looked = await lookAgain(this, disputed, this.#sent);
+    const computed = (await readComputedFields()).map(({ recordId }) => recordId);
+    const joined = this._getState("IsFieldMergeEnabled") ? [...computed, ...(await readShared(this))] : disputed;
+    const doubtful = disputed.filter((id) => joined.includes(id));
+    const news: string[] = [];
+    await this._commonSyncObjectRecords(await this._byObject(doubtful), "update.incremental", async (records) => {
+      news.push(...(await this._findConflicts(records)));
+    });
     const contested = await this._getSyncConflicts("update");
     const turns = this._getState("TURNS") ?? {};
     return Object.fromEntries(
-      looked.flatMap(({ id, hasNews }): [string, Turn][] => {
+      doubtful.flatMap((id): [string, Turn][] => {
         if (contested[id]) return [];
         if (turns[id] !== "sent again") return [[id, "again"]];
-        return hasNews ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
+        return news.includes(id) ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
       }),
     );
   }
@@ -175,7 +178,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       const value = describe[keyPrefix]?.name;
       const own = filled(records);
       if (!value || own.length === 0) return [];
-      this.#objects.add(value);
       for (const [id, record] of own) this.#sent.set(id, record);
       this.#logged.push(...own.flatMap(([id]) => syncLogRecords[id] ?? []));
       // what has got no answer is repeated without insisting: others may have gone on with what the server has taken

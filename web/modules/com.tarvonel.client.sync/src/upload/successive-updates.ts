@@ -6,7 +6,6 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./forget-records.ts";
 import { SyncDataEvent } from "./sync-data-event.ts";
@@ -45,13 +44,8 @@ export class SuccessiveUpdates extends SyncDataEvent {
       query: `SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
         AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`,
     });
-    const requests: ObjectRequest[] = [];
-    for (const prefix of new Set(unheard.map(({ Id }) => Id.slice(0, 3)))) {
-      const value = (await this._describeObjectByKeyPrefix(prefix))?.name;
-      const values = unheard.map(({ Id }) => Id).filter((id) => id.startsWith(prefix));
-      if (value) requests.push({ value, values });
-    }
-    if (requests.length > 0) await this._commonSyncObjectRecords(requests, "update.incremental");
+    const requests = await this._byObject(unheard.map(({ Id }) => Id));
+    await this._commonSyncObjectRecords(requests, "update.incremental");
   }
 
   async #replay(rows: Waiting[]): Promise<void> {

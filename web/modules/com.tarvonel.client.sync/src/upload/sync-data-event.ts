@@ -108,10 +108,14 @@ export class SyncDataEvent extends SyncEvent {
     await this._handleServerErrors(objections.refused, operation);
   }
 
-  /** Records of which the server has said in this run that it has them. It needs not say so again. */
-  _takenInRun(): string[] {
-    const turns = this._getState("TURNS") ?? {};
-    return Object.keys(turns).filter((id) => turns[id] === "taken");
+  /** What the server makes of these records comes at the end of the run, whatever this one has fetched of them before. */
+  async _fetchLater(ids: readonly string[]): Promise<void> {
+    const requests = await this._byObject(ids);
+    const wanted = { ...this._getState("DATA_PURGE.FETCH_IDS") };
+    for (const { value, values } of requests) wanted[value] = [...new Set([...(wanted[value] ?? []), ...values])];
+    this._setState("DATA_PURGE.FETCH_IDS", wanted);
+    const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+    for (const id of ids) delete fetched[id];
   }
 
   /** The calls of web services that saves have asked for. */
@@ -144,11 +148,14 @@ export class SyncDataEvent extends SyncEvent {
     const queryArray = Object.keys(references)
       .filter((localId) => Object.hasOwn(remoteIds, localId))
       .flatMap((localId) => {
-        const statements = referenceUpdates(references[localId]!, localId, remoteIds[localId]!);
+        const places = references[localId]!.flatMap((item) => ("recId" in item ? item : []));
         delete references[localId];
-        return statements;
+        // the technician may have chosen something else since the references were noted
+        return places.map(({ object, field }) =>
+          update<string>(object, { [field]: remoteIds[localId]! }, { [field]: localId }),
+        );
       });
-    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray: [...new Set(queryArray)] });
   }
 
   /** Fields of records that wait for upload, or have been saved since it began, and that name a record of the device. */
@@ -179,25 +186,23 @@ export class SyncDataEvent extends SyncEvent {
    */
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
-    for (const keyPrefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-      const object = await this._describeObjectByKeyPrefix(keyPrefix);
-      const own = object ? ids.filter((id) => id.startsWith(keyPrefix)) : [];
-      for (const batch of batchesOf(own)) {
-        const reply = await this._commonSyncObjectRecordBatch(object!.name, batch);
+    for (const { value: objectName, values } of await this._byObject(ids)) {
+      for (const batch of batchesOf(values)) {
+        const reply = await this._commonSyncObjectRecordBatch(objectName, batch);
         const options = { before: givingUp };
-        restored.push(...(await this._processTXFetchResult(object!.name, "update.incremental", reply, options)));
-        const query = givenUp(absentFrom(reply, object!.name));
+        restored.push(...(await this._processTXFetchResult(objectName, "update.incremental", reply, options)));
+        const query = givenUp(absentFrom(reply, objectName));
         const absent = (await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
-        const gone = await deletedAmong(object!.name, absent);
+        const gone = await deletedAmong(objectName, absent);
         const lines = await linesOf(this, gone);
         await deleteHere(this, [...lines, ...gone]);
         // the server needs not hear of it
         await settle(this, lines, { deletedFrom: KLOR.getCustomObjectName("Service_Order_Line") });
-        await settle(this, gone, { deletedFrom: object!.name });
+        await settle(this, gone, { deletedFrom: objectName });
         // what else waits for a record that was given to others can go up once it is back
         const hidden = absent.filter((id) => !gone.includes(id));
         await settle(this, hidden, { alongside: [forgetCallsFor(hidden)] });
-        await takeAway(this, object!.name, hidden);
+        await takeAway(this, objectName, hidden);
       }
     }
     return restored;
@@ -213,22 +218,6 @@ function givenUp(ids: readonly string[]): string {
 function givingUp(ids: readonly string[]): string[] {
   const tables = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"]; // in this order: the last one says what is given up
   return tables.map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
-}
-
-/** One statement for each field. The technician may have chosen something else since the references were noted. */
-function referenceUpdates(items: ReferenceMap[string], localId: string, serverId: string): string[] {
-  const ids = new Map<string, { object: string; field: string; Id: string[] }>();
-  for (const item of items) {
-    if ("isInsert" in item) continue;
-    const { object, field, recId } = item;
-    const key = `${object}.${field}`;
-    const group = ids.get(key) ?? { object, field, Id: [] };
-    group.Id.push(recId);
-    ids.set(key, group);
-  }
-  return [...ids.values()].map(({ object, field, Id }) =>
-    update<string>(object, { [field]: serverId }, { Id, [field]: localId }),
-  );
 }
 
 /** Those that have values to send. */

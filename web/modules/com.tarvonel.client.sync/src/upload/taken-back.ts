@@ -14,13 +14,10 @@ export async function takeBackDeleted(step: SyncDataEvent): Promise<void> {
     query: `SELECT Id FROM ClientSyncLog WHERE ${isSent}`,
   });
   const ids = rows.map(({ Id }) => Id).filter((id) => isLocalId(currentIdOf(id)));
-  for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-    const object = await step._describeObjectByKeyPrefix(prefix);
-    if (!object) continue;
-    const own = ids.filter((id) => id.startsWith(prefix));
+  for (const { value, values } of await step._byObject(ids)) {
     await step._initSQLServiceRequest({
       query: `UPDATE ClientSyncLog SET operation = 'delete', sent = ''
-        WHERE ${isSent} AND Id IN (${sqlLiteral(own)}) AND Id NOT IN (SELECT Id FROM ${sqlName(object.name)})`,
+        WHERE ${isSent} AND Id IN (${sqlLiteral(values)}) AND Id NOT IN (SELECT Id FROM ${sqlName(value)})`,
     });
   }
 }

@@ -46,19 +46,19 @@ interface Objections {
 }
 
 /**
- * Reads an answer about uploaded records: `taken` are those that it lists, `known` those of which it has spoken before. A reason
- * that names no record is about all that the answer leaves out: otherwise they would wait for ever, and nobody would hear of it.
+ * Reads an answer about uploaded records: `taken` are those that it lists. A reason that names no record is about all that the
+ * answer leaves out, and the server hasn't taken before: otherwise they would wait for ever, and nobody would hear of it.
  */
 export function readOutcomes(
   { success, message }: Pick<ServerReply, "success" | "message">,
   { CONFLICT, ERROR }: Objections,
-  { sent, taken, known }: Record<"sent" | "taken" | "known", readonly string[]>,
+  { sent, taken, turns = {} }: { sent: readonly string[]; taken: readonly string[]; turns?: Turns },
 ): Outcomes {
   const objections = [...reasonsIn("disputed", CONFLICT), ...reasonsIn("refused", ERROR)];
   if (success === false) objections.push({ kind: "refused", reason: message || "Unexpected Error", ids: [] });
   const named = objections.map(({ ids, ...outcome }) => ({ ...outcome, ids: ids.filter((id) => sent.includes(id)) }));
-  const mentioned = new Set([...taken, ...known, ...named.flatMap(({ ids }) => ids)]);
-  const leftOut = sent.filter((id) => !mentioned.has(id));
+  const mentioned = new Set([...taken, ...named.flatMap(({ ids }) => ids)]);
+  const leftOut = sent.filter((id) => !mentioned.has(id) && turns[id] !== "taken");
   const outcomes = new Map<string, Outcome>(taken.map((id) => [id, { kind: "taken", reason: "" }]));
   for (const { kind, reason, ids } of named) {
     for (const id of ids.length > 0 ? ids : leftOut) outcomes.set(id, { kind, reason });

@@ -31,27 +31,12 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     );
     const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = (await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
-    const watched = new Set([...(await headersOf(this)), ...(await this.#sharedRecords())]);
-    for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
-      const object = await this._describeObjectByKeyPrefix(prefix);
-      if (!object) continue;
-      const own = ids.filter((id) => id.startsWith(prefix));
-      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(object.name, batch, watched));
+    const watched = new Set([...(await headersOf(this)), ...(await readShared(this))]);
+    for (const { value, values: own } of await this._byObject(ids)) {
+      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(value, batch, watched));
       const values = (await Promise.all(answers)).flat();
-      await this._commonSyncObjectRecords([{ value: object.name, values }], "update.incremental");
+      await this._commonSyncObjectRecords([{ value, values }], "update.incremental");
     }
-  }
-
-  /**
-   * To the server all answers of a checklist are one value, as is all that is measured at a machine, and two visits that two have
-   * counted are one number. What others have there comes here first, and goes up with the technician's.
-   */
-  async #sharedRecords(): Promise<string[]> {
-    const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(
-      (field) => `instr(new_values, ${sqlLiteral(field)}) > 0`,
-    );
-    const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")}) UNION ${WAITING_COUNTS}`;
-    return (await this._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
   }
 
   /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
@@ -78,6 +63,18 @@ export class SyncFetchUntoldChanges extends SyncEvent {
       return isUntold || incomplete.has(Id) || turns[Id] === "again" ? Id : [];
     });
   }
+}
+
+/**
+ * To the server all answers of a checklist are one value, as is all that is measured at a machine, and two visits that two have
+ * counted are one number. What others have there comes here first, and goes up with the technician's.
+ */
+export async function readShared(step: SyncEvent): Promise<string[]> {
+  const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(
+    (field) => `instr(new_values, ${sqlLiteral(field)}) > 0`,
+  );
+  const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")}) UNION ${WAITING_COUNTS}`;
+  return (await step._initSQLServiceRequest<{ Id: string }>({ query, isVital: true })).map(({ Id }) => Id);
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUntoldChanges", SyncFetchUntoldChanges);
