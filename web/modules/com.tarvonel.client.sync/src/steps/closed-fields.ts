@@ -146,17 +146,21 @@ async function tellOfEdits(
 ): Promise<void> {
   const typed = await typedIn(step, keyPrefix, closed, "update", conflicts);
   if (typed.length === 0) return;
-  const known = await step._getSyncConflicts("update");
   for (const Id of new Set(typed.map((edit) => edit.Id))) {
     const own = Object.fromEntries(typed.flatMap((edit) => (edit.Id === Id ? [[edit.field, edit.value]] : [])));
     const lost = closed.filter(({ name }) => name in own);
-    const { error_type = "error", error_message: reason } = known[Id] ?? {};
-    const error_message = [reason, lossOf(lost, own)].filter(Boolean).join("; ");
-    await step._insertUpdateSyncConflict({ Id, operation: "update", error_type, error_message });
+    await tellOfLoss(step, Id, lossOf(lost, own));
   }
   const stored = await step._getSyncConflicts("update");
   const isTold = typed.every(({ Id }) => stored[Id]?.error_message?.includes(CLOSED));
   if (!isTold) throw new Error("What was typed in closed fields cannot be held back");
+}
+
+/** What else they have to read of the record stays. */
+export async function tellOfLoss(step: SyncEvent, Id: string, loss: string): Promise<void> {
+  const { error_type = "error", error_message: told } = (await step._getSyncConflicts("update"))[Id] ?? {};
+  const error_message = [told, loss].filter(Boolean).join("; ");
+  await step._insertUpdateSyncConflict({ Id, operation: "update", error_type, error_message });
 }
 
 /** Conflicts about records that the technician may still want to send. */

@@ -19,12 +19,9 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
     const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
     const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
     const locked = (this._getState("IGNORE_OBJECTS") ?? {}) as LockedRecords;
-    const leftOut = await readLeftOut(this);
-    const freed = Object.keys(leftOut).filter((id) => !locked[id]);
-    const requests = [...new Set([...Object.keys(uploaded), ...freed.map((id) => leftOut[id]!)])].map((value) => {
-      const ids = new Set([...(uploaded[value] ?? []), ...freed.filter((id) => leftOut[id] === value)]);
-      return { value, values: [...ids].filter((id) => !fetched[id]) };
-    });
+    const freed = Object.keys(await readLeftOut(this)).filter((id) => !locked[id]);
+    const ids = new Set([...Object.values(uploaded).flat(), ...freed]);
+    const requests = await this._byObject([...ids].filter((id) => !fetched[id]));
     await this._commonSyncObjectRecords(requests, "update.incremental");
     await findDeletedUploads(this, requests);
     await findUntoldDeletions(this);

@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SyncEvent } from "../syncevent.ts";
 import { forgetUnsent, tellOfUnsent } from "../upload/awaited-records.ts";
 
@@ -18,10 +17,8 @@ export class InsertExternalLocalRecords extends SyncEvent {
 
   /** The ids of both applications look alike. */
   async #ownAmong(ids: string[]): Promise<string[]> {
-    const tables = new Set(ids.flatMap((id) => getTableForId(id) ?? []));
-    const found = [...tables].map(async (table) => {
-      const query = selectFrom<string>(table, { Id: ids }).replace("*", "Id");
-      return this._initSQLServiceRequest<{ Id: string }>({ query });
+    const found = (await this._byObject(ids)).map(({ value, values }) => {
+      return this._getRecordsByIds<{ Id: string }>(value, values, "Id");
     });
     return (await Promise.all(found)).flat().map(({ Id }) => Id);
   }

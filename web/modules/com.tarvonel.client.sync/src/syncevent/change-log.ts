@@ -223,8 +223,8 @@ function put(groups: Record<string, Record<string, SyncRecord>>, name: string, i
   groups[name] = group;
 }
 
-function isDescribed(describe: Partial<ReducedDescribe>): describe is ReducedDescribe {
-  return Boolean(describe.name);
+export function isDescribed(describe?: Partial<ReducedDescribe>): describe is ReducedDescribe {
+  return Boolean(describe?.name);
 }
 
 function valuesIn(text?: string | null): SyncRecord | undefined {

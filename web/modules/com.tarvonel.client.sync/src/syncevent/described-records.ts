@@ -41,6 +41,7 @@ export class StepDescribedRecords extends StepServerRequests {
     const rows = await this._initSQLServiceRequest<{ object_describe: string }>({
       query: "SELECT object_describe FROM SFObjectDescribe WHERE key_prefix COLLATE BINARY = {{key}}",
       binds: { key: keyPrefix },
+      isVital: true, // else records would be passed over whose object is only unknown for a moment
     });
     const describe = rows
       .map((row) => KLOR.toObject<ObjectDescribe | undefined>(row.object_describe))
@@ -105,11 +106,7 @@ export class StepDescribedRecords extends StepServerRequests {
   }
 
   async #findDescribe(this: SyncEvent, objectName: string): Promise<ObjectDescribe | undefined> {
-    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
-      query: "SELECT object_describe FROM SFObjectDescribe WHERE object_name = {{name}}",
-      binds: { name: objectName },
-    });
-    const stored = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
+    const stored = await this._getObjectDescribe(objectName);
     const describe = stored ?? (await this._describeObject(objectName)) ?? undefined;
     if (describe) Cache.writeToJSCache(BY_NAME, objectName, describe);
     return describe;

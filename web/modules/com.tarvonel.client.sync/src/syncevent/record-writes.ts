@@ -106,9 +106,10 @@ export class StepRecordWrites extends StepDescribedRecords {
   async _updateRecordIncremental(this: SyncEvent, objectName: string, record: SyncRecord): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
-    const known = await this.#knownIds(table, [record]);
-    if (!known.has(record["Id"])) return this.#insertLive(objectName, record);
-    await this._updateRecord(objectName, this._setUndefinedRecordFieldValues(objectName, record), String(record["Id"]));
+    this.#announce("Insert/Replace", 1, "into", table);
+    const whole = this._convertRecordFieldTypes(objectName, this._setUndefinedRecordFieldValues(objectName, record));
+    const orUpdate = orUpdateInPlace(Object.keys(SQLSchema.getTableSchema(objectName).fields));
+    await this._initSQLServiceRequest({ query: SQLSchema.getInsertQuery(objectName, whole) + orUpdate });
   }
 
   async _deleteRecord(table: string, ids: string | string[]): Promise<void> {
@@ -126,19 +127,6 @@ export class StepRecordWrites extends StepDescribedRecords {
     if (!table) return this.__logger.debug(`Unable to describe Object by key: ${keyPrefix}`);
     this.__tableNamesByKey[keyPrefix] = table;
     await this._deleteRecord(table, id);
-  }
-
-  async #insertLive(this: SyncEvent, objectName: string, record: SyncRecord): Promise<void> {
-    this.#announce("Insert", 1, "into", objectName);
-    const query = SQLSchema.getInsertQuery(objectName, this._convertRecordFieldTypes(objectName, record));
-    await this._initSQLServiceRequest({ query });
-  }
-
-  async #knownIds(table: string, records: SyncRecord[]): Promise<Set<unknown>> {
-    const ids = sqlLiteral(records.map(({ Id }) => String(Id)));
-    const query = `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})`;
-    const rows = records.length > 0 ? await this._initSQLServiceRequest<{ Id: string }>({ query }) : [];
-    return new Set(rows.map(({ Id }) => Id));
   }
 
   #isReady(table: string | undefined, objectName: string): table is string {

@@ -1,5 +1,4 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -8,9 +7,9 @@ import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.m
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
+import { readRows } from "../upload/read-rows.ts";
 import { StepChangeLog } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
-import type { SqlRequest } from "./device-requests.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 /** What the steps of a run share about its tables, by name. */
@@ -79,7 +78,7 @@ export class StepTables extends StepChangeLog {
   async _createTable(name: string, table = name): Promise<boolean> {
     this.__onInfo(`(SQL) Create table ${table}`);
     const query = `DROP TABLE IF EXISTS ${sqlName(table)}; ${SQLSchema.getCreateQuery(name, table)}`;
-    return Boolean(await this.#rowsOf({ query, isVital: true }));
+    return Boolean(await readRows(this, { query, isVital: true }));
   }
 
   /** Makes the empty copy of a table. Answers its name, or nothing when there is no room for it. */
@@ -88,7 +87,7 @@ export class StepTables extends StepChangeLog {
     return (await this._createTable(name, copy)) ? copy : undefined;
   }
 
-  /** Likewise of an object that is described. The copy takes its table's place at the end of the run. */
+  /** Likewise, also of an object that is described. The copy takes its table's place at the end of the run. */
   async _createSObjectTempTable(objectName: string): Promise<string | undefined> {
     const copy = await this._createTempTable(objectName);
     if (copy) this._tempTableCreated(objectName, true);
@@ -99,16 +98,12 @@ export class StepTables extends StepChangeLog {
     if (this._isTableInDatabase(name)) return;
     // several steps may find at the same time that the table is missing
     const query = SQLSchema.getCreateQuery(name).replace("CREATE TABLE", "CREATE TABLE IF NOT EXISTS");
-    if (await this.#rowsOf({ query, isVital: true })) this._registerTableInDatabase(name);
+    if (await readRows(this, { query, isVital: true })) this._registerTableInDatabase(name);
   }
 
   /** Answers the name of the copy, or nothing when there is no room for it. */
   _ensureTempTableExists(name: string): Promise<string | undefined> {
-    return this.#createOnce(name, async () => {
-      const copy = await this._createTempTable(name);
-      if (copy) this._tempTableCreated(name, true);
-      return copy;
-    });
+    return this.#createOnce(name, () => this._createSObjectTempTable(name));
   }
 
   /** For steps that may run again after they have lost the connection on the way. */
@@ -144,7 +139,7 @@ export class StepTables extends StepChangeLog {
   /** Types by their columns. */
   async _getColumns(table: string): Promise<Record<string, string> | undefined> {
     const query = `SELECT name, type FROM pragma_table_info('${table}')`;
-    const rows = await this.#rowsOf<{ name: string; type: string }>({ query, isVital: true });
+    const rows = await readRows<{ name: string; type: string }>(this, { query, isVital: true });
     return rows && Object.fromEntries(rows.map(({ name, type }) => [name, type]));
   }
 
@@ -176,7 +171,7 @@ export class StepTables extends StepChangeLog {
     const hidden = this._isInitialSync() ? await this.#findObjectTables() : [];
     const drops = hidden.filter((table) => !tables.includes(table)).map((table) => `DROP TABLE ${sqlName(table)}`);
     const queryArray = [...oldPages, ...Object.values(keptRows).flat(), ...indexes, ...drops, ...renames];
-    if (!(await this.#rowsOf({ queryArray, doRollBack: true, isVital: true }))) {
+    if (!(await readRows(this, { queryArray, doRollBack: true, isVital: true }))) {
       throw new Error("The new tables could not take the places of the old ones");
     }
     const duration = `${(Date.now() - start) / 1000} seconds`; // both in one go
@@ -193,7 +188,7 @@ export class StepTables extends StepChangeLog {
   async #findObjectTables(): Promise<string[]> {
     const query = `SELECT tables.name FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
       WHERE tables.type = 'table' AND columns.name = 'LastModifiedDate'`;
-    const rows = (await this.#rowsOf<{ name: string }>({ query, isVital: true })) ?? [];
+    const rows = (await readRows<{ name: string }>(this, { query, isVital: true })) ?? [];
     const isOfRun = (name: string) => name.startsWith(this._getTempTableName(""));
     return rows.map(({ name }) => name).filter((name) => !isOfRun(name) && findTable(name)?.isObject !== false);
   }
@@ -227,13 +222,6 @@ export class StepTables extends StepChangeLog {
     SQLSchema.addSObjectSchema(describe);
     await this._ensureTableExists(objectName);
     return objectName;
-  }
-
-  /** Nothing when the request has failed. */
-  #rowsOf<Row extends object = SqlRow>(request: SqlRequest): Promise<Row[] | undefined> {
-    return new Promise((resolve) => {
-      this._initSQLServiceRequest<Row>(request).done((rows, failure) => resolve(failure ? undefined : rows));
-    });
   }
 
   #shared<Value>(key: string): Record<string, Value> {

@@ -7,7 +7,7 @@ import {
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { deleteHere, TO_SEND, unsentChecklistsOf } from "./forget-records.ts";
+import { deleteHere, linesOf, TO_SEND, unsentChecklistsOf } from "./forget-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import { renamingInValues } from "./remote-ids.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
@@ -28,7 +28,7 @@ export async function emptyDeadReferences(step: SyncDataEvent, references: Refer
     dead.push(...rows.map(({ id }) => id));
   }
   if (dead.length === 0) return;
-  await deleteHere(step, [...(await newLinesOf(step, dead, references)), ...(await unsentChecklistsOf(step, dead))]);
+  await deleteHere(step, [...(await newLinesOf(step, dead)), ...(await unsentChecklistsOf(step, dead))]);
   await nameFormerOnes(step, dead, references);
   await step._updateUnsyncableRecords(Object.fromEntries(dead.map((id) => [id, ""])), references);
   const queryArray = dead.flatMap((localId) => renamingInValues({ localId, serverId: "" }));
@@ -56,13 +56,9 @@ async function nameFormerOnes(step: SyncDataEvent, dead: readonly string[], refe
 }
 
 /** Lines that are saved on pages of their own are logged without their header. */
-async function newLinesOf(step: SyncDataEvent, headerIds: string[], references: ReferenceMap): Promise<string[]> {
-  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName);
-  const referring = headerIds.flatMap((id) => references[id]!.flatMap((item) => ("recId" in item ? item : [])));
-  const ofOrders = referring.filter(({ object, field }) => object === lines && field === orders);
-  const rows = await step._initSQLServiceRequest<{ Id: string }>({
-    query: `SELECT Id FROM ClientSyncLog
-      WHERE Id IN (${sqlLiteral(referring.map(({ recId }) => recId))}) AND parent_id IN (${sqlLiteral(headerIds)})`,
+async function newLinesOf(step: SyncDataEvent, headerIds: string[]): Promise<string[]> {
+  const logged = await step._initSQLServiceRequest<{ Id: string }>({
+    query: `SELECT Id FROM ClientSyncLog WHERE record_type <> 'attachment' AND parent_id IN (${sqlLiteral(headerIds)})`,
   });
-  return [...new Set([...ofOrders.map(({ recId }) => recId), ...rows.map(({ Id }) => Id)])].filter(isLocalId);
+  return [...new Set([...(await linesOf(step, headerIds)), ...logged.map(({ Id }) => Id)])].filter(isLocalId);
 }

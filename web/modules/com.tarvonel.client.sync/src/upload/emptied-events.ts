@@ -5,6 +5,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { EMPTIED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { tellOfLoss } from "../steps/closed-fields.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
@@ -39,10 +40,7 @@ export async function tellOfEmptiedEvents(
       await SyncData.writeSyncRecords({ updateRecords: [{ Id, newValues }], isSuccessive: false, isReplay: true });
       const fields = (await step._describeObjectByName(objectName))?.fields ?? [];
       const labels = lost.map((name) => fields.find((field) => field.name === name)?.label ?? name);
-      // what was typed in fields that are closed since then is told already
-      const { error_message: told } = (await step._getSyncConflicts("update"))[Id] ?? {};
-      const error_message = [told, `${EMPTIED} ${labels.join(", ")}`].filter(Boolean).join("; ");
-      await step._insertUpdateSyncConflict({ Id, operation: "update", error_type: "error", error_message });
+      await tellOfLoss(step, Id, `${EMPTIED} ${labels.join(", ")}`);
     }
   }
 }

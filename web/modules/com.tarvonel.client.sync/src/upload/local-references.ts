@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { SyncRecords } from "../syncevent/change-log.ts";
+import { isDescribed, type SyncRecords } from "../syncevent/change-log.ts";
 import type { ReducedDescribe, SyncRecord } from "../syncevent/described-records.ts";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 
@@ -55,14 +55,5 @@ function localReferencesOf(record: SyncRecord, object: ReducedDescribe): [localI
 function note(references: ReferenceMap, localId: string, item: ReferenceMap[string][number]): void {
   const items = references[localId] ?? [];
   references[localId] = items;
-  const isKnown = items.some((known) =>
-    "isInsert" in item || "isInsert" in known
-      ? "isInsert" in item && "isInsert" in known
-      : known.recId === item.recId && known.field === item.field,
-  );
-  if (!isKnown) items.push(item);
-}
-
-function isDescribed(object?: Partial<ReducedDescribe>): object is ReducedDescribe {
-  return Boolean(object?.name && object.fields);
+  if (!items.some((known) => JSON.stringify(known) === JSON.stringify(item))) items.push(item);
 }

@@ -3,7 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
-import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
@@ -14,8 +14,6 @@ import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
-import { keepLaterEdits } from "./later-edits.ts";
-import { noteReferences, type ReferenceMap } from "./local-references.ts";
 import { mergeCollection } from "./one-call-request.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
@@ -25,6 +23,9 @@ import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 
 /** By object: the server's id for each id of the device. */
 type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: string; ERROR?: unknown };
+
+const CHANGES_NOTHING = `NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine WHERE mine.key <> 'Id'
+  AND mine.value IS NOT json_extract(coalesce(nullif(old_values, ''), '{}'), '$."' || mine.key || '"'))`;
 
 /** Brings new records to the server, and its ids for them to the device. */
 export class SyncPutInsert extends SyncDataEvent implements Responder {
@@ -132,7 +133,11 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       const isOwn = !wereKnown.includes(String(record["Id"])) && record["LastModifiedById"] === this._getUserId();
       if (isOwn) noteOwnForm(record);
     }
-    if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
+    // edits begin at what the server has by now: only then it is known which of them had come with the record
+    const edits = { Id: ids, operation: "update" } as const;
+    await this._initSQLServiceRequest({ query: `${deleteFrom("ClientSyncLog", edits)} AND ${CHANGES_NOTHING}` });
+    const left = await this._initSQLServiceRequest({ query: selectFrom("ClientSyncLog", edits) });
+    if (left.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this, inserted);
     await tellOfEmptiedEvents(this, planned, received);
   }
@@ -235,15 +240,11 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
 
   /** Others have asked for these records; they go with all new records that they refer to. */
   #keepWanted(found: SyncRecords, wanted: readonly string[]): void {
-    const references: ReferenceMap = {};
-    noteReferences(found, references);
     const kept = new Set<string>();
     const keep = (id: string) => {
       if (kept.has(id) || !found.records[id]) return;
       kept.add(id);
-      for (const [localId, items] of Object.entries(references)) {
-        if (items.some((item) => "recId" in item && item.recId === id)) keep(localId);
-      }
+      Object.values(found.records[id]).map(String).forEach(keep);
     };
     wanted.forEach(keep);
     this._filterSyncRecordsById(found, [...kept]);
