@@ -16,11 +16,9 @@ import {
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { isSame } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { LogRow } from "../syncevent/change-log.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
-import type { InsertedRecord } from "../upload/remote-ids.ts";
 
 /** What the device has to remember of closed fields until everything has gone up. It may go off before that. */
 interface Note {
@@ -61,7 +59,7 @@ export async function tellOfLateEdits(step: SyncEvent): Promise<void> {
 
 /** The same on a page of a new record, before that goes up without it. */
 export async function noteLateValues(step: SyncEvent): Promise<void> {
-  await settleEarlierValues(step);
+  await tellOfUnsentValues(step); // with some, the power went as soon as they had the server's id
   const { fields, unsent } = await readNote(step);
   const waiting = Object.entries(fields).map(([keyPrefix, closed]) =>
     typedIn(step, keyPrefix, withoutBoxes(closed), "insert"),
@@ -72,32 +70,15 @@ export async function noteLateValues(step: SyncEvent): Promise<void> {
   await writeNote(step, { fields, unsent });
 }
 
-/** Some of these records are given up by now; with others the power went as soon as they had the server's id. */
-async function settleEarlierValues(step: SyncEvent): Promise<void> {
-  const { fields, unsent } = await readNote(step);
-  const ids = sqlLiteral(JSON.stringify(Object.keys(unsent)));
-  const query = `SELECT value AS id FROM json_each(${ids}) WHERE value NOT IN (${UNSENT_IDS})`;
-  const settled = (await step._initSQLServiceRequest<{ id: string }>({ query })).map(({ id }) => id);
-  if (settled.length === 0) return;
-  const sent = settled.filter((id) => currentIdOf(id) !== id);
-  const inserted = sent.map((localId) => ({
-    object: String(getTableForId(localId)),
-    localId,
-    serverId: currentIdOf(localId),
-  }));
-  await tellOfUnsentValues(step, inserted);
-  for (const id of settled) delete unsent[id];
-  await writeNote(step, { fields, unsent });
-}
-
 /** New records have gone up without what they held in such fields. It waits like an edit, until the technician has read of it. */
-export async function tellOfUnsentValues(step: SyncEvent, inserted: readonly InsertedRecord[]): Promise<void> {
+export async function tellOfUnsentValues(step: SyncEvent): Promise<void> {
   const { fields, unsent } = await readNote(step);
-  const incomplete = inserted.filter(({ localId }) => unsent[localId]);
-  if (incomplete.length === 0) return;
+  const sent = Object.keys(unsent).filter((localId) => currentIdOf(localId) !== localId);
+  if (sent.length === 0) return;
   const updateRecords: { Id: string; newValues: FieldValues }[] = [];
-  for (const { object, localId, serverId: Id } of incomplete) {
-    const [row = {}] = await step._getRecordsByIds<FieldValues>(object, [Id]);
+  for (const localId of sent) {
+    const Id = currentIdOf(localId);
+    const [row = {}] = await step._getRecordsByIds<FieldValues>(String(getTableForId(Id)), [Id]);
     const closed = new Set(fields[Id.slice(0, 3)]?.map(({ name }) => name));
     // a field that is open again may have gone up, perhaps with other words
     const missing = Object.entries(unsent[localId]!).filter(([name]) => closed.has(name) || !row[name]);

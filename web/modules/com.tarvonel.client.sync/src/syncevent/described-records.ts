@@ -38,14 +38,12 @@ export class StepDescribedRecords extends StepServerRequests {
     Cache.registerJSCache(BY_KEY, 100);
     const known = Cache.readFromJSCache<ReducedDescribe>(BY_KEY, keyPrefix);
     if (known) return known;
-    const rows = await this._initSQLServiceRequest<{ object_describe: string }>({
+    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
       query: "SELECT object_describe FROM SFObjectDescribe WHERE key_prefix COLLATE BINARY = {{key}}",
       binds: { key: keyPrefix },
       isVital: true, // else records would be passed over whose object is only unknown for a moment
     });
-    const describe = rows
-      .map((row) => KLOR.toObject<ObjectDescribe | undefined>(row.object_describe))
-      .find((found) => found?.["keyPrefix"] === keyPrefix);
+    const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe);
     if (!describe) return null;
     const fields = (describe.fields ?? []).map(({ name, type, updateable, createable }) => {
       return { name, type, updateable, createable };
@@ -66,6 +64,12 @@ export class StepDescribedRecords extends StepServerRequests {
       return [];
     });
     return (await Promise.all(found)).flat();
+  }
+
+  /** The ids that a statement finds, or changes and returns. */
+  async _readIds(query: string, isVital?: boolean): Promise<string[]> {
+    const request = isVital === undefined ? { query } : { query, isVital };
+    return (await this._initSQLServiceRequest<{ Id: string }>(request)).map(({ Id }) => Id);
   }
 
   async _getRecord<Row extends object = SqlRow>(objectName: string | undefined, id: string): Promise<Row | undefined> {

@@ -16,28 +16,24 @@ import type { Waiting } from "./plan.ts";
  * they would be without it.
  */
 export async function readIncomplete(step: SyncEvent): Promise<Waiting> {
-  const rows = await step._initSQLServiceRequest<{ Id: string }>({
-    query: `SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
-      UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`,
-  });
-  if (rows.length > 0) rows.push(...(await readPartsMovedAlong(step)));
-  return Object.fromEntries(rows.map(({ Id }) => [Id, "value"]));
+  const ids = await step._readIds(`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
+    UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`);
+  if (ids.length > 0) ids.push(...(await readPartsMovedAlong(step)));
+  return Object.fromEntries(ids.map((id) => [id, "value"]));
 }
 
-async function readPartsMovedAlong(step: SyncEvent): Promise<{ Id: string }[]> {
+async function readPartsMovedAlong(step: SyncEvent): Promise<string[]> {
   const machines = packageName("Installed_Product__c");
   const [known] = await step._initSQLServiceRequest({
     query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
   });
   if (!known) return []; // not every device has machines
   const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
-  return step._initSQLServiceRequest<{ Id: string }>({
-    isVital: false, // who may not see what a machine is part of sends all
-    query: `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
-      WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
-        UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
-      SELECT Id FROM family)`,
-  });
+  const query = `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
+    WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
+      UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
+    SELECT Id FROM family)`;
+  return step._readIds(query, false); // who may not see what a machine is part of sends all
 }
 
 /**
@@ -50,7 +46,7 @@ export async function tellOfIncomplete(step: SyncEvent, held: readonly string[])
   );
   if (awaited.length === 0) return;
   const query = `SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${sqlLiteral(awaited)})`;
-  const Id = (await step._initSQLServiceRequest<{ Id: string }>({ query })).map((row) => row.Id);
+  const Id = await step._readIds(query);
   if (Id.length > 0)
     await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }

@@ -21,11 +21,9 @@ export async function emptyDeadReferences(step: SyncDataEvent, references: Refer
   const dead: string[] = [];
   for (const { value: object, values } of await step._byObject(Object.keys(references))) {
     const wasOwn = isAlsoMadeElsewhere(object) ? `AND value IN (${DISCARDED_IDS})` : "";
-    const rows = await step._initSQLServiceRequest<{ id: string }>({
-      query: `SELECT value AS id FROM json_each(${sqlLiteral(JSON.stringify(values))})
-        WHERE value NOT IN (SELECT Id FROM ${sqlName(object)}) AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`,
-    });
-    dead.push(...rows.map(({ id }) => id));
+    const query = `SELECT value AS Id FROM json_each(${sqlLiteral(JSON.stringify(values))})
+      WHERE value NOT IN (SELECT Id FROM ${sqlName(object)}) AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`;
+    dead.push(...(await step._readIds(query)));
   }
   if (dead.length === 0) return;
   await deleteHere(step, [...(await newLinesOf(step, dead)), ...(await unsentChecklistsOf(step, dead))]);
@@ -57,8 +55,6 @@ async function nameFormerOnes(step: SyncDataEvent, dead: readonly string[], refe
 
 /** Lines that are saved on pages of their own are logged without their header. */
 async function newLinesOf(step: SyncDataEvent, headerIds: string[]): Promise<string[]> {
-  const logged = await step._initSQLServiceRequest<{ Id: string }>({
-    query: `SELECT Id FROM ClientSyncLog WHERE record_type <> 'attachment' AND parent_id IN (${sqlLiteral(headerIds)})`,
-  });
-  return [...new Set([...(await linesOf(step, headerIds)), ...logged.map(({ Id }) => Id)])].filter(isLocalId);
+  const query = `SELECT Id FROM ClientSyncLog WHERE record_type <> 'attachment' AND parent_id IN (${sqlLiteral(headerIds)})`;
+  return [...new Set([...(await linesOf(step, headerIds)), ...(await step._readIds(query))])].filter(isLocalId);
 }

@@ -5,6 +5,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { deleteFile } from "../purge/files.ts";
 import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
@@ -15,6 +16,9 @@ const idsToSend = (column: "Id" | "parent_id") =>
   ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
     .map((table) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`)
     .join(" UNION ");
+
+/** Checklists, and the field in which they name the record that they are about. */
+const CHECKLISTS: [string, string] = ["Checklist", "What_Id"];
 
 /** Ids of records of which something goes to the server. */
 export const TO_SEND = idsToSend("Id");
@@ -35,10 +39,13 @@ const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
 export async function takeDeletions(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
   const own = `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
-  const needed = [NEEDED, ...(await checklistOwners(step))].join(" UNION ");
+  const owner = await ownerIn(step, CHECKLISTS); // the log of unsent answers doesn't say whose they are
+  const answered = owner
+    ? `UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
+    : "";
   const typedMeanwhile = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(ids)})`;
   const queryArray = [
-    `DELETE ${own} AND coalesce(Id IN (${needed}), 0) = 0`,
+    `DELETE ${own} AND coalesce(Id IN (${NEEDED} ${answered}), 0) = 0`,
     `SELECT Id ${own} UNION ${typedMeanwhile}`, // also where the record itself is gone already
   ];
   const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
@@ -55,12 +62,6 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
   const gone = ids.filter((id) => !kept.includes(id));
   await forgetRecords(step, objectName, gone);
   await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, gone));
-}
-
-/** Selects the records of checklists with unsent answers, whose log doesn't say whose they are. */
-async function checklistOwners(step: SyncEvent): Promise<string[]> {
-  const place = await ownerOfChecklists(step);
-  return place ? [`SELECT ${sqlName(place.field)} FROM ${sqlName(place.table)} WHERE Id IN (${TO_SEND})`] : [];
 }
 
 /**
@@ -86,11 +87,8 @@ export async function takeAway(step: SyncEvent, objectName: string, ids: string[
 }
 
 /** Lines of work orders can't be without them, whether the server says so or not. */
-export async function linesOf(step: SyncEvent, orderIds: readonly string[]): Promise<string[]> {
-  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  if (orderIds.length === 0 || !(await step._getColumns(lines))?.[orders]) return [];
-  const query = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${sqlLiteral(orderIds)})`;
-  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+export function linesOf(step: SyncEvent, orderIds: readonly string[]): Promise<string[]> {
+  return belongingTo(step, orderIds, ["Service_Order_Line", "Service_Order"]);
 }
 
 /** Forgets everything that was still to be done with records that have just been deleted. Who saves one now brings it back. */
@@ -136,24 +134,28 @@ export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promi
 
 /** Files and reports that the server can't take any more: their record is gone. */
 export async function deleteUnsentFilesOf(step: SyncEvent, ids: readonly string[]): Promise<void> {
-  const files = await step._initSQLServiceRequest<{ Id: string }>({
-    query: `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
-      UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`,
-  });
-  if (files.length > 0) await deleteFiles(files.map(({ Id }) => Id));
+  const files =
+    await step._readIds(`SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
+    UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`);
+  if (files.length > 0) await deleteFiles(files);
 }
 
 export async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
-  const place = await ownerOfChecklists(step);
-  if (!place) return [];
-  const isTheirs = `${sqlName(place.field)} IN (${sqlLiteral(ids)})`;
-  const query = `SELECT Id FROM ${sqlName(place.table)} WHERE ${isTheirs} AND ${IS_LOCAL}`;
-  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+  return (await belongingTo(step, ids, CHECKLISTS)).filter(isLocalId);
 }
 
-/** Where checklists say whose they are, unless the office hides it. */
-async function ownerOfChecklists(step: SyncEvent): Promise<{ table: string; field: string } | undefined> {
-  const [table, field] = ["Checklist", "What_Id"].map(KLOR.getCustomObjectName) as [string, string];
+async function belongingTo(step: SyncEvent, ids: readonly string[], names: [string, string]): Promise<string[]> {
+  const place = ids.length > 0 && (await ownerIn(step, names));
+  if (!place) return [];
+  return step._readIds(`SELECT Id FROM ${sqlName(place.table)} WHERE ${sqlName(place.field)} IN (${sqlLiteral(ids)})`);
+}
+
+/** Where records say to which others they belong, unless the office hides it. */
+async function ownerIn(
+  step: SyncEvent,
+  names: [string, string],
+): Promise<{ table: string; field: string } | undefined> {
+  const [table, field] = names.map(KLOR.getCustomObjectName) as [string, string];
   return (await step._getColumns(table))?.[field] ? { table, field } : undefined;
 }
 

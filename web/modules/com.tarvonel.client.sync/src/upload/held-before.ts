@@ -16,7 +16,7 @@ type Sent = ReadonlyMap<string, SyncRecord>;
 export async function noteHeldBefore(step: SyncDataEvent, sent: Sent, insisted: readonly string[]): Promise<void> {
   const query = `SELECT Id FROM ClientSyncLog
     WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
-  const drafted = new Set((await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
+  const drafted = new Set(await step._readIds(query));
   const touched = [...sent.keys(), ...(await headersOf(step))];
   const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id) || insisted.includes(id);
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));

@@ -20,9 +20,8 @@ export async function fetchOthersLines(step: SyncEvent): Promise<void> {
   if (!(await step._getColumns(lines))?.[orders]) return;
   const query = `SELECT Id FROM ${sqlName(orders)}
     WHERE Id IN (${sqlLiteral(computed)}) AND NOT ${IS_LOCAL} AND OwnerId <> ${sqlLiteral(step._getUserId())}`;
-  const given = await step._initSQLServiceRequest<{ Id: string }>({ query });
-  if (given.length === 0) return;
-  const ids = given.map(({ Id }) => Id);
+  const ids = await step._readIds(query);
+  if (ids.length === 0) return;
   step._setState("ORDERS_LACKING_LINES", ids);
   const answers = await Promise.all(
     conditionsFor(orders, ids).map((condition) =>

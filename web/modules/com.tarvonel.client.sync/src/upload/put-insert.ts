@@ -136,9 +136,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     // edits begin at what the server has by now: only then it is known which of them had come with the record
     const edits = { Id: ids, operation: "update" } as const;
     await this._initSQLServiceRequest({ query: `${deleteFrom("ClientSyncLog", edits)} AND ${CHANGES_NOTHING}` });
-    const left = await this._initSQLServiceRequest({ query: selectFrom("ClientSyncLog", edits) });
+    const left = await this._readIds(selectFrom("ClientSyncLog", edits));
     if (left.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
-    await tellOfUnsentValues(this, inserted);
+    await tellOfUnsentValues(this);
     await tellOfEmptiedEvents(this, planned, received);
   }
 
@@ -170,15 +170,10 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
 
   /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
   async #markAsSent(): Promise<string[]> {
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({
-      query: "SELECT Id FROM ClientSyncLog WHERE operation = 'insert' AND sent = 'true'",
-    });
-    this.#sentBefore = new Set(rows.map(({ Id }) => Id));
-    const marked = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `UPDATE ClientSyncLog SET sent = 'true'
-        WHERE operation = 'insert' AND record_type <> 'attachment' AND coalesce(sent, '') <> 'true' RETURNING Id`,
-    });
-    return marked.map(({ Id }) => Id);
+    const sentBefore = "SELECT Id FROM ClientSyncLog WHERE operation = 'insert' AND sent = 'true'";
+    this.#sentBefore = new Set(await this._readIds(sentBefore));
+    return this._readIds(`UPDATE ClientSyncLog SET sent = 'true'
+      WHERE operation = 'insert' AND record_type <> 'attachment' AND coalesce(sent, '') <> 'true' RETURNING Id`);
   }
 
   /** What is typed from now on changes what goes to the server in this pass. The others have not been sent after all. */

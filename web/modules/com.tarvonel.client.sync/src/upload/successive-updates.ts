@@ -40,12 +40,9 @@ export class SuccessiveUpdates extends SyncDataEvent {
 
   /** Where the answer to a change got lost and the technician has gone on, only the server knows at what that begins. */
   async #askForUnheard(): Promise<void> {
-    const unheard = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
-        AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`,
-    });
-    const requests = await this._byObject(unheard.map(({ Id }) => Id));
-    await this._commonSyncObjectRecords(requests, "update.incremental");
+    const unheard = await this._readIds(`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
+      AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`);
+    await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
   }
 
   async #replay(rows: Waiting[]): Promise<void> {

@@ -94,18 +94,13 @@ export class SyncDataEvent extends SyncEvent {
    */
   async _noteOutcomes(outcomes: Outcomes, operation: Operation, needless: Turns = {}): Promise<void> {
     const turns = { ...this._getState("TURNS") };
-    const objections: Record<"disputed" | "refused", Record<string, string[]>> = { disputed: {}, refused: {} };
-    for (const [id, outcome] of outcomes) {
-      const turn = whenAnswered(turns[id], outcome, needless[id]);
-      turns[id] = turn;
-      if (turn === "again") this._setState("RECURSIVE_DATA_SYNC", true);
-      if (outcome.kind === "taken" || turn !== "over" || needless[id] === "over") continue;
-      const { [outcome.reason]: ids = [] } = objections[outcome.kind];
-      objections[outcome.kind][outcome.reason] = [...ids, id];
-    }
+    for (const [id, outcome] of outcomes) turns[id] = whenAnswered(turns[id], outcome, needless[id]);
     this._setState("TURNS", turns);
-    await this._handleServerErrors(objections.disputed, operation, true);
-    await this._handleServerErrors(objections.refused, operation);
+    for (const [id, { kind, reason }] of outcomes) {
+      if (turns[id] === "again") this._setState("RECURSIVE_DATA_SYNC", true);
+      if (kind === "taken" || turns[id] !== "over" || needless[id] === "over") continue;
+      await this._handleServerErrors({ [reason]: [id] }, operation, kind === "disputed");
+    }
   }
 
   /** What the server makes of these records comes at the end of the run, whatever this one has fetched of them before. */
@@ -192,7 +187,7 @@ export class SyncDataEvent extends SyncEvent {
         const options = { before: givingUp };
         restored.push(...(await this._processTXFetchResult(objectName, "update.incremental", reply, options)));
         const query = givenUp(absentFrom(reply, objectName));
-        const absent = (await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+        const absent = await this._readIds(query);
         const gone = await deletedAmong(objectName, absent);
         const lines = await linesOf(this, gone);
         await deleteHere(this, [...lines, ...gone]);

@@ -10,10 +10,8 @@ import type { SyncDataEvent } from "./sync-data-event.ts";
  */
 export async function takeBackDeleted(step: SyncDataEvent): Promise<void> {
   const isSent = "operation = 'insert' AND sent = 'true'";
-  const rows = await step._initSQLServiceRequest<{ Id: string }>({
-    query: `SELECT Id FROM ClientSyncLog WHERE ${isSent}`,
-  });
-  const ids = rows.map(({ Id }) => Id).filter((id) => isLocalId(currentIdOf(id)));
+  const sent = await step._readIds(`SELECT Id FROM ClientSyncLog WHERE ${isSent}`);
+  const ids = sent.filter((id) => isLocalId(currentIdOf(id)));
   for (const { value, values } of await step._byObject(ids)) {
     await step._initSQLServiceRequest({
       query: `UPDATE ClientSyncLog SET operation = 'delete', sent = ''

@@ -32,7 +32,7 @@ export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
 async function findGoneTasks(step: SyncEvent): Promise<void> {
   if (!step._isTableInDatabase("Task")) return;
   const query = `SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`;
-  const ids = (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+  const ids = await step._readIds(query);
   const ask = async (question: string) => (await queryServer<{ Id: string }>(question).catch(() => undefined))?.records;
   await takeDeletions(step, "Task", await goneAmong("Task", ids, ask));
 }
@@ -62,8 +62,7 @@ export async function deletedAmong(objectName: string, ids: readonly string[]): 
 export async function askForDeletions(step: SyncEvent, objects: readonly string[]): Promise<void> {
   for (const object of objects.filter((name) => step._isTableInDatabase(name))) {
     const query = `SELECT Id FROM ${sqlName(object)} WHERE NOT ${IS_LOCAL}`;
-    for (const batch of batchesOf(await step._initSQLServiceRequest<{ Id: string }>({ query }))) {
-      const ids = batch.map(({ Id }) => Id);
+    for (const ids of batchesOf(await step._readIds(query))) {
       const reply = await step._commonSyncObjectRecordBatch(object, ids);
       await takeDeletions(step, object, absentFrom(reply, object));
     }

@@ -59,7 +59,7 @@ export function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLi
 async function ordersWithStatusToCome(step: SyncDataEvent): Promise<string[]> {
   const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update'
     AND instr(new_values, ${sqlLiteral(JSON.stringify(KLOR.getCustomObjectName("Order_Status")))}) > 0`;
-  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+  return step._readIds(query);
 }
 
 async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
@@ -67,7 +67,7 @@ async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<
   const unsent = areUpdatesToCome ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'" : UNSENT_IDS;
   const retried = "operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'";
   const query = `${unsent} UNION SELECT Id FROM ClientSyncConflict WHERE NOT (${retried})`;
-  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+  return step._readIds(query);
 }
 
 /** Answers whether the org was to do anything. */
