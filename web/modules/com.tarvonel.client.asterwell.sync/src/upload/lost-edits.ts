@@ -52,5 +52,6 @@ export async function tellOfLostEdits(): Promise<void> {
   const edits = await withFallback(execQuery<{ Key: string; Value: string }>({ query }), () => []);
   if (edits.length === 0) return;
   explorer().showQuickMessage("info", DELETED, { edits: edits.map(({ Value }) => Value).join("\n") });
-  await execQuery({ query: deleteFrom<string>("ClientCache", { Key: edits.map(({ Key }) => Key) }) });
+  const forget = deleteFrom<string>("ClientCache", { Key: edits.map(({ Key }) => Key) });
+  await withFallback(execQuery({ query: forget }), () => []); // then he reads it once more
 }
