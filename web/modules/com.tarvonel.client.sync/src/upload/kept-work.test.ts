@@ -78,6 +78,30 @@ it("keeps the lines of a new order that waits for a machine, without troubling a
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
+it.each([
+  ["changed fields", "machine", MACHINE],
+  ["whole records", "line", LINE],
+])("sends an order after its lines with %s, also while somebody has a new %s in hand", async (sent, _, busy) => {
+  device.set("IPAD018_SET016", String(sent === "changed fields"));
+  let timesBusy = 1;
+  org.ownCode.push(({ object, record, before, crm }) => {
+    if (object === busy && !before && timesBusy-- > 0) throw new Refusal(400, "UNABLE_TO_LOCK_ROW");
+    if (object !== LINE || before) return undefined;
+    const { ZAVAZ__Order_Status__c: status } = crm.find(record[ORDER])!;
+    if (status === "Closed") throw new Refusal(400, "The order is completed");
+    return () => void crm.update(KNOWN, { ZAVAZ__Street__c: "Harbour 7" });
+  });
+  const ZAVAZ__Component__c = await device.save(MACHINE, { Name: "Pump", ZAVAZ__Company__c: CUSTOMER });
+  await device.save(LINE, { [ORDER]: KNOWN, ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Component__c }, KNOWN);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Order_Status__c: "Closed" });
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  const [order] = await technician.query(
+    `SELECT ZAVAZ__Order_Status__c, ZAVAZ__Street__c FROM ${ORDER} WHERE Id = '${KNOWN}'`,
+  );
+  expect(order).toMatchObject({ ZAVAZ__Order_Status__c: "Closed", ZAVAZ__Street__c: "Harbour 7" });
+});
+
 it("completes an order after its lines also where the technician insists on what others have changed there", async () => {
   org.ownCode.push(({ object, record, before, crm }) => {
     const order = object === LINE && !before && crm.find(record[ORDER]);

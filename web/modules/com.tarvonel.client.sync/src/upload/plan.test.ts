@@ -65,7 +65,18 @@ it.each<[string, Record<string, object>, Partial<Facts>, object]>([
     { lines: LINES, isWhole: true },
     { [KNOWN]: "lines" },
   ],
-  ["once", { [LINE]: {}, [KNOWN]: {} }, { lines: LINES, isWhole: true, turns: { [LINE]: "again" } }, {}],
+  [
+    "also while one goes once more",
+    { [LINE]: {}, [KNOWN]: {} },
+    { lines: LINES, isWhole: true, turns: { [LINE]: "again" } },
+    { [KNOWN]: "lines" },
+  ],
+  [
+    "but no longer",
+    { [LINE]: {}, [KNOWN]: {} },
+    { lines: LINES, isWhole: true, turns: { [LINE]: "sent again" } },
+    { [LINE]: "decision" },
+  ],
   [
     "what the server has refused doesn't go again, and what was in use goes once more",
     { [NEW]: {}, [OTHER]: {}, [THIRD]: {}, [KNOWN]: {}, [LINE]: {} },

@@ -59,12 +59,12 @@ export function planPass(ids: readonly string[], references: ReferenceMap, facts
   const first = ids.find((id) => waiting[id] === "id" && isNew(id) && leadsTo(id, id, new Set()));
   if (first) delete waiting[first];
 
-  /** Whether it goes in this pass for the first time, or once it can name what does. */
+  /** Whether it goes in this pass for the first time, or once more, or goes once it can name what does. */
   const isComing = (id: string, passed: Set<string>): boolean => {
     if (passed.has(id)) return false;
     passed.add(id);
     if (waiting[id] === "id") return namedBy(id).some((name) => isNew(name) && isComing(name, passed));
-    return !waiting[id] && !turns[id];
+    return !waiting[id] && (!turns[id] || turns[id] === "again");
   };
   for (const { Id, header, isDeleted } of lines) {
     const holdsBack = waiting[Id] === "id" || (isWhole && (isDeleted || own.has(Id) || isNew(Id)));
