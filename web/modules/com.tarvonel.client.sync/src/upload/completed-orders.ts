@@ -9,11 +9,16 @@ import { recordsAwaitingFiles } from "./awaited-files.ts";
 import type { Facts } from "./plan.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
-/** Changed lines, each with its order. Those that are saved on pages of their own are logged without it. */
+/**
+ * Changed lines, each with its order. Those that are saved on pages of their own are logged without it. A deletion doesn't go while
+ * the configuration doesn't name its object: nothing waits for that.
+ */
 export async function readChangedLines(step: SyncEvent): Promise<NonNullable<Facts["lines"]>> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  const isKnown = "substr(Id, 1, 3) COLLATE BINARY IN (SELECT key_prefix FROM SFObjectDescribe)";
   const logged = [
-    "SELECT Id, parent_id AS header, operation = 'delete' AS isDeleted FROM ClientSyncLog WHERE record_type <> 'attachment'",
+    `SELECT Id, parent_id AS header, operation = 'delete' AND ${isKnown} AS isDeleted
+      FROM ClientSyncLog WHERE record_type <> 'attachment'`,
   ];
   if ((await step._getColumns(lines))?.[orders]) {
     logged.push(`SELECT Id, ${sqlName(orders)}, 0 FROM ${sqlName(lines)} WHERE Id IN (SELECT Id FROM ClientSyncLog)`);

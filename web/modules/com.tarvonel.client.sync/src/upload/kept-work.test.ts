@@ -102,6 +102,18 @@ it.each([
   expect(order).toMatchObject({ ZAVAZ__Order_Status__c: "Closed", ZAVAZ__Street__c: "Harbour 7" });
 });
 
+it("sends an order as a whole though a line of it was deleted, and the office has hidden all lines since", async () => {
+  device.set("IPAD018_SET016", "false");
+  await device.delete("a0L000000000001EAA", KNOWN);
+  device.device.run(`DELETE FROM SFObjectDescribe WHERE object_name = '${LINE}'`);
+  await device.restart();
+  await device.takeUp();
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await device.sync();
+  const [order] = await technician.query(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  expect(order).toMatchObject({ ZAVAZ__City__c: "Oslo" });
+});
+
 it("completes an order after its lines also where the technician insists on what others have changed there", async () => {
   org.ownCode.push(({ object, record, before, crm }) => {
     const order = object === LINE && !before && crm.find(record[ORDER]);
