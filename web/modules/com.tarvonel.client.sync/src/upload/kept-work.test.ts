@@ -1,8 +1,11 @@
 /** Work that a hasty change of the upload would lose, double or ask about, though each part of it looks right by itself. */
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { passSeconds } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -216,4 +219,77 @@ it("asks nothing about what is emptied in a new order as a sync begins, and fill
   const there = await technician.query(`SELECT ZAVAZ__City__c, ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE ${isIt}`);
   expect(there).toMatchObject([{ ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Ring twice" }]);
   expect([...conflicts(), ...unsent()]).toEqual([]);
+});
+
+describe("a word that comes when a sync has begun", () => {
+  const further = "a0W000000000002EAA";
+  const line = "a0L000000000001EAA";
+  let isRefusing: boolean;
+
+  beforeEach(() => {
+    device.set("IPAD018_SET016", "true");
+    isRefusing = true;
+    org.ownCode.push(({ object, record, before }) => {
+      if (isRefusing && [ORDER, LINE].includes(object) && (!before || record["IsDeleted"]))
+        throw new Refusal(400, "Not today");
+      return undefined;
+    });
+  });
+
+  /** In the list of what the office has refused, as it was before the sync. */
+  function deciding(action: "CLIENT_DELETE" | "SERVER_OVERRIDE"): () => Promise<unknown> {
+    const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
+    isRefusing = false;
+    return async () => ask(UpdateConflict, { action, record: record! });
+  }
+
+  it("counts where they give a new order up, or let a deleted line stay", async () => {
+    const ZAVAZ__Street__c = "Harbour 7";
+    const isIt = `FROM ${ORDER} WHERE ZAVAZ__Street__c = '${ZAVAZ__Street__c}'`;
+    await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c });
+    await device.sync();
+    const giveUp = deciding("CLIENT_DELETE");
+    await device.save(ORDER, { Id: further, ZAVAZ__City__c: "Oslo" }); // the sync first asks about this one
+    await asSyncBegins(async () => expect(await giveUp()).toBe(true));
+    await device.sync();
+    expect([...(await technician.query(`SELECT Id ${isIt}`)), ...device.read(`SELECT Id ${isIt}`)]).toEqual([]);
+
+    isRefusing = true;
+    await device.delete(line, KNOWN);
+    await device.sync();
+    const keep = deciding("SERVER_OVERRIDE");
+    await device.save(ORDER, { Id: further, ZAVAZ__City__c: "Moss" });
+    await asSyncBegins(async () => expect(await keep()).toBe(true));
+    await device.sync();
+    expect(await technician.query(`SELECT Id FROM ${LINE} WHERE Id = '${line}'`)).toHaveLength(1);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
+  it("isn't taken for given where a deletion is on its way already", async () => {
+    await device.delete(line, KNOWN);
+    await device.sync();
+    const keep = deciding("SERVER_OVERRIDE");
+    await duringSync(async () => expect(await keep()).toBe(null), "there");
+  });
+
+  it("counts where they have insisted before, and now take what the office has", async () => {
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+    passSeconds();
+    await device.sync();
+    passSeconds();
+    decide("CLIENT_OVERRIDE");
+    const giveIn = deciding("SERVER_OVERRIDE");
+    const { post } = device.device.technician;
+    let questions = 0;
+    device.device.technician.post = async (path, body, headers) => {
+      // their word is read by now, and the sync looks what it is about
+      if (String(body).includes('"TX_FETCH"') && ++questions === 2) expect(await giveIn()).toBe(true);
+      return post<never>(path, body, headers);
+    };
+    await device.sync();
+    await device.sync();
+    const [order] = await technician.query(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+    expect([order, ...conflicts(), ...unsent()]).toMatchObject([{ ZAVAZ__City__c: "Bergen" }]);
+  });
 });

@@ -163,10 +163,16 @@ export class OneCallSync extends SyncDataEvent {
     }
   }
 
-  /** Where a web service has refused a record, its changes wait for the technician's decision. */
+  /**
+   * Where a web service has refused a record, its changes wait for the technician's decision. And they may have given some up since
+   * these were prepared.
+   */
   async #withoutRefused(request: UploadBody): Promise<UploadBody> {
-    const conflicts = await this._getSyncConflicts("update");
-    const isRefused = ({ part, id }: Upload) => part === "PUT_UPDATE" && conflicts[id] && !conflicts[id].override_flag;
+    const conflicts = await this._getSyncConflicts();
+    const isRefused = ({ part, id }: Upload) => {
+      const { operation, override_flag: decision } = conflicts[id] ?? {};
+      return decision === "SERVER_OVERRIDE" || (part === "PUT_UPDATE" && operation === "update" && !decision);
+    };
     return withOnly(
       request,
       uploadsIn(request).filter((upload) => !isRefused(upload)),

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
@@ -31,6 +32,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       if (!objectName || ids.length === 0) return;
       const fields = { key: "Fields", valueMap: ids.map((value) => ({ value })) };
       const valueMap = [{ key: "Object_Name", value: objectName, valueMap: [fields] }];
+      await this.#markAsSent(ids, true);
       this.setStateForSyncRequest("PUT_DELETE", this._uploadRequest("PUT_DELETE", valueMap), this);
     });
   }
@@ -49,9 +51,16 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     }
     const turns = this._getState("TURNS");
     await this._noteOutcomes(readOutcomes(content as ServerReply, answer, { sent, taken, turns }), "delete");
+    await this.#markAsSent(sent, false);
     // what somebody else has deleted, too, is settled already
     const query =
       "DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)";
+    await this._initSQLServiceRequest({ query });
+  }
+
+  /** Until the server has answered, nobody can decide any more that a record shall stay. */
+  async #markAsSent(Id: readonly string[], isOnItsWay: boolean): Promise<void> {
+    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...Id], operation: "delete" });
     await this._initSQLServiceRequest({ query });
   }
 

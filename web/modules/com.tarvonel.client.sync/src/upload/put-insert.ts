@@ -15,6 +15,7 @@ import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
 import { mergeCollection } from "./one-call-request.ts";
+import type { Waiting } from "./plan.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
@@ -46,7 +47,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await leaveOutUnseenOwners(this, found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     this._setState("UNSYNCABLE_RECORDS", {}); // who names what may have changed since the last pass
-    const held = this._holdBack([found], { waiting: await readIncomplete(this), goTogether: wanted.length > 0 });
+    const waiting = { ...(await readIncomplete(this)), ...(await this.#readGivenUp()) };
+    const held = this._holdBack([found], { waiting, goTogether: wanted.length > 0 });
     await tellOfIncomplete(this, held);
     if (wanted.length > 0) this.#keepWanted(found, wanted);
     else {
@@ -166,6 +168,13 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       const delivered = update("ClientSyncLog", { new_values }, { Id: localId, operation: "insert" });
       return `${delivered} AND new_values COLLATE BINARY = ${sqlLiteral(values)}`;
     });
+  }
+
+  /** The technician may have decided so since the sync began. The next one deletes them here. */
+  async #readGivenUp(): Promise<Waiting> {
+    const conflicts = Object.values(await this._getSyncConflicts("insert"));
+    const givenUp = conflicts.filter(({ override_flag }) => override_flag === "CLIENT_DELETE");
+    return Object.fromEntries(givenUp.map(({ Id }) => [Id, "decision"]));
   }
 
   /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
