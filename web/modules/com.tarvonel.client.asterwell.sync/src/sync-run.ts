@@ -63,6 +63,8 @@ export class SyncRun {
   /** Whatever still comes in is of no use any more. */
   isOver = false;
   #serverUser?: Promise<ServerUser>;
+  /** New records that the org has refused in this run. */
+  readonly refused = new Set<string>();
   /** Records that somebody else was just saving. */
   readonly #inUse = new Set<string>();
 

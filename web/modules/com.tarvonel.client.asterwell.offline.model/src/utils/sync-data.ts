@@ -10,6 +10,7 @@ import {
   type UpdatedValues,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { disputed } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/record-names";
 import {
   type DescribedField,
@@ -102,9 +103,8 @@ export class SyncData extends BaseObject {
   /** The office may no longer ask for the value that a record waits for: then that one goes with the next sync. */
   static async reviewIncomplete(): Promise<void> {
     const waiting = await readRows<LoggedRecord>("SELECT * FROM ClientSyncLogTransient");
-    for (const objectName of new Set(waiting.map(({ ObjectName }) => ObjectName))) {
-      const Id = waiting.flatMap((entry) => (entry.ObjectName === objectName ? entry.Id : []));
-      const stored = await readRows(selectFrom<string>(objectName, { Id }));
+    for (const [objectName, entries] of groupsOf(waiting, ({ ObjectName }) => ObjectName)) {
+      const stored = await readRows(selectFrom<string>(objectName, { Id: entries.map(({ Id }) => Id) }));
       const review = stored.map((row) => ({ objectName, operation: "update" as const, values: { Id: row.Id } }));
       await SyncData.writeRecords(review).catch(() => {}); // they go on waiting
     }
@@ -190,9 +190,7 @@ async function refuseSent(planned: readonly Planned[]): Promise<void> {
 /** The records that are to be changed, by their ids. */
 async function readStored(edits: readonly Edit[]): Promise<Map<string, StoredRow>> {
   const updates = edits.filter(({ operation }) => operation === "update");
-  const objects = new Set(updates.map(({ objectName }) => objectName));
-  const found = [...objects].map((name) => {
-    const own = updates.filter(({ objectName }) => objectName === name);
+  const found = [...groupsOf(updates, ({ objectName }) => objectName)].map(([name, own]) => {
     const Id = own.flatMap(({ values }) => changeLog().allIdsOf(values.Id));
     return execQuery<StoredRow>({ query: selectFrom<string>(name, { Id }) });
   });

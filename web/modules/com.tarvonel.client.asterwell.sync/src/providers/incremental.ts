@@ -8,6 +8,7 @@ import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -116,8 +117,8 @@ export class IncrementalSyncProvider extends SyncProvider {
   async #restore(): Promise<void> {
     const query = selectFrom<string>("ClientSyncConflict", { Action: "SERVER_OVERRIDE" });
     const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });
-    for (const objectName of new Set(rows.map(({ ObjectName }) => ObjectName))) {
-      const ids = rows.filter(({ ObjectName }) => ObjectName === objectName).map(({ Id }) => Id);
+    for (const [objectName, conflicts] of groupsOf(rows, ({ ObjectName }) => ObjectName)) {
+      const ids = conflicts.map(({ Id }) => Id);
       const found = await this.download(objectName, conditionsFor("Id", ids));
       this.sync.givenUp.push(...found);
       const gone = ids.filter((id) => !found.includes(id));

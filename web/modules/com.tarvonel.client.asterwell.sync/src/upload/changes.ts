@@ -3,6 +3,7 @@ import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -43,11 +44,7 @@ interface Known extends WaitingChange {
 }
 
 async function sendKnown(sync: SyncRun, known: readonly Known[]): Promise<void> {
-  const groups = new Map<string, Known[]>();
-  for (const change of known) {
-    const group = `${change.objectName} ${change.until}`;
-    groups.set(group, [...(groups.get(group) ?? []), change]);
-  }
+  const groups = groupsOf(known, ({ objectName, until }) => `${objectName} ${until}`);
   for (const changes of groups.values()) for (const batch of batchesOf(changes, AT_ONCE)) await send(sync, batch);
 }
 

@@ -1,4 +1,5 @@
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { closedFields, lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isHidden, readStoredDescribe } from "../describes.ts";
@@ -11,17 +12,15 @@ import { readUntold } from "./waiting-changes.ts";
  * the technician shall read before what gets lost. What was typed in hidden fields waits until they are shown again.
  */
 export async function tellOfClosedFields(sync: SyncRun): Promise<void> {
-  const waiting = await readUntold(sync);
-  for (const objectName of new Set(waiting.map((change) => change.objectName))) {
+  for (const [objectName, changes] of groupsOf(await readUntold(sync), (change) => change.objectName)) {
     if (sync.type === "incremental") await sync.leaveOutMissingFields(objectName); // the others have just asked
     const [before, now] = [await readStoredDescribe(objectName), sync.describe(objectName)];
     if (!before || isHidden(before) || isHidden(now)) continue;
     const shown = new Set(now.fields.map(({ name }) => name));
     const closed = closedFields(before.fields, now).filter(({ name }) => shown.has(name));
-    const notices = waiting.flatMap((change) => {
-      if (change.objectName !== objectName) return [];
-      const typed = closed.filter(({ name }) => change.edits && name in change.edits.base);
-      return typed.length > 0 ? noticeOfLoss(change.Id, objectName, lossOf(typed, change.record)) : [];
+    const notices = changes.flatMap(({ Id, edits, record }) => {
+      const typed = closed.filter(({ name }) => edits && name in edits.base);
+      return typed.length > 0 ? noticeOfLoss(Id, objectName, lossOf(typed, record)) : [];
     });
     if (notices.length > 0) await SyncData.inTurn(() => runAsOne(notices));
   }

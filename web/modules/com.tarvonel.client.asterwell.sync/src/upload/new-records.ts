@@ -41,13 +41,12 @@ const ATTEMPTS = 3;
  * What can't go yet waits for the next sync.
  */
 export async function sendNewRecords(sync: SyncRun, wanted: readonly string[] = []): Promise<void> {
-  const refused = new Set<string>();
   let failures = 0;
   for (;;) {
-    const attempt = (await readRepeatable(sync)) ?? (await beginAttempt(sync, wanted, refused));
+    const attempt = (await readRepeatable(sync)) ?? (await beginAttempt(sync, wanted));
     if (!attempt) return;
     try {
-      for (const id of await deliver(sync, attempt)) refused.add(id);
+      await deliver(sync, attempt);
     } catch (error) {
       if (!(error instanceof RequestFailed) || ++failures === ATTEMPTS) throw error;
     }
@@ -70,19 +69,15 @@ async function readRepeatable(sync: SyncRun): Promise<Attempt | undefined> {
 }
 
 /** Nothing when all is sent that can go. */
-async function beginAttempt(
-  sync: SyncRun,
-  wanted: readonly string[],
-  refused: ReadonlySet<string>,
-): Promise<Attempt | undefined> {
+async function beginAttempt(sync: SyncRun, wanted: readonly string[]): Promise<Attempt | undefined> {
   const readUnsent = async () => {
-    const waiting = (await readWaiting(sync, "insert")).filter(({ Id }) => !refused.has(Id));
+    const waiting = (await readWaiting(sync, "insert")).filter(({ Id }) => !sync.refused.has(Id));
     return wanted.length > 0 ? withNeeded(waiting, wanted) : waiting;
   };
   const unsent = await readUnsent();
   const objectName = sentObjects().find((name) => unsent.some((change) => canGo(change, name)));
   if (!objectName) {
-    sync.state.conflicted.push(...unsent.map(({ Id }) => Id), ...refused);
+    sync.state.conflicted.push(...unsent.map(({ Id }) => Id), ...sync.refused);
     return undefined;
   }
   const beginning = await readBeginning(sync, objectName);
@@ -155,13 +150,11 @@ function toSend(
   return { localId, changedAt, values, left: Object.fromEntries(left), loss };
 }
 
-/** Answers which records the org has refused. */
-async function deliver(sync: SyncRun, attempt: Attempt): Promise<string[]> {
+async function deliver(sync: SyncRun, attempt: Attempt): Promise<void> {
   let left = attempt.records;
-  const refused: string[] = [];
   const take = async (answered: readonly Answered[]) => {
     left = left.filter((record) => !answered.some((each) => each.record === record));
-    refused.push(...(await takeAnswer(sync, { ...attempt, records: left }, answered)));
+    await takeAnswer(sync, { ...attempt, records: left }, answered);
   };
   await sendInEverSmallerParts(
     attempt.records,
@@ -177,7 +170,6 @@ async function deliver(sync: SyncRun, attempt: Attempt): Promise<string[]> {
       await take([{ record, serverId: taken?.serverId, message }]);
     },
   );
-  return refused;
 }
 
 async function send(
@@ -200,15 +192,14 @@ async function send(
   throw new RequestFailed("server", "The org has not answered for each new record");
 }
 
-/** Answers which records the org has refused. */
-async function takeAnswer(sync: SyncRun, left: Attempt, answered: readonly Answered[]): Promise<string[]> {
+async function takeAnswer(sync: SyncRun, left: Attempt, answered: readonly Answered[]): Promise<void> {
   const taken = answered.flatMap(({ record, serverId }) => (serverId ? { ...record, serverId } : []));
   const refused = answered.filter(({ record, serverId, message }) => {
     return !serverId && !sync.wasInUse(record.localId, message);
   });
   const refusals = refused.map(({ record, message = "" }) => refusal(record.localId, left.objectName, message));
   await takeOver(sync, left, taken, refusals);
-  return refused.map(({ record }) => record.localId);
+  for (const { record } of refused) sync.refused.add(record.localId);
 }
 
 async function takeOver(

@@ -9,6 +9,7 @@ import type { Change } from "../sync-data/change.ts";
 import { writeSyncRecords } from "../sync-data/change-log.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
+import { groupsOf } from "./groups.ts";
 import { forgetIntents, type Intent, rowOf } from "./write-intent.ts";
 
 /** Writes down the changes of saves that were broken off. Goes on in any case: what fails now is done the next time. */
@@ -31,15 +32,9 @@ async function logNotes(): Promise<void> {
     reportUnreadable("ClientWriteIntent", reason);
     return [];
   });
-  const byRecord = new Map<string, Intent[]>();
-  for (const note of notes) {
-    const id = currentIdOf(note.Id);
-    byRecord.set(id, [...(byRecord.get(id) ?? []), note]);
-  }
-
   const changes = { insertRecords: [] as Change[], updateRecords: [] as Change[], deleteRecords: [] as Change[] };
   const settled: number[] = [];
-  for (const [Id, ofRecord] of byRecord) {
+  for (const [Id, ofRecord] of groupsOf(notes, (note) => currentIdOf(note.Id))) {
     const intents = ofRecord.map(({ local_id }) => local_id);
     const { object_name: objectName, parent_id } = ofRecord[0]!;
     const found = await findChange(Id, ofRecord);

@@ -2,6 +2,7 @@ import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { selectFrom } from "../statements.ts";
 import { compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
+import { groupsOf } from "./groups.ts";
 
 /** Calls back with the ids that it has written. */
 export type UpdateRecords = (done: (recordIds: string[]) => void) => void;
@@ -21,14 +22,9 @@ export async function getUpdatedValues(
 
 /** By id, one query a table. An id whose row is missing has an empty one; what can't be read is left out. */
 export async function readStoredRows(recordIds: string[]): Promise<Map<string, StoredRow>> {
-  const idsByTable = new Map<string | undefined, string[]>();
-  for (const id of recordIds) {
-    const table = getTableForId(id);
-    idsByTable.set(table, [...(idsByTable.get(table) ?? []), id]);
-  }
   const rows = new Map<string, StoredRow>();
   await Promise.all(
-    [...idsByTable].map(async ([table, ids]) => {
+    [...groupsOf(recordIds, getTableForId)].map(async ([table, ids]) => {
       try {
         if (!table) throw new Error("there is no such table");
         const found = await execQuery<StoredRow>({ query: selectFrom(table, { Id: ids }) });

@@ -14,6 +14,7 @@ import { jsonOfRows, seenRows } from "../sync-data/logged-rows.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
 import { type Answers, answersField, updateAnswers } from "./answers.ts";
 import type { StoredRow } from "./compare-rows.ts";
+import { groupsOf } from "./groups.ts";
 
 export type Intent = Row<"ClientWriteIntent">;
 
@@ -66,8 +67,7 @@ export async function runWithIntents(
     ...also,
     outcomeOf(writes),
   ]);
-  const noted = new Map<string, NotedRow[]>(); // a line that stands in two sections may be written twice
-  for (const row of rows) noted.set(row.klor_id, [...(noted.get(row.klor_id) ?? []), row]);
+  const noted = groupsOf(rows, ({ klor_id }) => klor_id); // a line that stands in two sections may be written twice
   const last = rows.find(({ klor_logged }) => klor_logged);
   const logged = last && seenRows(last.klor_logged, last.klor_writes);
   return writes.map(({ Id, operation }) => {
@@ -90,18 +90,11 @@ function beforeAll({ klor_before, klor_earlier }: NotedRow): StoredRow {
 
 /** Notes what the updates find, with one statement for all that write the same columns. */
 function notesOf(writes: readonly PlannedWrite[]): string[] {
-  const groups = new Map<string, PlannedWrite[]>();
-  for (const write of writes) {
-    if (write.operation !== "update") continue;
-    const isRenamed = allIdsOf(write.Id).length > 1;
-    const key = [
-      isRenamed ? write.Id : "",
-      write.objectName,
-      write.parentId,
-      ...Object.keys(write.values ?? {}),
-    ].join();
-    groups.set(key, [...(groups.get(key) ?? []), write]);
-  }
+  const updates = writes.filter(({ operation }) => operation === "update");
+  const groups = groupsOf(updates, ({ Id, objectName, parentId, values = {} }) => {
+    const isRenamed = allIdsOf(Id).length > 1;
+    return [isRenamed ? Id : "", objectName, parentId, ...Object.keys(values)].join();
+  });
   return [...groups.values()].map((group) => {
     const { Id, objectName, operation, parentId, values = {} } = group[0]!;
     const ids = group.flatMap((write) => allIdsOf(write.Id));
