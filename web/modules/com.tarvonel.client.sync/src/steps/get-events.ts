@@ -55,6 +55,13 @@ export class SyncGetEvents extends SyncEvent {
     return result;
   }
 
+  /** What has happened at the server since the last sync. */
+  async _syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE"): Promise<ServiceData> {
+    const lastSyncTime = await this._getLastSyncTime(kind);
+    const question = { eventName: `GET_${kind}`, clientId: this._getClientId(), lastSyncTime, lastSyncTimeType: kind };
+    return this._syncGetEvents(question);
+  }
+
   /** Takes out appointments that the technician no longer has. The next data sync will ask for changes since this moment. */
   async __filterExtraEvents(result: ServiceData): Promise<void> {
     const update = await this._syncGetEvents({

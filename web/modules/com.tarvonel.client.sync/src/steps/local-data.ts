@@ -81,7 +81,7 @@ export class SyncLocalData extends SyncEvent {
   /** An upload may send whole records: a field that was empty here alone would then be emptied on the server. */
   async #fetchNewFields(objectName: string): Promise<void> {
     const query = `SELECT Id FROM ${sqlName(objectName)}`;
-    const values = (await this._readIds(query, true)).filter((id) => !isLocalId(id));
+    const values = (await this._readIds(query, { isVital: true })).filter((id) => !isLocalId(id));
     await this._commonSyncObjectRecords([{ value: objectName, values }], "update");
   }
 }

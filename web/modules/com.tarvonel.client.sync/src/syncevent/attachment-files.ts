@@ -3,16 +3,13 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
-import {
-  insertIfNotUpdated,
-  selectFrom,
-  update,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   storedFileName,
   storedFileNameSql,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import { deleteFile } from "../purge/files.ts";
+import { SQLSchema } from "../sqlschema.ts";
 import { readRows } from "../upload/read-rows.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepUserInfo } from "./user-info.ts";
@@ -142,7 +139,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     if (before && isOlder(before, values.last_modified_date)) values.downloaded ??= "false";
     const queryArray = [
       update("SFAttachments", values, { Id }),
-      insertIfNotUpdated("SFAttachments", { ...EMPTY, ...row }),
+      SQLSchema.getInsertUnlessQuery("SFAttachments", [row], "SELECT Id FROM SFAttachments"),
     ];
     await this._initSQLServiceRequest({ queryArray, doRollBack: true });
     return before;
@@ -238,18 +235,6 @@ function isOlder({ last_modified_date: date }: LocalFile, than: unknown): boolea
 function isDownloadedOnDemand(): boolean {
   return String(KLOR.getClient().getApplicationParameter("klor-mobile")) === "true";
 }
-
-const EMPTY = {
-  parent_id: "",
-  created_by_id: "",
-  name: "",
-  description: "",
-  content_type: "",
-  content_length: "",
-  last_modified_date: "",
-  file_path: "",
-  downloaded: "",
-} as const;
 
 function rowOf(attachment: Attachment): Omit<LocalFile, "downloaded"> {
   const { Id, Name } = attachment;

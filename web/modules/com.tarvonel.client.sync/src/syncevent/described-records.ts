@@ -67,9 +67,8 @@ export class StepDescribedRecords extends StepServerRequests {
   }
 
   /** The ids that a statement finds, or changes and returns. */
-  async _readIds(query: string, isVital?: boolean): Promise<string[]> {
-    const request = isVital === undefined ? { query } : { query, isVital };
-    return (await this._initSQLServiceRequest<{ Id: string }>(request)).map(({ Id }) => Id);
+  async _readIds(query: string, options: { isVital?: boolean } = {}): Promise<string[]> {
+    return (await this._initSQLServiceRequest<{ Id: string }>({ query, ...options })).map(({ Id }) => Id);
   }
 
   async _getRecord<Row extends object = SqlRow>(objectName: string | undefined, id: string): Promise<Row | undefined> {

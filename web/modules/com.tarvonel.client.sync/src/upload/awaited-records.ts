@@ -33,7 +33,7 @@ async function readPartsMovedAlong(step: SyncEvent): Promise<string[]> {
     WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
       UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
     SELECT Id FROM family)`;
-  return step._readIds(query, false); // who may not see what a machine is part of sends all
+  return step._readIds(query, { isVital: false }); // who may not see what a machine is part of sends all
 }
 
 /**

@@ -134,9 +134,9 @@ export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promi
 
 /** Files and reports that the server can't take any more: their record is gone. */
 export async function deleteUnsentFilesOf(step: SyncEvent, ids: readonly string[]): Promise<void> {
-  const files =
-    await step._readIds(`SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
-    UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`);
+  const query = `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
+    UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`;
+  const files = await step._readIds(query);
   if (files.length > 0) await deleteFiles(files);
 }
 

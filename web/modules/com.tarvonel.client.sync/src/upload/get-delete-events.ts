@@ -10,14 +10,7 @@ const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];
 /** Deletes what others have deleted at the server. What the next configuration replaces as a whole holds until then. */
 export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
-    await this.responseHandler(
-      await this._syncGetEvents({
-        eventName: "GET_DELETE",
-        clientId: this._getClientId(),
-        lastSyncTime: await this._getLastSyncTime("DELETE"),
-        lastSyncTimeType: "DELETE",
-      }),
-    );
+    await this.responseHandler(await this._syncGetChanges("DELETE"));
   }
 
   async responseHandler(content: unknown): Promise<void> {

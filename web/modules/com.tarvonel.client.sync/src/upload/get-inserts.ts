@@ -5,12 +5,7 @@ import { SyncGetEvents } from "../steps/get-events.ts";
 
 export class SyncGetInsertEvents extends SyncGetEvents {
   protected override async perform(): Promise<void> {
-    const changes = await this._syncGetEvents({
-      eventName: "GET_INSERT",
-      clientId: this._getClientId(),
-      lastSyncTime: await this._getLastSyncTime("INSERT"),
-      lastSyncTimeType: "INSERT",
-    });
+    const changes = await this._syncGetChanges("INSERT");
     await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "insert.incremental");
   }
 }

@@ -10,14 +10,7 @@ import type { Responder } from "./sync-data-event.ts";
 /** Fetches what has changed on the server, and keeps the appointments to those that it lists. */
 export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
-    await this.responseHandler(
-      await this._syncGetEvents({
-        eventName: "GET_UPDATE",
-        clientId: this._getClientId(),
-        lastSyncTime: await this._getLastSyncTime("UPDATE"),
-        lastSyncTimeType: "UPDATE",
-      }),
-    );
+    await this.responseHandler(await this._syncGetChanges("UPDATE"));
   }
 
   async responseHandler(content: unknown): Promise<void> {

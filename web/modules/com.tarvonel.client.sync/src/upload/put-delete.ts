@@ -70,11 +70,6 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
    */
   async #askWhereChanged(): Promise<Set<string>> {
     const [user, time] = [this._getUserId(), (await this._getTimeOfLastAnswer()) ?? ""];
-    const seen = new Map<string, unknown>();
-    const isNews = ({ Id, LastModifiedById, LastModifiedDate }: SyncRecord) => {
-      const [now, known] = [String(toStoredTime(LastModifiedDate)), seen.get(String(Id))];
-      return user && LastModifiedById !== user && (known ? now !== known : now >= time);
-    };
     const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
     const known = await this._getSyncConflicts("delete");
     // who has deleted a record in dispute hasn't been asked about that yet
@@ -82,8 +77,12 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     const isAsked = (row?: SyncConflict) => row && !(isUndecided(row) && !asked.has(row.Id));
     const query = "SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'";
     const deleted = await this._initSQLServiceRequest<{ Id: string; old_values: string }>({ query });
-    for (const { Id, old_values } of deleted)
-      seen.set(Id, KLOR.toObject<SyncRecord>(old_values || "{}")["LastModifiedDate"]);
+    const isNews = ({ Id, LastModifiedById, LastModifiedDate }: SyncRecord) => {
+      const { old_values } = deleted.find((row) => row.Id === Id)!;
+      const { LastModifiedDate: seen } = KLOR.toObject<SyncRecord>(old_values || "{}");
+      const now = String(toStoredTime(LastModifiedDate));
+      return user && LastModifiedById !== user && (seen ? now !== seen : now >= time);
+    };
     const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && !isAsked(known[id]));
     for (const { value, values } of await this._byObject(ids)) {
       if (value === "Attachment") continue;

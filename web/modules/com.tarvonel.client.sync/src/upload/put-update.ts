@@ -35,7 +35,6 @@ type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
 export class SyncPutUpdate extends SyncDataEvent implements Responder {
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
-  #awaitingFiles: ReadonlySet<string> = new Set();
 
   protected override async perform(): Promise<void> {
     const time = await this._getTimeOfLastAnswer();
@@ -76,7 +75,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     );
     await noteHeldBefore(this, this.#sent, first);
     await this.#markAsSent(true);
-    this.#awaitingFiles = await recordsAwaitingFiles(this);
     const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
     await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
   }
@@ -131,7 +129,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const isOver = (id: string) => this._getState("TURNS")![id] === "over";
     await this.#giveUp(computed.filter(isOver));
     // the org may want the photos first: once they are there, it is asked again
-    const early = refused.filter((id) => isOver(id) && this.#awaitingFiles.has(id));
+    const awaiting = await recordsAwaitingFiles(this);
+    const early = refused.filter((id) => isOver(id) && awaiting.has(id));
     if (early.length > 0) await askAgainAfterFiles(this, early);
   }
 

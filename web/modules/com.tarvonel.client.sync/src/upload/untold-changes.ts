@@ -30,7 +30,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
       (log) => `SELECT Id FROM ${log} WHERE operation = 'update'`,
     );
     const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
-    const ids = await this._readIds(query, true);
+    const ids = await this._readIds(query, { isVital: true });
     const watched = new Set([...(await headersOf(this)), ...(await readShared(this))]);
     for (const { value, values: own } of await this._byObject(ids)) {
       const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(value, batch, watched));
@@ -74,7 +74,7 @@ export async function readShared(step: SyncEvent): Promise<string[]> {
     (field) => `instr(new_values, ${sqlLiteral(field)}) > 0`,
   );
   const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")}) UNION ${WAITING_COUNTS}`;
-  return step._readIds(query, true);
+  return step._readIds(query, { isVital: true });
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUntoldChanges", SyncFetchUntoldChanges);
