@@ -16,6 +16,8 @@ import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.t
 
 const KNOWN = "a0W000000000001EAA";
 const MACHINE = "ZAVAZ__Installed_Product__c";
+const COUNT = "ZAVAZ__Visit_Count__c";
+const [CHECKLIST, SHEET, ANSWERS] = ["ZAVAZ__Checklist__c", "a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
 
 let org: Org;
 let technician: Visitor;
@@ -24,7 +26,7 @@ let device: WorkingDevice;
 beforeEach(async () => {
   org = await startOrg();
   technician = await signIn(org);
-  device = await WorkingDevice.startAtNewOrg(org, "tablet", [MACHINE]);
+  device = await WorkingDevice.startAtNewOrg(org, "tablet", [MACHINE, CHECKLIST]);
 });
 afterEach(async () => {
   device.stop();
@@ -292,4 +294,60 @@ describe("a word that comes when a sync has begun", () => {
     const [order] = await technician.query(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
     expect([order, ...conflicts(), ...unsent()]).toMatchObject([{ ZAVAZ__City__c: "Bergen" }]);
   });
+});
+
+const valueAtOrg = async (object: string, Id: string, field: string) =>
+  (await technician.query<Record<string, unknown>>(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`))[0]![field];
+const countAtOrg = async () => Number((await valueAtOrg(ORDER, KNOWN, COUNT)) ?? 0);
+
+it("loses no visit that a colleague counts after an answer got lost and the technician has counted another one", async () => {
+  const visits = new Visits();
+  const first = await countAtOrg();
+  await visits.count(device, KNOWN, "");
+  org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
+  void device.sync();
+  await expect.poll(countAtOrg).toBe(first + 1);
+  await device.restart();
+  org.switches.mishaps.length = 0;
+  await device.takeUp();
+  await visits.count(device, KNOWN, "");
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, [COUNT]: (await countAtOrg()) + 1 });
+  await device.sync();
+  await device.sync();
+  expect(conflicts().length > 0 || (await countAtOrg()) === first + 3).toBe(true);
+});
+
+it("asks nothing where a colleague answers one question before a sync, and another between its passes", async () => {
+  device.set("IPAD018_SET016", "false"); // whole records go up
+  const answers = async () => JSON.parse(String((await valueAtOrg(CHECKLIST, SHEET, ANSWERS)) || "{}"));
+  device.device.run(insertInto<string>(CHECKLIST, { Id: SHEET, [ANSWERS]: JSON.stringify(await answers()) }));
+  const colleague = await Office.open(org);
+  const answer = async (question: string) =>
+    colleague.change(CHECKLIST, {
+      Id: SHEET,
+      [ANSWERS]: JSON.stringify({ ...(await answers()), [question]: "Theirs" }),
+    });
+  await device.save(CHECKLIST, { Id: SHEET, [ANSWERS]: JSON.stringify({ ...(await answers()), Q5: "Mine" }) });
+  await answer("Q6");
+  const { get } = device.device.technician;
+  let passes = 0;
+  device.device.technician.get = async <Body>(path: string) => {
+    const isLooking = path.includes("LastModifiedDate") && path.includes(SHEET); // what others have done to what goes up
+    if (isLooking && ++passes === 2) await answer("Q8");
+    return get<Body>(path);
+  };
+  await device.sync();
+  device.device.technician.get = get;
+  expect(passes).toBe(2);
+  await device.sync();
+  expect(conflicts()).toEqual([]);
+  expect(await answers()).toMatchObject({ Q5: "Mine", Q6: "Theirs", Q8: "Theirs" });
+});
+
+it("leaves others' changes alone on a page of which a copy was stored as a new record", async () => {
+  const page = { ...(await Data.getRecord({ Id: KNOWN })) };
+  await Data.writeRecord({ data: { ...page, Id: undefined }, type: ORDER });
+  device.device.run(`UPDATE ${ORDER} SET ZAVAZ__Visit_Note__c = 'Theirs' WHERE Id = '${KNOWN}'`);
+  const { change } = await Data.writeRecord({ data: { ...page, ZAVAZ__City__c: "Oslo" }, type: ORDER });
+  expect(change!.newValues).toEqual({ Id: KNOWN, ZAVAZ__City__c: "Oslo" });
 });

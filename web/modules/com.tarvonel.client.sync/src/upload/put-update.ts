@@ -1,16 +1,19 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import { bringPartsBack, readGivenUpMoves } from "../steps/left-behind-machines.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { idsIn } from "../syncevent/service-data.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { readChangedLines } from "./completed-orders.ts";
@@ -36,11 +39,18 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
 
+  /** The server objects to whole records that others have changed since. */
+  #lastAnswer = "";
+
   protected override async perform(): Promise<void> {
     const time = await this._getTimeOfLastAnswer();
+    this.#lastAnswer = time ?? "";
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
+    // two who have counted one visit each have the same number: the server would object to neither
+    const counted = isMerging ? await this._byObject(await this._readIds(WAITING_COUNTS)) : [];
+    await this._commonSyncObjectRecords(counted, "update.incremental");
     await tellOfLateEdits(this);
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
@@ -143,17 +153,21 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   /**
    * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side. To whole
-   * records it objects whatever was changed there, be it by the technician's own web services. So what it has comes here first.
-   * Where nobody has anything to decide about that, the record goes up once more. Where the server objects even so, and has nothing
-   * new, the technician decides.
+   * records it objects also where the technician's own web services, or another device of theirs, have changed them. So what it has
+   * comes here first. Where nobody has anything to decide about that, the record goes up once more. Where the server objects even so,
+   * and has nothing new, the technician decides.
    */
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
+    const isMerging = this._getState("IsFieldMergeEnabled");
     const computed = (await readComputedFields()).map(({ recordId }) => recordId);
-    const joined = this._getState("IsFieldMergeEnabled") ? [...computed, ...(await readShared(this))] : disputed;
-    const doubtful = disputed.filter((id) => joined.includes(id));
-    const news: string[] = [];
+    const own = isMerging ? [] : await this.#changedByUser(disputed);
+    const joined = new Set([...computed, ...(await readShared(this)), ...own]);
+    const doubtful = disputed.filter((id) => joined.has(id));
+    const news = new Set<string>();
     await this._commonSyncObjectRecords(await this._byObject(doubtful), "update.incremental", async (records) => {
-      news.push(...(await this._findConflicts(records)));
+      for (const id of await this._findConflicts(records)) news.add(id);
+      const isLate = ({ LastModifiedDate }: SyncRecord) => String(LastModifiedDate) >= this.#lastAnswer;
+      if (!isMerging) for (const record of records.filter(isLate)) news.add(String(record["Id"]));
     });
     const contested = await this._getSyncConflicts("update");
     const turns = this._getState("TURNS") ?? {};
@@ -161,9 +175,18 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       doubtful.flatMap((id): [string, Turn][] => {
         if (contested[id]) return [];
         if (turns[id] !== "sent again") return [[id, "again"]];
-        return news.includes(id) ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
+        return news.has(id) ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
       }),
     );
+  }
+
+  async #changedByUser(ids: readonly string[]): Promise<string[]> {
+    const isOwn = `LastModifiedById = ${queryLiteral(this._getUserId() ?? "")}`;
+    const questions = (await this._byObject(ids)).flatMap(({ value, values }) =>
+      conditionsFor("Id", values).map((condition) => `SELECT Id FROM ${value} WHERE ${isOwn} AND ${condition}`),
+    );
+    const answers = questions.map((question) => queryServer<{ Id: string }>(question).catch(() => undefined));
+    return (await Promise.all(answers)).flatMap((answer) => answer?.records ?? []).map(({ Id }) => Id);
   }
 
   #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {

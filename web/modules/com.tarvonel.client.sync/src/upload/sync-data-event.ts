@@ -101,6 +101,10 @@ export class SyncDataEvent extends SyncEvent {
       if (kind === "taken" || turns[id] !== "over" || needless[id] === "over") continue;
       await this._handleServerErrors({ [reason]: [id] }, operation, kind === "disputed");
     }
+    // who has gone on with a refused record meanwhile may have corrected it
+    const refused = [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind === "refused" && turns[id] === "over");
+    const changed = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(refused)})`;
+    if (refused.length > 0) await this._askAgain(await this._readIds(changed));
   }
 
   /** What the server makes of these records comes at the end of the run, whatever this one has fetched of them before. */

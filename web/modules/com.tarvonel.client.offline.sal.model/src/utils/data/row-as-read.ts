@@ -37,7 +37,10 @@ export function rememberSaved(data: RecordData, values: FieldValues): () => void
   const known = snapshotOf(data);
   if (known) return renew(known, values);
   const first: Snapshot = { row: {} };
-  Object.assign(data["attributes"] ?? {}, { asRead: first });
+  const attributes = (data["attributes"] ?? {}) as { asRead?: Snapshot };
+  if (attributes.asRead)
+    data["attributes"] = { ...attributes, asRead: first }; // the record that it was copied from keeps its own
+  else attributes.asRead = first;
   return renew(first, values);
 }
 

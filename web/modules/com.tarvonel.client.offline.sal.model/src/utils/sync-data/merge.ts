@@ -75,9 +75,10 @@ const JOINS: Record<Kind, Join> = {
   counted: ({ base, mine, isOnItsWay }, theirs, counts) => {
     const added = countedBetween(counts, base, mine);
     if (added === undefined) return undefined;
-    // what is on its way may be among theirs: only where nobody else has counted, it is known how much of it
-    if (isOnItsWay) return counts!.includes(Number(theirs || 0)) ? { mine } : undefined;
-    return { mine: withoutNoise(Number(theirs || 0) + added) };
+    if (!isOnItsWay) return { mine: withoutNoise(Number(theirs || 0) + added) };
+    // what is on its way may be among theirs: how much of it, nobody knows where others have counted, too
+    const arrived = countedBetween(counts, base, theirs) ?? added + 1;
+    return arrived <= added ? { mine } : { base, mine, isDisputed: true };
   },
   noted: keepMine,
   computed: keepMine,
