@@ -21,14 +21,7 @@ import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
-import {
-  bringPartsAlong,
-  bringPartsBack,
-  forgetMoves,
-  noting,
-  readGivenUpMoves,
-  readMoved,
-} from "../upload/moved-machines.ts";
+import { bringPartsAlong, bringPartsBack, forgetMoves, noting, readGivenUpMoves } from "../upload/moved-machines.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -49,7 +42,6 @@ export class IncrementalSyncProvider extends SyncProvider {
     sync.lastDataSyncTime = new Date(Date.parse(lastSync) - 1000).toISOString();
     await sync.readDescribes();
     const before = await topmostMachines();
-    const moved = await readMoved();
     await discardRecords(sync);
     await sendNewRecords(sync);
     await takeDeletions(sync, lastSync);
@@ -64,8 +56,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     await bringPartsBack(this.#givenUp);
     await this.#showRestored();
     if (this.#givenUp.length > 0) await execQuery({ query: forgetMoves });
-    const isRefused = (id: string) => this.#givenUp.some((move) => move.isRefused && move.Id === id);
-    const haveFollowed = await bringPartsAlong(moved, isRefused);
+    const haveFollowed = await bringPartsAlong();
     if (haveFollowed || this.#givenUp.length > 0) await sendChanges(sync, await readLastSync());
     await this.#noteUpdated();
   }

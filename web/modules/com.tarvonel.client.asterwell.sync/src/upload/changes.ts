@@ -1,5 +1,9 @@
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
-import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import {
+  ORGS_OWN_FIELDS,
+  objectOf,
+  type StoredRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -9,6 +13,7 @@ import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.mo
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
+import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusal } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
@@ -107,7 +112,7 @@ function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { 
 }
 
 /** What was typed since it was sent goes with the next sync. */
-function settling({ Id, objectName, changedAt, hidden }: WaitingChange, status?: Status): string[] {
+function settling({ Id, objectName, changedAt, hidden, edits, record }: WaitingChange, status?: Status): string[] {
   if (!status) return [];
   if (!status.success) return [refusal(Id, objectName, status.message ?? "")];
   const entry = { Id, LastModifiedDate: changedAt };
@@ -115,5 +120,6 @@ function settling({ Id, objectName, changedAt, hidden }: WaitingChange, status?:
   return [
     isAllSent ? deleteFrom<string>("ClientSyncLog", entry) : update<string>("ClientSyncLog", logged(hidden), entry),
     deleteFrom("ClientSyncConflict", { Id }),
+    ...(objectName === objectOf("IB") ? notingMoved([{ ...(edits?.mine ?? record), Id }]) : []),
   ];
 }

@@ -10,6 +10,7 @@ import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
+import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
@@ -213,7 +214,9 @@ async function takeOver(
     const joining = await joiningStatements(left.objectName, taken);
     const drafts = await draftStatements(taken);
     const replacing = replacingStatements(sync, left.objectName, taken);
-    await runAsOne([...joining, ...replacing, ...drafts, ...taken.flatMap(remember), ...also, noting(left)]);
+    const made = left.objectName === packageName("Installed_Product__c") ? taken : [];
+    const notes = [...taken.flatMap(remember), ...notingMade(made.map(({ serverId }) => serverId))];
+    await runAsOne([...joining, ...replacing, ...drafts, ...notes, ...also, noting(left)]);
   });
   sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
 }

@@ -397,19 +397,23 @@ it("leaves a part in the place that others have chosen for it when its machine's
   expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Site__c")).toMatchObject([{ ZAVAZ__Site__c: yard }]);
 });
 
-it.each(["", "a0I000000000004EAA"])("lets moves rest that the org refuses, also of new parts: %o", async (Parent) => {
+it.each([
+  ["machines", "", [true, true, false]],
+  ["machines", "a0I000000000004EAA", [true, true, false]],
+  ["parts", "a0I000000000004EAA", [true, false, false]],
+])("lets moves of %s into %o rest that the org refuses, also of new parts", async (what, Parent, rounds) => {
   await device.sync({ type: "ib", IBs: ["a0I000000000004EAA"] });
   const places = ["ZAVAZ__Site__c", "ZAVAZ__Top_Level__c"];
   org.ownCode.push(({ object, record, before }) => {
-    const isMoved =
-      object === MACHINE && before && places.some((name) => (record[name] || "") !== (before[name] || ""));
+    const isFixed = object === MACHINE && (what === "machines" || record["Id"] !== FILLER);
+    const isMoved = isFixed && before && places.some((name) => (record[name] || "") !== (before[name] || ""));
     if (isMoved) throw new Refusal(400, "Machines stay where they are");
   });
   const Site = "a0S000000000001EAA";
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent, Site } });
   const links = { ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: Parent || FILLER, ZAVAZ__Site__c: Site };
   await make(MACHINE, "a0I_local_1_1", { Name: "New Pump", ...links });
-  for (const isRefused of [true, true, false]) {
+  for (const isRefused of rounds) {
     await device.sync({ type: "incremental" });
     expect([waiting().length > 0, conflicts().length > 0]).toEqual([isRefused, isRefused]);
     device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
@@ -429,6 +433,42 @@ it.each([
   await device.sync({ type: "incremental" });
   const family = `(Id = '${FILLER}' OR ZAVAZ__Top_Level__c = '${FILLER}')`;
   expect(await atOrg(MACHINE, `${family} AND ZAVAZ__Company__c = '${owner}'`)).toHaveLength(3);
+});
+
+it.each([
+  "about which the technician has something to decide",
+  "that comes when the signal has gone after the machine was sent",
+  "that comes before the technician moves the machine as a sync begins",
+  "that comes as the sync ends",
+])("brings after a moved machine a part %s", async (which) => {
+  const [line, pump] = ["a0I000000000004EAA", "a0I000000000006EAA"];
+  await device.sync({ type: "ib", IBs: [line, pump] });
+  const record = { Id: FILLER, Parent: line, Site: "a0S000000000001EAA" };
+  const move = () => ask(UpdateIBHierarchy, { objectName: MACHINE, record });
+  const links = { ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER };
+  const putIn = async () => (await Office.open(org)).change(MACHINE, { Id: pump, ...links });
+  if (which.includes("decide")) await disagreeAbout(pump);
+  if (!which.includes("ends")) await putIn();
+  if (!which.includes("begins")) await move();
+  if (which.includes("signal")) beforeAnswers(() => setTimeout(() => (device.isConnected = false), 10));
+  if (which.includes("ends")) {
+    const { getServerUser } = SyncRun.prototype; // asked for when all is downloaded
+    vi.spyOn(SyncRun.prototype, "getServerUser").mockImplementationOnce(async function (this: SyncRun) {
+      await putIn();
+      return getServerUser.call(this);
+    });
+  }
+  const sync = device.sync({ type: "incremental" });
+  if (which.includes("begins")) await move();
+  expect((await sync).type).toBe(which.includes("signal") ? "canceled" : "complete");
+  vi.restoreAllMocks();
+  device.isConnected = true;
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  passSeconds();
+  for (let times = 0; times < 2; times++) await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, `Id = '${pump}'`, "ZAVAZ__Top_Level__c")).toMatchObject([{ ZAVAZ__Top_Level__c: line }]);
+  await device.sync({ type: "incremental" });
+  expect(device.read("SELECT * FROM ClientCache WHERE Key LIKE 'Moved%'")).toEqual([]);
 });
 
 it("lets a new part follow the machine that a colleague has put into another one meanwhile", async () => {

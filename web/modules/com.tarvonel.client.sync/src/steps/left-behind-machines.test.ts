@@ -47,6 +47,30 @@ it("brings after a moved machine what was built into it on another device, and p
   await org.stop();
 });
 
+it.each([
+  "about which the technician has something to decide",
+  "that comes when the signal has gone after the upload",
+  "that comes while the sync runs",
+])("brings after a moved machine a part %s", async (which) => {
+  const org = await startOrg();
+  const [whole, line, pump] = ["a0I000000000001EAA", "a0I000000000004EAA", "a0I000000000006EAA"];
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  await device.save(MACHINES, { Id: whole, ZAVAZ__Parent__c: line, ZAVAZ__Top_Level__c: line });
+  if (which.includes("decide")) await device.save(MACHINES, { Id: pump, Name: "Typed here" });
+  if (which.includes("while")) await device.sync(steps());
+  const values = { Id: pump, ZAVAZ__Parent__c: whole, ZAVAZ__Top_Level__c: whole, Name: "Typed there" };
+  await (await Office.open(org)).change(MACHINES, values);
+  passSeconds();
+  await device.sync(which.includes("signal") ? steps().slice(0, UPLOAD.length) : steps());
+  device.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  for (let times = 0; times < 2; times++) await device.sync(steps());
+  const office = await signIn(org);
+  const [found] = await office.query(`SELECT ZAVAZ__Top_Level__c FROM ${MACHINES} WHERE Id = '${pump}'`);
+  expect(found).toMatchObject({ ZAVAZ__Top_Level__c: line });
+  device.stop();
+  await org.stop();
+});
+
 it("leaves it to an org whose own code names another topmost machine", async () => {
   const org = await startOrg();
   org.ownCode.push(({ object, record }) => {

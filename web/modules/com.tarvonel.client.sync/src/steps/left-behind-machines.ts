@@ -4,10 +4,9 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   type Device,
-  followWholes,
+  followMoved,
   type GivenUpMove,
   givenUpMove,
-  linksOfMachines,
   type Machine,
   rejoinParts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
@@ -17,23 +16,8 @@ import { SyncEvent } from "../syncevent.ts";
 /** Puts parts where their whole is after this run. The next sync tells the org. */
 export class SyncLeftBehindMachines extends SyncEvent {
   protected override async perform(): Promise<void> {
-    const sent = this._getState("DATA_PURGE.FETCH_IDS")?.[machines()] ?? [];
-    if (sent.length === 0 || this._getState("FAILED")) return;
-    const made = Object.values(this._getState("MAP_REMOTE_IDS") ?? {});
-    await followWholes(deviceOf(this), await this.#movedAmong(sent, made));
-  }
-
-  /** Also new ones. Not where the office's own code names another topmost machine than it was told: it would do so again with each sync. */
-  async #movedAmong(sent: string[], made: readonly string[]): Promise<string[]> {
-    const copies = this._getState("AT_SERVER") ?? {};
-    const links = linksOfMachines();
-    const top = links[1]!;
-    const rows = await this._getRecordsByIds<Machine>(machines(), sent);
-    return rows.flatMap((row) => {
-      const told = copies[row.Id]?.sent ?? {};
-      const isAsTold = !(top in told) || (told[top] ?? "") === (row[top] ?? "");
-      return isAsTold && (made.includes(row.Id) || links.some((name) => name in told)) ? row.Id : [];
-    });
+    if (this._getState("FAILED") || !this._isTableInDatabase(machines())) return;
+    await followMoved(deviceOf(this));
   }
 }
 
@@ -60,6 +44,7 @@ function machines(): string {
 function deviceOf(step: SyncEvent): Device {
   return {
     read: (query) => step._initSQLServiceRequest({ query }),
+    run: (queryArray) => step._initSQLServiceRequest({ queryArray, doRollBack: true }),
     // an explorer of its own sees to what is being changed there
     unsent: `${UNSENT_IDS} UNION SELECT Id FROM InstallBaseLock`,
     move: (Id, { base, mine }) =>

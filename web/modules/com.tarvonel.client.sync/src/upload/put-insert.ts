@@ -5,6 +5,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
@@ -92,7 +93,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
 
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
-    const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted), ...notingTaken(changes)];
+    const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
+    const made = notingMade(machines.map(({ serverId }) => serverId));
+    const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted), ...notingTaken(changes), ...made];
     if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return;
     const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
     const turns: Record<string, Turn> = { ...this._getState("TURNS") };

@@ -7,6 +7,10 @@ import {
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import {
+  type Machine,
+  notingMoved,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import { bringPartsBack, readGivenUpMoves } from "../steps/left-behind-machines.ts";
@@ -108,8 +112,10 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     });
     const taken = listed.filter((id) => outcomes.get(id)!.kind === "taken");
     const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
-    await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);
+    const machines = idsIn(answer[KLOR.getCustomObjectName("Installed_Product")]);
+    const moved = notingMoved(values.filter(({ Id }) => machines.includes(String(Id))) as Machine[]);
+    await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // those that were made meanwhile
     await this.#markAsSent(false);

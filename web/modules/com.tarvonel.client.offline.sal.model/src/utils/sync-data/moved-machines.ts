@@ -5,6 +5,7 @@
  */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { caching } from "../cache/table-cache.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "./change.ts";
@@ -15,6 +16,8 @@ export type Machine = { Id: string } & FieldValues;
 /** How an application works with its database. */
 export interface Device {
   read<Row extends object>(query: string): PromiseLike<Row[]>;
+  /** All of them or none. */
+  run(statements: string[]): PromiseLike<unknown>;
   /** Stores where a part is from now on, and lets the org know. */
   move(partId: string, place: Edits): PromiseLike<unknown>;
   /** Selects the ids of records with changes that the org hasn't got yet. */
@@ -53,14 +56,61 @@ export function linksOfMachines(): string[] {
   return ["Parent__c", "Top_Level__c", "Site__c", "Sub_Location__c"].map(packageName);
 }
 
+/** With its id: a machine that the org has got where the technician has put it. Parts may still have to follow. */
+const MOVED = "MovedMachine.";
+const ID = `substr(key, ${MOVED.length + 1})`;
+/** Such a note begins with the topmost machine that the org was told, if it was. After the first look it only says what to do. */
+const [UNTOLD, FOLLOWS, STAYS] = ["untold", "follows", "stays"] as const;
+
+/** Run together with what settles the changes that the org has taken. */
+export function notingMoved(taken: readonly Machine[]): string[] {
+  const links = linksOfMachines();
+  const top = links[1]!;
+  const moved = taken.filter((machine) => links.some((name) => name in machine));
+  return moved.flatMap((machine) => note(machine.Id, top in machine ? String(machine[top] ?? "") : UNTOLD));
+}
+
+/** The same for new machines, by the ids that the org has given them. */
+export function notingMade(machineIds: readonly string[]): string[] {
+  return machineIds.flatMap((id) => note(id, UNTOLD));
+}
+
+function note(machineId: string, value: string): string[] {
+  return caching(MOVED + machineId, value);
+}
+
+interface Note {
+  Id: string;
+  value: string;
+  isAsTold: number;
+  isAwaited: number;
+}
+
 /**
- * With what others have changed in place. `moved` are machines that the technician has moved or made. Answers whether any part had
- * to follow.
+ * With what others have changed in place. Answers whether any part had to follow. The next sync looks once more, as it brings what
+ * others have put in during this one; and so does each while changes wait here: nobody knows where the org has those machines.
+ * Where the office's own code names another topmost machine than it was told, it would do so again with each sync.
  */
-export function followWholes(device: Device, moved: readonly string[]): Promise<boolean> {
+export async function followMoved(device: Device): Promise<boolean> {
+  const [machines, top] = [packageName("Installed_Product__c"), linksOfMachines()[1]!].map(sqlName);
+  const notes = await device.read<Note>(`SELECT ${ID} AS Id, value,
+      value IN (${sqlLiteral([UNTOLD, FOLLOWS])}, coalesce(${top}, '')) AS isAsTold,
+      EXISTS (SELECT 1 FROM ${machines} WHERE Id NOT LIKE '%local%'
+        AND (Id IN (${device.unsent}) OR Id IN (SELECT Id FROM ClientSyncConflict))) AS isAwaited
+    FROM ClientCache LEFT JOIN ${machines} AS machine ON machine.Id = ${ID} WHERE key LIKE '${MOVED}%'`);
+  if (notes.length === 0) return false;
+  const staying = notes.filter(({ isAsTold }) => !isAsTold);
+  const haveFollowed = await followWholes(device, notes.map(idOf), staying.map(idOf));
+  const isOver = notes.every(({ value, isAwaited }) => !isAwaited && (value === FOLLOWS || value === STAYS));
+  const looked = notes.flatMap(({ Id, isAsTold }) => note(Id, isAsTold ? FOLLOWS : STAYS));
+  await device.run(isOver ? [`DELETE FROM ClientCache WHERE key LIKE '${MOVED}%'`] : looked);
+  return haveFollowed;
+}
+
+function followWholes(device: Device, moved: readonly string[], staying: readonly string[]): Promise<boolean> {
   const [parent, top, ...place] = linksOfMachines() as [string, string, string, string];
   return goThrough(device, moved, (part, whole) => {
-    if (part.isUnsent || part.isDisputed || whole.isDisputed) return undefined;
+    if (part.isUnsent || part.isDisputed || whole.isDisputed || staying.includes(part.Id)) return undefined;
     const topmost = whole[top] || whole.Id;
     const isLinked = (part[top] || moved.includes(part.Id)) && (whole[top] || !whole[parent]);
     // machines that two have put into each other would follow one another for ever
@@ -74,7 +124,8 @@ export function followWholes(device: Device, moved: readonly string[]): Promise<
  * With the org's version in place. Parts come back with their machine, except where others have put them somewhere else. A part
  * that only went along goes along again, unless the org has refused just that: it would do so forever.
  */
-export function rejoinParts(device: Device, { Id, before, moved, isRefused }: GivenUpMove): Promise<boolean> {
+export async function rejoinParts(device: Device, { Id, before, moved, isRefused }: GivenUpMove): Promise<boolean> {
+  if (isRefused) await device.run(note(Id, STAYS));
   const [parent, top, ...place] = linksOfMachines() as [string, string, string, string];
   const owner = packageName("Company__c");
   const isChanged = (names: string[]) => names.some((name) => name in before);
@@ -124,7 +175,7 @@ async function goThrough(device: Device, machineIds: readonly string[], placeOf:
   return hasMoved;
 }
 
-function idOf({ Id }: Machine): string {
+function idOf({ Id }: { Id: string }): string {
   return Id;
 }
 
