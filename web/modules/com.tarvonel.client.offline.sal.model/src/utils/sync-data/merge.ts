@@ -1,17 +1,20 @@
 /**
  * Who wins when a technician and somebody else have changed the same record. Each field counts by itself:
  *
- * 1. Where only one of them has changed it, that value counts, here and at the server.
- * 2. Where both have, and want the same, there is nothing to decide.
- * 3. Where they want different things, the technician is asked. Until then nothing of the record goes up, the device keeps what was
- *    typed here, and the server what was typed there.
- * 4. What people do side by side goes together unasked: the answers of a checklist, what is measured at a machine, counted visits.
- *    Only the same answer or reading is asked about. What formulas have found is computed anew from what both have done.
- * 5. Where the answer to a change got lost, the server may have taken it: its value there is then the technician's own, also in
+ * 1. Where only one of them has changed it, that value counts, here and at the office.
+ * 2. What people do side by side goes together: of 3 visits, one more on each side makes 5. So do the answers of a checklist and what is
+ *    measured at a machine; only the same answer or reading counts as the same field. What formulas have found is computed anew.
+ * 3. Where both have changed it and want the same, there is nothing to decide.
+ * 4. Where they want different things, the technician is asked. Until then nothing that was typed into the record goes up, the device
+ *    shows what was typed here, and the office what was typed there.
+ * 5. Where the answer to a change got lost, the office may have taken it: its value there is then the technician's own, also in
  *    another spelling. The change goes up once more, and what was typed since goes on from it.
- * 6. Where one has deleted what the other has changed, the technician is asked, too. What is gone at the server comes back only if the
- *    office restores it.
- * 7. What the server refuses stays here with its reason, until the technician corrects it, has it sent again, or gives it up.
+ * 6. Where the office has deleted what was changed here, or what a new line belongs to, the technician is asked, too. Only the office can
+ *    bring it back.
+ * 7. Where the technician has deleted what others have changed since, they are asked before it goes.
+ *
+ * An office can have its devices send whole records. It objects then as soon as anybody else has changed another field, and the
+ * technician is asked about that as well.
  */
 import { withoutNoise } from "#lib/utils";
 import { ANSWERS, isSameAnswer } from "../data/answers.ts";
