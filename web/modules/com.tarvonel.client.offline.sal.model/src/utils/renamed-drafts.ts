@@ -5,11 +5,12 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
+import { CLOSED_FIELDS } from "./sync-data/closed-fields.ts";
 import { COMPUTED_FIELDS } from "./sync-data/computed-fields.ts";
 import { COUNTED_FIELDS } from "./sync-data/counted-fields.ts";
 
 /** Where the cache holds any of it. */
-export const IS_ABOUT_RECORD = [DRAFT, COUNTED_FIELDS, COMPUTED_FIELDS]
+export const IS_ABOUT_RECORD = [DRAFT, COUNTED_FIELDS, COMPUTED_FIELDS, CLOSED_FIELDS]
   .map((begin) => `key LIKE '${begin}%'`)
   .join(" OR ");
 

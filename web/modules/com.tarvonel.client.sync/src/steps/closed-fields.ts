@@ -6,9 +6,10 @@ import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offl
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   CLOSED,
+  CLOSED_FIELDS,
   type ClosableField,
   closedFields,
   lossOf,
@@ -27,8 +28,6 @@ interface Note {
   /** What new records held in them before they went up, by the device's ids. */
   unsent: Record<string, FieldValues>;
 }
-
-const NOTE = "CLOSED_FIELDS";
 
 /** Begins the keys under which the changes that the server has taken wait until the device has seen what became of them. */
 const TAKEN = "TAKEN_CHANGES.";
@@ -73,7 +72,7 @@ export async function noteLateValues(step: SyncEvent): Promise<void> {
 /** New records have gone up without what they held in such fields. It waits like an edit, until the technician has read of it. */
 export async function tellOfUnsentValues(step: SyncEvent): Promise<void> {
   const { fields, unsent } = await readNote(step);
-  const sent = Object.keys(unsent).filter((localId) => currentIdOf(localId) !== localId);
+  const sent = Object.keys(unsent).filter((id) => !isLocalId(currentIdOf(id)));
   if (sent.length === 0) return;
   const updateRecords: { Id: string; newValues: FieldValues }[] = [];
   for (const localId of sent) {
@@ -91,11 +90,11 @@ export async function tellOfUnsentValues(step: SyncEvent): Promise<void> {
 }
 
 async function readNote(step: SyncEvent): Promise<Note> {
-  return { fields: {}, unsent: {}, ...KLOR.toObject<Partial<Note>>((await step._getCache(NOTE)) || "{}") };
+  return { fields: {}, unsent: {}, ...KLOR.toObject<Partial<Note>>((await step._getCache(CLOSED_FIELDS)) || "{}") };
 }
 
 function writeNote(step: SyncEvent, note: Note): Promise<void> {
-  return step._setCache(NOTE, JSON.stringify(note));
+  return step._setCache(CLOSED_FIELDS, JSON.stringify(note));
 }
 
 async function valuesOfNewRecords(step: SyncEvent, { name }: ObjectDescribe, closed: readonly ClosableField[]) {

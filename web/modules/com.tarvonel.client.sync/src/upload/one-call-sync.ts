@@ -87,9 +87,9 @@ export class OneCallSync extends SyncDataEvent {
     }
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
-    const hasDisputes =
+    const goesAgain =
       !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).includes("again");
-    if (served.length > 0 || hasDisputes) {
+    if (served.length > 0 || goesAgain) {
       await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);
     }

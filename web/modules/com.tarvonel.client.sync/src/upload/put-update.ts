@@ -67,8 +67,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const undecided = rows.map(({ Id }) => Id).filter((id) => !retried.includes(id) && !insisted.ids.includes(id));
     const waiting: Waiting = {
       ...(await readIncomplete(this)),
-      ...Object.fromEntries(undecided.map((id) => [id, "decision"])),
       ...Object.fromEntries((await ordersClosedForFiles(this, found)).map((id) => [id, "files"])),
+      ...Object.fromEntries(undecided.map((id) => [id, "decision"])),
     };
     const lines = await readChangedLines(this);
     if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
@@ -88,7 +88,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       (id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true",
     );
     await noteHeldBefore(this, this.#sent, first);
-    await this.#markAsSent(true);
+    await this.#markAsSent([...this.#sent.keys()], true);
     const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
     await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
   }
@@ -118,14 +118,14 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // those that were made meanwhile
-    await this.#markAsSent(false);
+    await this.#markAsSent(sent, false);
     await this._handlePutUpdateErrors(outcomes);
   }
 
   /** What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. */
-  async #markAsSent(isOnItsWay: boolean): Promise<void> {
-    if (this.#sent.size === 0) return;
-    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...this.#sent.keys()] });
+  async #markAsSent(Id: readonly string[], isOnItsWay: boolean): Promise<void> {
+    if (Id.length === 0) return;
+    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...Id], operation: "update" });
     await this._initSQLServiceRequest({ query });
   }
 
@@ -179,7 +179,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const turns = this._getState("TURNS") ?? {};
     return Object.fromEntries(
       doubtful.flatMap((id): [string, Turn][] => {
-        if (contested[id]) return [];
+        if (contested[id]?.error_type === "conflict") return [];
         if (turns[id] !== "sent again") return [[id, "again"]];
         return news.has(id) ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
       }),

@@ -1,4 +1,4 @@
-/** What becomes of a record that goes to the server. Nothing goes more than twice in a run without being taken. */
+/** What becomes of a record that goes to the server. Where that objects, the record goes once more at most. */
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import type { ServerReply } from "../api.ts";
 import { idsIn, partsOf } from "../syncevent/service-data.ts";

@@ -4,6 +4,9 @@ import type { FieldValues } from "./change.ts";
 /** Stands before the fields with what was typed there. */
 export const CLOSED = "The office no longer takes what you have typed in these fields:";
 
+/** In the cache: what the device has to remember of closed fields until everything has gone up. */
+export const CLOSED_FIELDS = "CLOSED_FIELDS";
+
 export type ClosableField = Pick<DescribedField, "name" | "label" | "type"> & { updateable?: unknown };
 
 /** What the technician reads of closed fields. */
