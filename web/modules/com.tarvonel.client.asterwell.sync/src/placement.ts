@@ -35,13 +35,20 @@ function replace(objectName: string): string[] {
  */
 async function renew(sync: SyncRun, objectName: string): Promise<string[]> {
   const news = await newFields(sync, objectName);
-  const columns = await commonColumns(objectName);
+  const stored = await columnsOf(objectName);
+  const columns = [...stored.keys()];
   if (columns.length === 0) return replace(objectName);
   const copy = copyOf(objectName);
+  const { fields } = SQLSchema.getTableSchema(objectName);
+  // what was typed in fields that the office hides now waits there until they are shown again
+  const hidden = [...stored].filter(([name]) => !(name in fields));
   const isNews = (name: string) => news.includes(name) && !["Id", "LastModifiedDate"].includes(name);
   const isUnsent = `Id IN (${UNSENT_IDS})`;
   const known = columns.filter((name) => !isNews(name));
   return [
+    ...hidden.map(
+      ([name, type]) => `ALTER TABLE ${sqlName(copy)} ADD COLUMN ${sqlName(name)} ${type} DEFAULT '' COLLATE NOCASE`,
+    ),
     copying(objectName, copy, known, sync.type === "config" ? "1" : isUnsent),
     // what was typed or emptied before a field was hidden for a while still has to go up, unless others have changed the record since
     ...columns.filter(isNews).map((name) => {

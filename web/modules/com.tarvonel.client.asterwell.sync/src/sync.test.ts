@@ -467,6 +467,21 @@ describe("a purge", () => {
   });
 });
 
+it("keeps what waits in a field that the office hides while it shows another one", async () => {
+  const before = hide(["ZAVAZ__Status__c"]);
+  await device.sync({ type: "reset", IBs: [MACHINE] });
+  before.mockRestore();
+  const values = { Id: MACHINE, ZAVAZ__Wear__c: "12" };
+  await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values }]);
+  const hiding = hide(["ZAVAZ__Wear__c"]);
+  await device.sync({ type: "config" });
+  hiding.mockRestore();
+  await device.sync({ type: "config" });
+  const wear = `SELECT ZAVAZ__Wear__c AS wear FROM ZAVAZ__Installed_Product__c WHERE Id = '${MACHINE}'`;
+  expect(device.read(wear)).toEqual([{ wear: 12 }]);
+  org.happen("everything begins anew");
+});
+
 it("ends when the technician gives up waiting, tells so once, and can begin anew", async () => {
   device.isConnected = false;
   const heard = device.heard.length;

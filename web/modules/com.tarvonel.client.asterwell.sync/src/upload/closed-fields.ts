@@ -1,19 +1,24 @@
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
-import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { closedFields, lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isHidden, readStoredDescribe } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { noticeOfLoss } from "./conflicts.ts";
-import { readUntold } from "./waiting-changes.ts";
+import { readUntold, sentObjects } from "./waiting-changes.ts";
 
 /**
  * The office may make a field read-only while an edit of it waits. The org takes the record without the field and says nothing:
  * the technician shall read before what gets lost. What was typed in hidden fields waits until they are shown again.
  */
 export async function tellOfClosedFields(sync: SyncRun): Promise<void> {
+  if (sync.type === "incremental") {
+    const query = "SELECT DISTINCT ObjectName AS name FROM ClientSyncLog WHERE Operation = 'update'";
+    const edited = (await execQuery<{ name: string }>({ query })).map(({ name }) => name);
+    const open = sentObjects().filter((name) => edited.includes(name) && !isHidden(sync.describe(name)));
+    for (const name of open) await sync.leaveOutMissingFields(name);
+  }
   for (const [objectName, changes] of groupsOf(await readUntold(sync), (change) => change.objectName)) {
-    if (sync.type === "incremental") await sync.leaveOutMissingFields(objectName); // the others have just asked
     const [before, now] = [await readStoredDescribe(objectName), sync.describe(objectName)];
     if (!before || isHidden(before) || isHidden(now)) continue;
     const shown = new Set(now.fields.map(({ name }) => name));

@@ -1,6 +1,8 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 
 /** The org's word for a record that was changed there since the last sync. */
 export const CHANGED_SINCE = "LMD conflict";
@@ -13,8 +15,10 @@ export function refusal(Id: string, ObjectName: string, reason: string): string 
   const [Type, Message] = reason === CHANGED_SINCE ? ["conflict", MODIFIED_ONLINE] : ["error", reason];
   const row = { Id, ObjectName, Type, Message, CreatedDate: new Date().toISOString() };
   const Action = Type === "conflict" || isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
+  const told = `instr(Message, ${sqlLiteral(CLOSED)})`;
   return `${insertInto<string>("ClientSyncConflict", { ...row, Action })} ON CONFLICT (Id) DO UPDATE
-    SET (Type, Message, CreatedDate) = (excluded.Type, excluded.Message, excluded.CreatedDate),
+    SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
+      Message = excluded.Message || iif(${told}, '; ' || substr(Message, ${told}), ''),
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, excluded.Action)`;
 }
 
@@ -22,5 +26,6 @@ export function refusal(Id: string, ObjectName: string, reason: string): string 
 export function noticeOfLoss(Id: string, ObjectName: string, Message: string): string {
   const row = { Id, ObjectName, Type: "error", Message, CreatedDate: new Date().toISOString(), Action: "" };
   return `${insertInto<string>("ClientSyncConflict", row)} ON CONFLICT (Id) DO UPDATE
-    SET Message = Message || '; ' || excluded.Message, Action = ''`;
+    SET Message = Message || '; ' || excluded.Message,
+      Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, '')`;
 }

@@ -61,9 +61,7 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   addOpenLine(data.Id, change.parentId);
   const known = knownRow(data);
   const changed = known && changesSince(known, data, values, describe);
-  // the data know nothing of what is put in for new records
-  const given = Object.fromEntries(completedFields().map((name) => [name, storedPart(data[name]) ?? ""]));
-  const takeBack = rememberSaved(data, { ...values, ...given });
+  const takeBack = rememberSaved(data, { ...values, ...givenIn(data) });
   const isInsert = !changed?.oldValues;
   if (!isInsert && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
@@ -71,6 +69,11 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
     takeBack,
     finish: ({ intents, logged }) => ({ isInsert, change: { ...change, ...changed, intents, logged } }),
   };
+}
+
+/** The data know nothing of what is put in for new records. */
+function givenIn(data: RecordData): FieldValues {
+  return Object.fromEntries(completedFields().map((name) => [name, storedPart(data[name]) ?? ""]));
 }
 
 /** What the server has to hear of a record that went while it was open here. */
@@ -116,7 +119,7 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   const first = known && noteDispute({ Id: data.Id!, objectName: type, values, known });
   return {
     write: { ...change, operation: "update", values, answers, first },
-    takeBack: rememberSaved(data, values),
+    takeBack: rememberSaved(data, known ? values : { ...givenIn(data), ...values }),
     finish({ intents, logged, before, after }) {
       const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
       const oldValues = withBothEnds(changed.oldValues, before);

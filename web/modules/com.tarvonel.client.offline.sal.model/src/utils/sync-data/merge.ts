@@ -47,7 +47,7 @@ export interface Circumstances {
 export interface Merged {
   /** The same edits, on top of what the server has now. */
   edits: Edit[];
-  /** Fields about which the technician has to decide. They stay as they were. */
+  /** Fields about which the technician has to decide. They stay as they were, of answers and readings only the contested ones. */
   disputed: string[];
   /** Whether others have something else where formulas have filled in what they found. */
   isComputedElsewhere: boolean;
@@ -163,6 +163,10 @@ export function isSame(one: unknown, other: unknown): boolean {
 
 /** The server keeps texts in a form of its own, such as without blanks at the end. */
 function isFormOf(sent: unknown, held: unknown): boolean {
-  if (wordsIn(sent) === "" || wordsIn(sent) !== wordsIn(held)) return false;
-  return [sent, held].some((value) => Number.isNaN(Number(value))) || Number(sent) === Number(held); // 15 isn't 1.5
+  return wordsIn(sent) !== "" && wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held);
+}
+
+/** "Pump 15" isn't "Pump 1.5". */
+function pointsIn(value: unknown): string {
+  return String(String(value).match(/\d[.,](?=\d)/g));
 }
