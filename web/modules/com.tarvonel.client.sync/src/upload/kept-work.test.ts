@@ -9,6 +9,7 @@ import { passSeconds } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import { signIn, type Visitor } from "#org/testing/visitor";
+import { RUNS } from "../syncservice/runs.ts";
 import { Office } from "../testing/office.ts";
 import "../upload.ts";
 import { Visits } from "./testing/visits.ts";
@@ -70,12 +71,16 @@ async function asSyncBegins(work: () => Promise<unknown>): Promise<void> {
 
 const decide = (decision: string) => device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
 
-it("keeps the lines of a new order that waits for a machine, without troubling anybody about them", async () => {
+it.each([
+  ["without troubling anybody about them", false],
+  ["also where another application asks for one", true],
+])("keeps the lines of a new order that waits for a machine, %s", async (_, isAskedFor) => {
   const machine = await device.save(MACHINE, { Name: "Pump", ZAVAZ__Company__c: CUSTOMER });
   device.device.run(insertInto("ClientSyncLogTransient", { Id: machine, ObjectName: MACHINE })); // it lacks a value
   const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Component__c: machine });
   const line = await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
-  await device.sync();
+  const asked = [structuredClone([...RUNS.INSERT_LOCAL_RECORDS!]), "INSERT_LOCAL_RECORDS"] as const;
+  await (isAskedFor ? device.sync(...asked, { INSERT_RECORD_IDS: [line] }) : device.sync());
   expect(conflicts()).toMatchObject([{ Id: machine }]);
   expect(unsent()).toEqual(expect.arrayContaining([{ Id: order }, { Id: line }]));
   await device.save(MACHINE, { Id: machine, ZAVAZ__Serial_Lot_Number__c: "P-1" });
@@ -105,6 +110,20 @@ it.each([
     `SELECT ZAVAZ__Order_Status__c, ZAVAZ__Street__c FROM ${ORDER} WHERE Id = '${KNOWN}'`,
   );
   expect(order).toMatchObject({ ZAVAZ__Order_Status__c: "Closed", ZAVAZ__Street__c: "Harbour 7" });
+});
+
+it("keeps what the office makes of an order when a line of it goes, also where the order goes up as a whole", async () => {
+  device.set("IPAD018_SET016", "false");
+  org.ownCode.push(({ object, record, crm }) => {
+    if (object !== LINE || !record["IsDeleted"]) return undefined;
+    return () => void crm.update(KNOWN, { ZAVAZ__Street__c: "Harbour 7" });
+  });
+  await device.delete("a0L000000000001EAA", KNOWN);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await device.sync();
+  const [order] = await technician.query(`SELECT ZAVAZ__City__c, ZAVAZ__Street__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  expect(order).toMatchObject({ ZAVAZ__City__c: "Oslo", ZAVAZ__Street__c: "Harbour 7" });
+  expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
 it("sends an order as a whole though a line of it was deleted, and the office has hidden all lines since", async () => {
