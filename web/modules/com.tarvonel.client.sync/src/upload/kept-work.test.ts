@@ -1,5 +1,5 @@
 /** Work that a hasty change of the upload would lose, double or ask about, though each part of it looks right by itself. */
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -12,6 +12,7 @@ import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS } from "../syncservice/runs.ts";
 import { Office } from "../testing/office.ts";
 import "../upload.ts";
+import { SyncPutUpdate } from "./put-update.ts";
 import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
@@ -157,6 +158,19 @@ it("completes an order after its lines also where the technician insists on what
     `SELECT ZAVAZ__City__c, ZAVAZ__Order_Status__c FROM ${ORDER} WHERE Id = '${KNOWN}'`,
   );
   expect(order).toMatchObject({ ZAVAZ__City__c: "Oslo", ZAVAZ__Order_Status__c: "Closed" });
+});
+
+it("has nothing against a change that the office has taken where a later page of its answer brings a failure", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  const { responseHandler: handle } = SyncPutUpdate.prototype;
+  const handling = vi.spyOn(SyncPutUpdate.prototype, "responseHandler");
+  handling.mockImplementationOnce(async function (this: SyncPutUpdate, page, sent) {
+    await handle.call(this, page, sent);
+    await handle.call(this, { success: false, message: "Too much at once" }, sent);
+  });
+  await device.sync();
+  handling.mockRestore();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
 it.each(["known", "new"])("adds up the visits that two devices have counted for a %s order", async (kind) => {

@@ -55,6 +55,13 @@ it.each<Example>([
     disputed: ["city"],
   },
   {
+    when: "others have typed the same digits with a point",
+    edits: [city("", "15 l")],
+    theirs: { city: "1.5 l" },
+    merged: [city("", "15 l")],
+    disputed: ["city"],
+  },
+  {
     when: "others have changed what an edit only mentions",
     edits: [edit({ city: "Moss", zip: "1" }, { city: "Oslo" })],
     theirs: { city: "Moss", zip: "2" },
