@@ -10,7 +10,7 @@ import {
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { Edits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
+import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { readCached } from "./own-cache.ts";
 
 export type LoggedRecord = RowOf<(typeof explorerTables)["ClientSyncLog"]["columns"]>;
@@ -54,7 +54,7 @@ export function logged(base?: FieldValues): { Fields: string } {
   return { Fields: base ? JSON.stringify(base) : "" };
 }
 
-export function editsIn(base: FieldValues, record: SqlRow): Edits {
+export function editsIn(base: FieldValues, record: SqlRow): Edit {
   return { base, mine: Object.fromEntries(Object.keys(base).map((name) => [name, record[name]])) };
 }
 

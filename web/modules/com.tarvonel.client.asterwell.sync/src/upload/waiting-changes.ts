@@ -13,7 +13,7 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
-import type { Edits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
+import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 
@@ -23,7 +23,7 @@ export interface WaitingChange {
   /** Differs as soon as the record is changed again. */
   changedAt: string;
   /** Nothing where the whole record counts as changed. */
-  edits?: Edits;
+  edits?: Edit;
   /** What stood before in changed fields that the office hides now: they wait until the technician may see them again. */
   hidden: FieldValues;
   record: StoredRecord;

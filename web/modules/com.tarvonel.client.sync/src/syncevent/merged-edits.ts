@@ -13,6 +13,7 @@ import {
   type Counts,
   countFrom,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import type { Edit, Merged } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRecord } from "./described-records.ts";
 
@@ -43,10 +44,6 @@ export async function mergeEdits(
 
 function idOf({ Id }: SyncRecord): string {
   return String(Id);
-}
-
-function editIn({ oldValues, newValues, isSent }: LoggedChange): Edit {
-  return { base: oldValues ?? {}, mine: newValues!, isOnItsWay: isSent };
 }
 
 /**

@@ -102,7 +102,8 @@ export class StepServerChanges extends StepRecordDownloads {
 
   _noteAtServer(this: SyncEvent, id: string, note: ServerCopy): void {
     const copies = this._getState("AT_SERVER") ?? {};
-    this._setState("AT_SERVER", { ...copies, [id]: { ...copies[id], ...note } });
+    copies[id] = { ...copies[id], ...note };
+    this._setState("AT_SERVER", copies);
   }
 
   /**

@@ -19,7 +19,7 @@ import {
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { statementsForNew } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
-import { editsOf, editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
+import { editIn, editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 
 export interface InsertedRecord {
   object: string;
@@ -80,7 +80,7 @@ export async function joiningStatements(inserted: readonly InsertedRecord[], rea
   const logged = new Map(rows.map((row) => [row.Id, SyncData.parseSyncRecord(row)]));
   return twice.flatMap(({ object, localId, serverId: Id }) => {
     const first = logged.get(localId);
-    const { base, mine } = editsToCarryOver(editsOf(first), editsOf(logged.get(Id)));
+    const { base, mine } = editsToCarryOver(editIn(first), editIn(logged.get(Id)));
     const joined = [deleteFrom("ClientSyncLog", { Id: localId }), deleteFrom<string>(object, { Id: localId })];
     if (Object.keys(mine).length === 0) return joined;
     const change = { ...first, Id, objectName: object, oldValues: { ...base, Id }, newValues: { ...mine, Id } };

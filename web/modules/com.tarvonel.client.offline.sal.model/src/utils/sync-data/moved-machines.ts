@@ -9,7 +9,7 @@ import { caching } from "../cache/table-cache.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "./change.ts";
-import type { Edits } from "./edits.ts";
+import type { Edit } from "./merge.ts";
 
 export type Machine = { Id: string } & FieldValues;
 
@@ -19,7 +19,7 @@ export interface Device {
   /** All of them or none. */
   run(statements: string[]): PromiseLike<unknown>;
   /** Stores where a part is from now on, and lets the org know. */
-  move(partId: string, place: Edits): PromiseLike<unknown>;
+  move(partId: string, place: Edit): PromiseLike<unknown>;
   /** Selects the ids of records with changes that the org hasn't got yet. */
   unsent: string;
 }
