@@ -86,6 +86,19 @@ async function query<Record>(q: string): Promise<Record[]> {
   return (await device.technician.get<{ records: Record[] }>(address)).body.records;
 }
 
+let signedAt = 0;
+
+/** Nobody signs an order twice in a second. */
+async function signOrder(): Promise<void> {
+  signedAt = Math.max(Date.now(), signedAt + 1000);
+  vi.useFakeTimers({ toFake: ["Date"], now: signedAt });
+  try {
+    await signReport(ORDER);
+  } finally {
+    vi.useRealTimers();
+  }
+}
+
 /** The PDFs of all reports at the order, and how often it was visited. */
 async function atTheOrg(recordId = ORDER) {
   const files = await query<{ Id: string; Name: string }>(
@@ -126,7 +139,7 @@ async function listed(): Promise<string[]> {
 
 it("lists a report once, and none of its signatures, while it goes up and comes back as a PDF", async () => {
   const before = await listed();
-  await signReport(ORDER);
+  await signOrder();
   const seen: string[][] = [];
   line.meanwhile = async () => void seen.push(await listed());
   await sync();
@@ -138,7 +151,7 @@ it("lists a report once, and none of its signatures, while it goes up and comes 
 it.each(CUTS)("brings a signed document to the order once when exchange $cut.after $mishap", async ({ cut }) => {
   const before = await atTheOrg();
   const { length } = await listed();
-  await signReport(ORDER);
+  await signOrder();
   line.cut = { ...cut };
   if (cut.isPowerGone) await syncUntilPowerGoes();
   else await sync();
@@ -158,7 +171,7 @@ it.each(["QuillsheetSignature WHERE html_name NOT IN", "QuillsheetSignature WHER
   "makes no PDF without its signatures when the device cannot read %s",
   async (refused) => {
     const before = await atTheOrg();
-    await signReport(ORDER);
+    await signOrder();
     device.refused = refused;
     await sync();
     await device.comeToRest();
@@ -170,10 +183,10 @@ it.each(["QuillsheetSignature WHERE html_name NOT IN", "QuillsheetSignature WHER
 
 it("brings two documents when one is finished while the other goes up", async () => {
   const before = await atTheOrg();
-  await signReport(ORDER);
+  await signOrder();
   line.meanwhile = async () => {
     line.meanwhile = undefined;
-    await signReport(ORDER);
+    await signOrder();
   };
   await sync();
   await sync();
@@ -187,7 +200,7 @@ it("brings newer files up while the server still makes a PDF", async () => {
     free = resolve;
   });
   for (const count of [1, 2]) {
-    await signReport(ORDER);
+    await signOrder();
     device.manager.startSync({ type: "ONECALLSYNC" });
     const submitted = "SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'";
     await expect.poll(() => device.read(submitted), { timeout: 10_000 }).toHaveLength(count);
@@ -200,7 +213,7 @@ it("brings newer files up while the server still makes a PDF", async () => {
 
 it("has a PDF that the org calls by a name of its own", async () => {
   const before = await listed();
-  await signReport(ORDER);
+  await signOrder();
   org.ownCode.push(({ object, record }) => {
     if (object === "Attachment" && String(record["Name"]).endsWith(".pdf")) record["Name"] = "Report of the visit.pdf";
     return undefined;
@@ -216,7 +229,7 @@ it("deletes a report for good while the server makes its PDF", async () => {
   printer.isFree = new Promise((resolve) => {
     free = resolve;
   });
-  await signReport(ORDER);
+  await signOrder();
   const synced = sync();
   const submitted = "SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'";
   await expect.poll(() => device.read(submitted), { timeout: 10_000 }).toHaveLength(1);
@@ -239,7 +252,7 @@ it.each([2, 5, 8, 11])(
     printer.isFree = new Promise((resolve) => {
       free = resolve;
     });
-    await signReport(ORDER);
+    await signOrder();
     device.manager.startSync({ type: "ONECALLSYNC" });
     await expect.poll(() => device.read("SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'")).toHaveLength(1);
     await wait(1000); // nothing else is under way
@@ -258,7 +271,7 @@ it.each([
 ] as const)("leaves a PDF %s to the next sync", async (_, mishap) => {
   const before = await atTheOrg();
   const { length } = await listed();
-  await signReport(ORDER);
+  await signOrder();
   org.switches.mishaps = [{ ...mishap, on: "GENERATE_PDF" }];
   org.ownCode.push(({ record }) => {
     if (record["IsDeleted"]) record["ChangedBy"] = "whoever makes the PDFs"; // devices hear what others delete
@@ -276,7 +289,7 @@ it.each([
 
 it("still asks for the PDF of a document that the server has had since an earlier sync, whose answer got lost", async () => {
   const before = await atTheOrg();
-  await signReport(ORDER);
+  await signOrder();
   const { post } = device.technician;
   device.technician.post = async (path, body, headers) => {
     const answer = await post<never>(path, body, headers);
@@ -303,7 +316,7 @@ it("keeps the signed report of an order that the office takes away as it is comp
   const before = await atTheOrg();
   const isOpen = (record: CrmRecord) => record.Id !== ORDER || record[VISITS] === before.visits;
   const viewing = vi.spyOn(Rights.prototype, "viewOf").mockReturnValue(isOpen);
-  await signReport(ORDER);
+  await signOrder();
   await sync();
   const told = device.read<{ text: string }>("SELECT error_message AS text FROM ClientSyncConflict");
   expect(told.filter(({ text }) => text.includes("The file stays on this device"))).toHaveLength(3);
@@ -315,7 +328,7 @@ it("keeps the signed report of an order that the office takes away as it is comp
 
 it("deletes a report whole, as it has said, when the technician gives up a signature that the server refuses", async () => {
   const { names } = await atTheOrg();
-  await signReport(ORDER);
+  await signOrder();
   org.switches.mishaps = [{ kind: "forbidden", on: "_Customer_" }];
   await sync();
   const refusals = "SELECT error_message FROM ClientSyncConflict";
@@ -512,7 +525,7 @@ it("keeps the page of a report for whoever may not look at the org's files, unti
   device.run("DROP TABLE Attachment"); // as on a device that has never heard of files
   await device.readMetadata();
   org.switches.mishaps = [`"Attachment"`, "FROM Attachment"].map((on) => ({ kind: "forbidden", on }));
-  await signReport(ORDER);
+  await signOrder();
   await sync();
   await sync();
   org.switches.mishaps = [];

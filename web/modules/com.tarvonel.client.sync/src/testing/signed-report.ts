@@ -1,24 +1,11 @@
-import { vi } from "vitest";
 import { Finalize } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
 const processId = "WO_REPORT";
 
-let signedAt = 0;
-
-/** The customer and the technician sign an order's report, and it is done. Nobody signs twice in a second, which names the report. */
+/** The customer and the technician sign an order's report, and it is done. Its name tells the second. */
 export async function signReport(recordId: string): Promise<void> {
-  signedAt = Math.max(Date.now(), signedAt + 1000);
-  vi.useFakeTimers({ toFake: ["Date"], now: signedAt });
-  try {
-    await sign(recordId);
-  } finally {
-    vi.useRealTimers();
-  }
-}
-
-async function sign(recordId: string): Promise<void> {
   const pictures: string[] = [];
   for (const uniqueName of ["Customer", "Technician"]) {
     const place = { processId, recordId, uniqueName, imgHeight: "96px", imgWidth: "320px", watermark: "" };
