@@ -12,7 +12,9 @@ interface Place {
 export function keepPlace(screen: Element, signal: AbortSignal): void {
   const places = new WeakMap<Element, Place>();
   let typed: Element | undefined; // as long as nobody scrolls away from it
+  let size = sizeOf(screen); // for which all has been put into its place
   const sizes = new ResizeObserver((changed) => {
+    size = sizeOf(screen);
     for (const { target } of changed) bringBack(target, places.get(target));
     typed?.scrollIntoView({ block: "nearest" });
   });
@@ -25,6 +27,7 @@ export function keepPlace(screen: Element, signal: AbortSignal): void {
   document.addEventListener("focusin", noteTyping, { signal });
   const noteScrolling = ({ target }: Event) => {
     if (!(target instanceof Element)) return;
+    if (sizeOf(screen) !== size) return; // where it stands in a screen that has just changed is nobody's choice
     const field = typedField();
     if (field && target.contains(field)) typed = isWhole(field, target) ? field : undefined;
     const place = placeIn(target);
@@ -40,10 +43,15 @@ function typedField(): Element | undefined {
   return (activeElement?.matches("input, textarea") && activeElement.closest(".x-field")) || undefined;
 }
 
+function sizeOf({ clientWidth, clientHeight }: Element): string {
+  return `${clientWidth} ${clientHeight}`;
+}
+
+/** Pages scroll by whole pixels: of a field that was brought to an edge, a part of one may be cut off. */
 function isWhole(field: Element, scroller: Element): boolean {
   const { top, bottom } = field.getBoundingClientRect();
   const edges = scroller.getBoundingClientRect();
-  return top >= edges.top && bottom <= edges.bottom;
+  return top > edges.top - 1 && bottom < edges.bottom + 1;
 }
 
 /** None at the top of a page: it stays there. */
@@ -59,6 +67,7 @@ function placeIn(scroller: Element): Place | undefined {
 function bringBack(scroller: Element, place?: Place): void {
   if (!place?.mark.checkVisibility() || place.width === scroller.clientWidth) return;
   scroller.scrollTop += distanceOf(place.mark, scroller) - place.distance;
+  place.width = scroller.clientWidth;
 }
 
 function distanceOf(mark: Element, scroller: Element): number {
