@@ -1,9 +1,10 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
 import { dragFrom } from "./finger.ts";
 import { reachManyButtons } from "./many-buttons.ts";
+import { shareDevice } from "./shared-device.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
 /** "Update", "Save" and "Actions" share a corner, where a tap so soon after a screen has changed is taken for a mistake. */
@@ -13,12 +14,11 @@ let filled: FilledDevice;
 let device: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start("phone");
+shareDevice("phone", (shared) => {
+  filled = shared;
   ({ device } = filled);
   ({ page } = device);
 });
-afterAll(() => filled.throwAway());
 
 const seen = (text: string | RegExp): Locator =>
   page.getByText(text, { exact: typeof text === "string" }).filter({ visible: true });
@@ -152,19 +152,19 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
 });
 
 it("forgets a line that was given up, and removes one that is not wanted any more", async () => {
-  await edit(1);
-  await button("Parts (5)").tap();
+  await edit(6);
+  await button("Parts (3)").tap();
   await addPart("Drive Motor DM-7");
   await button("Cancel").last().tap();
   await button("Discard Changes").tap();
-  await button("Parts (5)").waitFor();
-  await button("Valve V-10").tap();
+  await button("Parts (3)").waitFor();
+  await button("Dosing Pump P-4").tap();
   await button("Remove").tap();
   await button("Yes").tap();
-  await button("Parts (4)").waitFor();
+  await button("Parts (2)").waitFor();
   await leave();
-  await edit(1); // nobody holds the order any more
-  await button("Parts (5)").waitFor();
+  await edit(6); // nobody holds the order any more
+  await button("Parts (3)").waitFor();
   await button("Save").waitFor();
   await leave();
 });
