@@ -1,20 +1,17 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
 import { reachManyButtons } from "./many-buttons.ts";
+import { shareDevice } from "./shared-device.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
-let filled: FilledDevice;
 let device: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", (filled) => {
   ({ device } = filled);
   page = device.page;
 });
-afterAll(() => filled.throwAway());
 
 const seen = (text: string | RegExp): Locator =>
   page.getByText(text, { exact: typeof text === "string" }).filter({ visible: true });
@@ -278,10 +275,10 @@ it("makes one new order out of an old one, however often Save is tapped, and add
   expect(await count("", "Id LIKE '%_local_%' AND ZAVAZ__City__c = 'Kiel'")).toBe(1);
   expect(await count("", "Name = 'WO-00001' AND ZAVAZ__Visit_Count__c = 4")).toBe(1);
 
-  await edit(1, "Order parts again");
-  await button("Parts (5)").waitFor();
+  await edit(6, "Order parts again");
+  await button("Parts (3)").waitFor();
   await button("Save").tap();
-  await button("Parts (10)").waitFor();
+  await button("Parts (6)").waitFor();
 });
 
 it("opens a linked action on the copied line that was tapped, also where the save has sorted it elsewhere", async () => {
@@ -320,7 +317,7 @@ it("opens another process for the copy of a line, and not for the line that it w
     });
     await execQuery({ query: "DELETE FROM ClientCache WHERE key LIKE '%GetPageLayout_%'" });
   });
-  await edit(1, "Order parts again");
+  await edit(7, "Order parts again");
   await page.locator("[role=row]").getByRole("button", { name: "Actions" }).filter({ visible: true }).first().tap();
   await button("Edit line").tap();
   await button("OK").tap();
@@ -328,7 +325,7 @@ it("opens another process for the copy of a line, and not for the line that it w
   expect(await field("Name").inputValue()).toBe(""); // only the org gives lines their numbers
   await button("Order parts again").tap();
   await button("Discard Changes").tap();
-  await button("Parts (10)").waitFor(); // the copies, without their sources
+  await button("Parts (1)").waitFor(); // the copy, without its source
   await leave();
 });
 
