@@ -889,6 +889,23 @@ it("gives back what was typed for a new order before the power went, from whiche
   again.cancel();
 });
 
+it("goes on with a new order of which a line could not be saved, also when the power goes", async () => {
+  const quantity = "ZAVAZ__Actual_Quantity2__c";
+  const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  const added = await page.grid("Parts").add({ [quantity]: "a few" });
+  expect(await page.save(CONFIRMED)).toHaveProperty("error", expect.stringMatching(/^Not everything.*\nParts/));
+  page.grid("Parts").edit(added, { [quantity]: 3 });
+  writeDraft(page);
+  await technician.restart();
+  const again = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  const shown = (each: OpenPage) => [
+    each.engine.recordId,
+    each.grid("Parts").lines.map((line) => Number(line[quantity])),
+  ];
+  expect([technician.messages, shown(again)]).toEqual([[], shown(page)]);
+  await save(again);
+});
+
 it("keeps apart what is typed for two new orders at the same time, also when the power goes", async () => {
   const PROBLEM = "ZAVAZ__Problem_Description__c";
   const problems = ["Boiler leaks", "Pump is loud"];

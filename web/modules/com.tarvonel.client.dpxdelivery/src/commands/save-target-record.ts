@@ -74,6 +74,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     save.draft = save.deliveryEngine.draft;
     this.#notePhase("Save");
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
+    if (!state.error || state.syncInsertRecords.length > 0) save.deliveryEngine.noteStored();
     if (!state.error) {
       save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice
       save.deliveryEngine.tellOfLostTexts(lost);

@@ -641,14 +641,15 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#isOutdated = true;
   }
 
+  /** The page goes on with what it has made, also where some of its lines could not be saved. */
+  noteStored(): void {
+    const data = this.getTargetData()?.getData();
+    const [savedLines, origins] = [lineIdsIn(data), data && originsOf(data)];
+    Object.assign(this.additionalInfo, { savedId: this.recordId, savedLines, origins });
+  }
+
   appDataHasBeenUpdated({ engine, changedData = [] }: DataChange): void {
-    if (engine === this) {
-      const data = this.getTargetData()?.getData();
-      this.additionalInfo.savedId = this.recordId;
-      this.additionalInfo.savedLines = lineIdsIn(data);
-      this.additionalInfo.origins = data && originsOf(data);
-      return void this.#page?.getDataModel().noteSaved();
-    }
+    if (engine === this) return void this.#page?.getDataModel().noteSaved();
     const page = this.#page;
     const isList = page?.getProcessType() === "CHECKLIST LIST";
     // whoever reads a record also reads its lines, and the names and numbers of what it refers to
