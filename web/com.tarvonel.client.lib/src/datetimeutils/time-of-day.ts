@@ -1,6 +1,6 @@
-/** "14:30:00.000Z" belongs to no day and no zone: technicians read and type it as "14:30". */
+/** "14:30:00.000Z", or "…+0000", belongs to no day and no zone: technicians read and type it as "14:30". */
 export function toTimeOfDay(value: unknown): unknown {
-  return typeof value === "string" ? value.replace(/^(\d\d:\d\d)(?::00|(:\d\d))\.000Z$/, "$1$2") : value;
+  return typeof value === "string" ? value.replace(/^(\d\d:\d\d)(?::00|(:\d\d))\.000(?:Z|\+0000)$/, "$1$2") : value;
 }
 
 /** Whether the server takes a text for one, as it was typed or as it came. */
