@@ -1,22 +1,27 @@
 import type { FrameLocator } from "playwright-core";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { Database } from "#container/database";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let explorer: FrameLocator;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start("tablet");
+shareDevice("tablet", (shared) => {
+  filled = shared;
   explorer = filled.device.explorer;
 });
-afterAll(() => filled.throwAway());
+
+/** Goes back from the tree, where one is open. */
+async function leave(): Promise<void> {
+  const back = filled.device.page.getByRole("button", { name: "Back", exact: true }).last();
+  if (await explorer.locator("body").count()) await back.tap();
+}
 
 /** From a work order; the one open before is left. */
 async function open(order: number): Promise<void> {
-  const back = filled.device.page.getByRole("button", { name: "Back", exact: true }).last();
-  if (await explorer.locator("body").count()) await back.tap();
+  await leave();
   await filled.device.takeStep(order, "Open tree view");
 }
 
@@ -94,6 +99,7 @@ it("stays as the technician has left it when a sync brings changes", async () =>
 });
 
 it("leaves what is being typed alone when a sync ends, though a filter hides the machine by then", async () => {
+  const machine = expect.stringContaining("..[FM-20 No.");
   await open(1);
   const status = explorer.getByLabel("Status", { exact: true });
   await status.waitFor();
@@ -108,12 +114,12 @@ it("leaves what is being typed alone when a sync ends, though a filter hides the
   const Id = "a0I000000000001EAA";
   await office.change("ZAVAZ__Installed_Product__c", { Id, ZAVAZ__Date_Installed__c: "2020-01-02" });
   await filled.device.sync();
-  await expect.poll(tree).not.toContain("..[FM-20 No. 1099]");
+  await expect.poll(tree).not.toContainEqual(machine);
   await expect.poll(() => explorer.getByLabel("Date Installed").inputValue()).toBe("1/2/20");
   await filled.device.page.keyboard.type("-A");
   expect(await serial.inputValue()).toBe("77-A");
   await explorer.getByLabel("Installed only").tap();
-  await expect.poll(tree).toContain("..[FM-20 No. 1099]");
+  await expect.poll(tree).toContainEqual(machine);
 });
 
 it("says when an order has no customer, and shows the first one's tree", async () => {
@@ -124,9 +130,13 @@ it("says when an order has no customer, and shows the first one's tree", async (
 });
 
 it("says when it can't read a customer's machines, and tries again", async () => {
+  await open(5);
+  await button("Ok").tap();
+  await expect.poll(tree).toEqual(["Northfield Plant"]);
   const disk = vi.spyOn(Database.prototype, "run").mockImplementation(() => {
     throw new Error("disk I/O error");
   });
+  onTestFinished(() => disk.mockRestore());
   await button("Northfield Dairy").tap();
   await explorer.getByRole("menuitem", { name: "Harbour Clinic" }).tap();
   await button("Retry").waitFor();
@@ -169,8 +179,7 @@ it("shows new records as before when they get their ids from a sync that fails l
 it("stays with a customer who has but a part of somebody else's machine when a sync ends", async () => {
   const { device } = filled;
   const { page } = device;
-  await button("Northfield Dairy").waitFor();
-  await page.getByRole("button", { name: "Back", exact: true }).last().tap();
+  await leave();
   await page.evaluate(async () => {
     const owner = "ZAVAZ__Company__c = '001000000000003AAA', ZAVAZ__Site__c = ''";
     const query = `UPDATE ZAVAZ__Installed_Product__c SET ${owner} WHERE Name = 'Seal Kit'`;
