@@ -1,19 +1,19 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { signIn } from "#org/testing/visitor";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", async (shared) => {
+  filled = shared;
   ({ page } = filled.device);
   await button("Tasks").tap();
   await task("Order seal kits").waitFor();
 });
-afterAll(() => filled.throwAway());
 
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).last();
 const task = (name: string): Locator => page.getByRole("option", { name });
@@ -155,7 +155,8 @@ it("has what was typed before the battery was empty", async () => {
 });
 
 it("needs no finger", async () => {
-  await task("Return test device").focus();
+  await task("Write travel report").focus();
+  await page.keyboard.press("ArrowUp");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await page.keyboard.press("ArrowLeft"); // the day before
