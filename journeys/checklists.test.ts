@@ -1,20 +1,17 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let filled: FilledDevice;
 let tablet: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", async (filled) => {
   ({ device: tablet } = filled);
   await openChecklists();
 });
-afterAll(() => filled.throwAway());
 
 async function openChecklists(): Promise<void> {
   page = tablet.page;

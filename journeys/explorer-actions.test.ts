@@ -1,16 +1,16 @@
 import type { FrameLocator } from "playwright-core";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { Root as Metamodel } from "#modules/com.tarvonel.client.asterwell/src/metamodel/root";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let tree: FrameLocator;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start("laptop");
+shareDevice("laptop", (shared) => {
+  filled = shared;
   tree = filled.device.explorer;
 });
-afterAll(() => filled.throwAway());
 
 const row = (name: string) => tree.locator(".explorer-tree .x-rows > .x-row").filter({ hasText: name });
 

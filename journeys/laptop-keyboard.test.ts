@@ -1,16 +1,16 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start("laptop");
+shareDevice("laptop", (shared) => {
+  filled = shared;
   page = filled.device.page;
 });
-afterAll(() => filled.throwAway());
 
 const button = (name: string): Locator =>
   page.getByRole("button", { name, exact: true }).filter({ visible: true }).first();

@@ -1,16 +1,14 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
-let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", (filled) => {
   ({ org, device: tablet } = filled);
   page = tablet.page;
 });
@@ -20,7 +18,6 @@ beforeEach(async () => {
   await tablet.takeStep(1, "Troubleshooting");
   await page.getByText("Troubleshooting - Filling Machine FM-20").waitFor();
 });
-afterAll(() => filled.throwAway());
 
 const MANUAL = "Filling Machine FM-20 Manual.pdf";
 
