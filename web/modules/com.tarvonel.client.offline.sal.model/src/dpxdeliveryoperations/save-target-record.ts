@@ -5,7 +5,6 @@ import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import { getConsole, translated } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
-import { noteCountsOf } from "../utils/data/source-update.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { type BundleOutcome, writeTogether } from "../utils/data/write-together.ts";
 import { getProcess } from "../utils/meta-data/processes.ts";
@@ -71,10 +70,6 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     }
     forgetRemoved(data, records, outcome);
     rememberSources(data, changed, outcome);
-    for (const change of outcome.updateRecords) {
-      const source = sources.find(({ request }) => request.data.Id === change.Id);
-      if (source) await noteCountsOf(source.request.data, change);
-    }
     const updateRecords = [...outcome.updateRecords, ...laterStatus(data, header.data, outcome.insertRecords)];
     await withFallback(writeSyncRecords({ ...outcome, updateRecords }), () => {}); // the writes have left their notes for later
     for (const { Id } of outcome.deleteRecords) {

@@ -6,7 +6,10 @@ const change = {
   operation: oneOf("insert", "update", "delete"),
   /** When the first change was made. The explorer writes another form: never compare it as text. */
   modified_at: text,
-  /** JSON of field and value, with `Id`; empty for none. An "update" without them means the whole record. */
+  /**
+   * JSON of field and value, with `Id`; empty for none. An "update" without them means the whole record. Among the old values may
+   * stand which fields were "counted".
+   */
   old_values: text,
   new_values: text,
 };

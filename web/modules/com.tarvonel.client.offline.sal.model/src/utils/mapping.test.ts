@@ -3,9 +3,12 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
-import { Data, OfflineRecord } from "../utils.ts";
+import { Data, OfflineRecord, SyncData } from "../utils.ts";
 import { forgetConfiguration } from "./cache/memory-cache.ts";
 import { mappedMoment } from "./data/mapping-words.ts";
+import { countsOfEarlierVersions } from "./sync-data/counted-fields.ts";
+import { editIn } from "./sync-data/edits.ts";
+import { merge } from "./sync-data/merge.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const TODAY = new Date().toISOString().slice(0, 10);
@@ -173,4 +176,48 @@ it.each([
   device.run(`UPDATE ${ORDER} SET ${example.theirs}, LastModifiedDate = '2026-01-05 09:00:00'`);
   await Data.executeSourceUpdateMapping({ processId: "P1", data });
   expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual(example.isAsked ? [{ Id }] : []);
+});
+
+it("adds what it counts to what others have counted, whatever comes in between, and goes on so with the next sync", async () => {
+  const Id = "a0W000000000001AAA";
+  const VISITS = "ZAVAZ__Latitude__c";
+  device.fill(ORDER, [{ Id, [VISITS]: 0 }]);
+  device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);
+  const counting = { source_field_name: VISITS, action: "Increase", display_value: "1" } as const;
+  device.fill("SFSourceUpdate", [{ target_process_node: "C1", ...counting }]);
+  const data = await Data.getRecord({ Id });
+  const count = (meanwhile = () => {}) => {
+    const alongside = () => {
+      meanwhile();
+      return [];
+    };
+    return Data.executeSourceUpdateMapping({ processId: "P1", data, alongside });
+  };
+  /** Where the office has counted up to ten. */
+  const merged = () => {
+    const [row] = device.read<Row<"ClientSyncLog">>("SELECT * FROM ClientSyncLog");
+    const { edits, disputed } = merge([editIn(SyncData.parseSyncRecord(row!))], { [VISITS]: 10 });
+    return disputed.length > 0 ? "to be decided" : edits[0]!.mine[VISITS];
+  };
+
+  await count(() => device.run(`UPDATE ${ORDER} SET ${VISITS} = 1`)); // a sync, after the record was read
+  expect(device.read(`SELECT ${VISITS} AS visits FROM ${ORDER}`)).toEqual([{ visits: 2 }]);
+  expect(merged()).toBe(11);
+
+  device.run("CREATE TRIGGER full BEFORE UPDATE ON ClientSyncLog BEGIN SELECT RAISE(ABORT, 'The power goes'); END");
+  await count();
+  device.run("DROP TRIGGER full");
+  await SyncData.logInterruptedWrites();
+  expect(merged()).toBe(12);
+
+  device.run("UPDATE ClientSyncLog SET old_values = json_remove(old_values, '$.counted')");
+  device.fill("ClientCache", [{ key: `COUNTED_FIELDS.${Id}`, value: JSON.stringify({ [VISITS]: [1, 2, 3] }) }]);
+  for (const statement of countsOfEarlierVersions()) device.run(statement);
+  expect(merged()).toBe(12);
+
+  const order = await Data.getRecord({ Id });
+  order.setValue("Latitude", 19);
+  await SyncData.writeSyncRecords({ updateRecords: [(await order.writeRecord()).change!] });
+  await count();
+  expect(merged()).toBe("to be decided");
 });

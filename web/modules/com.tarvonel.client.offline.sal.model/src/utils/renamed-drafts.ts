@@ -1,5 +1,5 @@
 /**
- * Drafts, and what is noted of counts and formulas, follow new records to the ids that the server has given them: in their keys, and
+ * Drafts, and what is noted of formulas, follow new records to the ids that the server has given them: in their keys, and
  * in what they hold.
  */
 import { sqlLiteral } from "#lib/utils/sql-literal";
@@ -7,10 +7,9 @@ import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
 import { CLOSED_FIELDS } from "./sync-data/closed-fields.ts";
 import { COMPUTED_FIELDS } from "./sync-data/computed-fields.ts";
-import { COUNTED_FIELDS } from "./sync-data/counted-fields.ts";
 
 /** Where the cache holds any of it. */
-export const IS_ABOUT_RECORD = [DRAFT, COUNTED_FIELDS, COMPUTED_FIELDS, CLOSED_FIELDS]
+export const IS_ABOUT_RECORD = [DRAFT, COMPUTED_FIELDS, CLOSED_FIELDS]
   .map((begin) => `key LIKE '${begin}%'`)
   .join(" OR ");
 

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { countsOfEarlierVersions } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { withoutTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { SQLSchema, type TableSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -52,7 +53,8 @@ export class SyncLocalMetadata extends SyncEvent {
     await this._forEachSFObjectDescribe(async (objectName) => {
       if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
     });
-    await this._initSQLServiceRequest({ queryArray: withoutTranslations(), doRollBack: true }); // without room it waits
+    const ofEarlierVersions = [...withoutTranslations(), ...countsOfEarlierVersions()];
+    await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true }); // without room it waits
     if (!lacksConfiguration) return true;
     await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // also when the sync that follows comes to nothing
     return false;

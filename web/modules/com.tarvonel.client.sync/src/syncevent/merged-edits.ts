@@ -9,10 +9,6 @@ import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offlin
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import { asking } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
-import {
-  type Counts,
-  countFrom,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import type { Edit, Merged } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRecord } from "./described-records.ts";
@@ -24,7 +20,6 @@ import type { SyncRecord } from "./described-records.ts";
 export async function mergeEdits(
   records: readonly SyncRecord[],
   mergeRecord: (edits: Edit[], record: SyncRecord) => Merged,
-  counts: ReadonlyMap<string, Counts> = new Map(),
 ): Promise<string[]> {
   const merged: string[] = [];
   await rewriteLogs(records.map(idOf), (changes) =>
@@ -35,7 +30,7 @@ export async function mergeEdits(
       const { edits, disputed } = mergeRecord(own.map(editIn), record);
       const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
       if (rewritten.length > 0) merged.push(id);
-      const stored = own.flatMap((change, index) => storing(change, edits[index]!, counts.get(id)));
+      const stored = own.flatMap((change, index) => storing(change, edits[index]!));
       return [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...stored];
     }),
   );
@@ -67,14 +62,13 @@ function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { bas
 }
 
 /** In the record, as far as others' changes have gone into the technician's. */
-function storing({ Id, newValues }: LoggedChange, { mine }: Edit, counts: Counts = {}): string[] {
+function storing({ Id, newValues }: LoggedChange, { mine }: Edit): string[] {
   const changed = Object.entries(mine).filter(([field, value]) => value !== newValues![field]);
-  return changed.flatMap(([field, value]) => {
+  return changed.map(([field, value]) => {
     const column = sqlName(field);
     // who is just saving further answers keeps them
     const answers = field === answersField() && withAnswers(column, changedAnswers(newValues![field], value));
     const assignment = `${column} = ${answers || sqlLiteral(value as SqlValue)}`;
-    const written = `UPDATE ${sqlName(getTableForId(Id)!)} SET ${assignment} WHERE Id = ${sqlLiteral(Id)}`;
-    return [written, ...(counts[field] ? [countFrom(Id, field, counts[field], Number(value))] : [])];
+    return `UPDATE ${sqlName(getTableForId(Id)!)} SET ${assignment} WHERE Id = ${sqlLiteral(Id)}`;
   });
 }

@@ -7,10 +7,6 @@ import {
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import {
-  type Counts,
-  readCounts,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
-import {
   type Edit,
   isSame,
   type Kind,
@@ -74,18 +70,17 @@ export class StepServerChanges extends StepRecordDownloads {
    */
   async _findConflicts(this: SyncEvent, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
-    const [computed, counts] = await Promise.all([readComputedFields(), readCounts()]);
+    const computed = await readComputedFields();
     const mergeRecord = (edits: Edit[], record: SyncRecord) => {
       const id = String(record["Id"]);
-      const own = counts.get(id);
       const gone = { base: {}, mine: answers.get(record)! };
       const versions = areOnTheirWay ? edits.map((edit) => ({ ...edit, isOnItsWay: true })) : edits;
-      const merged = merge([...versions, gone], record, { kinds: kindsIn(record, computed, own), counts: own });
+      const merged = merge([...versions, gone], record, kindsIn(record, computed));
       if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;
     };
-    return mergeEdits(records, mergeRecord, counts);
+    return mergeEdits(records, mergeRecord);
   }
 
   /**
@@ -131,11 +126,10 @@ function answerTo({ held, sent = {} }: ServerCopy, record: SyncRecord): SyncReco
   return Object.fromEntries(Object.entries(record).filter(([field]) => isSent(field) || isFilled(field)));
 }
 
-function kindsIn(record: SyncRecord, computed: readonly ComputedFields[], counts: Counts = {}): Record<string, Kind> {
+function kindsIn(record: SyncRecord, computed: readonly ComputedFields[]): Record<string, Kind> {
   const { values = {} } = computed.find(({ recordId }) => recordId === record["Id"]) ?? {};
   const kinds: [readonly string[], Kind][] = [
     [Object.keys(values), "computed"],
-    [Object.keys(counts), "counted"],
     [answersField() in record ? notesInChecklists() : [], "noted"],
     [[answersField()], "answered"],
     [[readingsField()], "measured"],

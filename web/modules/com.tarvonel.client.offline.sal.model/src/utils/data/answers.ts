@@ -4,7 +4,6 @@
  */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "../statements.ts";
 import type { Parts } from "../sync-data/merge.ts";
 import { storedPart } from "./column-values.ts";
 
@@ -62,10 +61,4 @@ export function withAnswers(stored: string, answers: Answers, otherwise = stored
   // as a text, also where another object takes it in
   const together = `json_patch(${stored}, ${sqlLiteral(JSON.stringify(answers))}) || ''`;
   return `CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;
-}
-
-/** Stores a checklist's answers, of which somebody else may have changed those that are the same as before. */
-export function updateAnswers(table: string, ids: readonly string[], answers: Answers, whole: string): string {
-  const column = sqlName(answersField());
-  return `UPDATE ${sqlName(table)} SET ${column} = ${withAnswers(column, answers, sqlLiteral(whole))} WHERE Id IN (${sqlLiteral(ids)})`;
 }

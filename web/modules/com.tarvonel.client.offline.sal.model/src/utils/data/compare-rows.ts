@@ -1,5 +1,6 @@
 import type { DescribedField } from "../meta-data/describes.ts";
 import type { FieldValues } from "../sync-data/change.ts";
+import { COUNTED } from "../sync-data/counted-fields.ts";
 
 /** A stored row. */
 export type StoredRow = Record<string, string | number | null>;
@@ -23,10 +24,11 @@ export function compareRows(
   const oldValues: FieldValues = { Id: after["Id"] };
   const newValues: FieldValues = { Id: after["Id"] };
   let isUpdated = false;
+  if (before[COUNTED]) oldValues[COUNTED] = before[COUNTED];
   for (const column of Object.keys(after)) {
     const form = (value: unknown) => (described.has(column) ? (value ?? "") : comparable(value));
     const [old, new_] = [form(before[column]), form(after[column])];
-    if (column === "Id" || old === new_) continue;
+    if (column === "Id" || column === COUNTED || old === new_) continue;
     oldValues[column] = old;
     newValues[column] = new_;
     isUpdated = true;

@@ -7,6 +7,7 @@ import { execQuery, logger } from "../query.ts";
 import { selectFrom } from "../statements.ts";
 import type { Change } from "../sync-data/change.ts";
 import { writeSyncRecords } from "../sync-data/change-log.ts";
+import { beforeAll } from "../sync-data/counted-fields.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { groupsOf } from "./groups.ts";
@@ -56,7 +57,7 @@ async function findChange(
   const [row] = await execQuery<StoredRow>({ query });
   if (!row) return undefined;
   if (notes.some(({ operation }) => operation === "insert")) return { operation: "insert" };
-  const before = Object.assign({}, ...notes.map((note) => rowOf(note.before)).reverse());
+  const before = beforeAll(notes.map((note) => rowOf(note.before)));
   const { fields } = await shareDescribe(notes[0]!.object_name);
   const written = Object.keys(before).map((column) => [column, row[column] ?? null]);
   const { isUpdated, ...values } = compareRows(before, Object.fromEntries(written), fields);

@@ -6,9 +6,8 @@ import { shareDescribe } from "../meta-data/describes.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { OfflineRecord } from "../records/record.ts";
 import { selectFrom } from "../statements.ts";
-import type { Change } from "../sync-data/change.ts";
 import { writeSyncRecords } from "../sync-data/change-log.ts";
-import { noteCounts } from "../sync-data/counted-fields.ts";
+import { noteCount } from "../sync-data/counted-fields.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
@@ -37,31 +36,17 @@ export function executeSourceUpdateMapping(request: SourceUpdateRequest): Outcom
   return answer(updateSource(request));
 }
 
-/** By source the fields in which the ends of processes have counted. */
-const counted = new WeakMap<object, Set<string>>();
-
-/** For the data sync, once the change of a source is written. */
-export async function noteCountsOf(source: object, change: Change): Promise<void> {
-  const fields = [...(counted.get(source) ?? [])];
-  if (fields.length > 0) await noteCounts(change, fields).catch((reason) => logger().error(reason));
-}
-
 async function updateSource({ processId, data, alongside = () => [] }: SourceUpdateRequest): Promise<void> {
-  const attempt = async () => {
-    const source = await changedSource(processId, data);
-    return [source, await write(source, alongside)] as const;
-  };
+  const attempt = async () => write(await changedSource(processId, data), alongside);
   let written: Written;
-  let source: OfflineRecord;
   try {
-    [source, written] = await attempt().catch(attempt); // nobody would ever make up for it
+    written = await attempt().catch(attempt); // nobody would ever make up for it
   } catch (reason) {
     logger().error(`SERIOUS ERROR IN utils executeSourceUpdateMapping: ${reason}`);
     return void (await runAlone(alongside()));
   }
   const { isInsert, change } = written;
   if (!change) return;
-  await noteCountsOf(source, change);
   // what isn't logged now will be later, since the write has left a note
   await withFallback(writeSyncRecords({ [isInsert ? "insertRecords" : "updateRecords"]: [change] }), () => {});
 }
@@ -147,11 +132,12 @@ export function changeField(
   const value = valueFor(type);
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
-  const result = isSum ? withoutNoise(current + Number(value || 0) * (action === "Increase" ? 1 : -1)) : value;
+  const added = Number(value || 0) * (action === "Increase" ? 1 : -1);
+  const result = isSum ? withoutNoise(current + added) : value;
   const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result, name); // no sum is a date
   if (wanted) {
     return void logger().error(`Source Update: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`);
   }
   source.setValue(field, result);
-  if (isSum) counted.set(source, new Set(counted.get(source)).add(field.name));
+  if (isSum) noteCount(source, field.name, added);
 }

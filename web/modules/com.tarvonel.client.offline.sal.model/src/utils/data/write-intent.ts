@@ -8,11 +8,11 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, runAsOne } from "../query.ts";
-import { deleteFrom, insertInto, sqlName, update } from "../statements.ts";
+import { deleteFrom, insertInto, sqlName } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
+import { beforeAll, COUNTED } from "../sync-data/counted-fields.ts";
 import { jsonOfRows, seenRows } from "../sync-data/logged-rows.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
-import { type Answers, answersField, updateAnswers } from "./answers.ts";
 import type { StoredRow } from "./compare-rows.ts";
 import { groupsOf } from "./groups.ts";
 
@@ -28,8 +28,10 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   isBack?: boolean;
   /** What the changed columns held in a record that is inserted once more: the server knows it, so its note is an update's. */
   known?: FieldValues;
-  /** Those of a checklist that have changed. */
-  answers?: Answers;
+  /** By column how it takes in what others may have put there. */
+  joined?: Record<string, string>;
+  /** Columns in which nobody has typed. */
+  counted?: string[];
   /** Statements that need the record as it was before an update. */
   first?: string[];
 }
@@ -45,7 +47,7 @@ interface NotedRow {
   klor_intent: number;
   klor_id: string;
   klor_before: string;
-  /** What broken-off saves have found before, the latest first. */
+  /** What broken-off saves have found before. */
   klor_earlier: string;
   klor_after: string | null;
   klor_logged: string | null;
@@ -74,7 +76,7 @@ export async function runWithIntents(
     const notes = noted.get(Id) ?? [];
     const stored = notes[0]?.klor_after;
     if (notes.length === 0 || (operation === "update" && !stored)) return undefined;
-    const before: StoredRow = Object.assign({}, ...notes.map(beforeAll));
+    const before = beforeAll(notes.map(beforeUnlogged));
     const found = rowOf(stored || "{}");
     const after = Object.fromEntries(Object.keys(before).map((column) => [column, found[column]!]));
     return { intents: notes.map((note) => Number(note.klor_intent)), logged, before, after };
@@ -82,44 +84,45 @@ export async function runWithIntents(
 }
 
 /** A save that was broken off has stored values that no log knows yet: the change begins before these. */
-function beforeAll({ klor_before, klor_earlier }: NotedRow): StoredRow {
+function beforeUnlogged({ klor_before, klor_earlier }: NotedRow): StoredRow {
   const before = rowOf(klor_before || "{}");
-  const earlier = rowOf(klor_earlier);
-  return Object.fromEntries(Object.entries({ ...before, ...earlier }).filter(([column]) => column in before));
+  const earlier: string[] = JSON.parse(klor_earlier);
+  return Object.fromEntries(
+    Object.entries(beforeAll([...earlier.map(rowOf), before])).filter(([column]) => column in before),
+  );
 }
 
 /** Notes what the updates find, with one statement for all that write the same columns. */
 function notesOf(writes: readonly PlannedWrite[]): string[] {
   const updates = writes.filter(({ operation }) => operation === "update");
-  const groups = groupsOf(updates, ({ Id, objectName, parentId, values = {} }) => {
+  const groups = groupsOf(updates, ({ Id, objectName, parentId, values = {}, counted }) => {
     const isRenamed = allIdsOf(Id).length > 1;
-    return [isRenamed ? Id : "", objectName, parentId, ...Object.keys(values)].join();
+    return [isRenamed ? Id : "", objectName, parentId, ...Object.keys(values), counted].join();
   });
   return [...groups.values()].map((group) => {
-    const { Id, objectName, operation, parentId, values = {} } = group[0]!;
+    const { Id, objectName, operation, parentId, values = {}, counted } = group[0]!;
+    const before = jsonOf(["Id", ...Object.keys(values)], counted?.length ? { [COUNTED]: counted.join(" ") } : {});
     const ids = group.flatMap((write) => allIdsOf(write.Id));
     // two rows may stand for the record, until the sync has replaced its old id everywhere
     const [id, limit] = ids.length > group.length ? [sqlLiteral(Id), "LIMIT 1"] : ["Id", ""];
     return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
-      SELECT ${id}, ${sqlLiteral([objectName, operation, parentId ?? ""])}, ${jsonOf(["Id", ...Object.keys(values)])}
+      SELECT ${id}, ${sqlLiteral([objectName, operation, parentId ?? ""])}, ${before}
       FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)}) ${limit}`;
   });
 }
 
 function statementsFor(write: PlannedWrite): string[] {
-  const { Id, parentId, objectName, operation, values = {}, known, answers, first = [] } = write;
+  const { Id, parentId, objectName, operation, values = {}, known, joined = {}, first = [] } = write;
   const noted = known ? { operation: "update" as const, before: JSON.stringify(known) } : { operation, before: "" };
   const note = { Id, object_name: objectName, parent_id: parentId ?? "", ...noted };
   const ids = { Id: allIdsOf(Id) };
   if (operation === "insert") return [insertInto<string>(objectName, values), insertInto("ClientWriteIntent", note)];
   if (operation === "update") {
-    const { [answersField()]: text, ...others } = values;
-    const written = answers ? others : values;
-    return [
-      ...first,
-      ...(answers ? [updateAnswers(objectName, ids.Id, answers, String(text))] : []),
-      update<string>(objectName, { ...written, Id }, ids).replace("UPDATE", "UPDATE OR REPLACE"),
-    ];
+    const assignments = Object.entries({ ...values, Id }).map(
+      ([column, value]) => `${sqlName(column)} = ${joined[column] ?? sqlLiteral(value)}`,
+    );
+    const written = `UPDATE OR REPLACE ${sqlName(objectName)} SET ${assignments} WHERE Id IN (${sqlLiteral(ids.Id)})`;
+    return [...first, written];
   }
   const references = deleteFrom("SyncDependentLog", { parent_record_id: Id });
   return [noteOfDeleted(note, ids.Id), deleteFrom<string>(objectName, ids), references];
@@ -156,8 +159,8 @@ function outcomeOf(writes: readonly PlannedWrite[]): string {
   const latest = "(SELECT max(local_id) FROM ClientWriteIntent)";
   const own = `${latest} - ${writes.length}`;
   return `SELECT intent.local_id AS klor_intent, intent.Id AS klor_id, intent.before AS klor_before,
-      (SELECT json_group_array(json(before)) FROM (SELECT before FROM ClientWriteIntent AS earlier
-        WHERE earlier.Id = intent.Id AND before <> '' AND local_id <= ${own} ORDER BY local_id DESC)) AS klor_earlier,
+      (SELECT json_group_array(before) FROM (SELECT before FROM ClientWriteIntent AS earlier
+        WHERE earlier.Id = intent.Id AND before <> '' AND local_id <= ${own} ORDER BY local_id)) AS klor_earlier,
       ${looks.length > 0 ? `CASE intent.object_name ${looks.join(" ")} END` : "NULL"} AS klor_after,
       CASE WHEN intent.local_id = ${latest} THEN ${known.length > 0 ? jsonOfRows(ids!, headerIds) : "'[]'"} END AS klor_logged,
       total_changes() AS klor_writes
@@ -169,8 +172,8 @@ export function forgetIntents(intents: number[]): void {
 }
 
 /** Writes columns as JSON: in several objects, since the database gives no function more than a hundred arguments. */
-function jsonOf(columns: readonly string[]): string {
-  const objects: string[] = [];
+function jsonOf(columns: readonly string[], more: Record<string, string> = {}): string {
+  const objects = [`json(${sqlLiteral(JSON.stringify(more))})`];
   for (let start = 0; start < columns.length; start += 50) {
     const members = columns.slice(start, start + 50).map((column) => `${sqlLiteral(column)}, ${sqlName(column)}`);
     objects.push(`json_object(${members})`);

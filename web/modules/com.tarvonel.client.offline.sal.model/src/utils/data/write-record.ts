@@ -1,11 +1,14 @@
 import type { Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { answer } from "../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
+import { sqlName } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
+import { additionsSince } from "../sync-data/counted-fields.ts";
 import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
-import { answersField, changedAnswers } from "./answers.ts";
+import { answersField, changedAnswers, withAnswers } from "./answers.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
 import { comparable, compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
@@ -115,10 +118,16 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
   const field = answersField();
-  const answers = known && field in values ? changedAnswers(known[field], values[field]) : undefined;
-  const first = known && noteDispute({ Id: data.Id!, objectName: type, values, known });
+  const joined = known ? additionsSince(known, data, values) : {};
+  const counted = Object.keys(joined);
+  const typed = Object.fromEntries(Object.entries(values).filter(([column]) => !counted.includes(column)));
+  if (known && field in values) {
+    const answers = changedAnswers(known[field], values[field]);
+    joined[field] = withAnswers(sqlName(field), answers, sqlLiteral(values[field]));
+  }
+  const first = known && noteDispute({ Id: data.Id!, objectName: type, values: typed, known });
   return {
-    write: { ...change, operation: "update", values, answers, first },
+    write: { ...change, operation: "update", values, joined, counted, first },
     takeBack: rememberSaved(data, known ? values : { ...givenIn(data), ...values }),
     finish({ intents, logged, before, after }) {
       const { isUpdated, ...changed } = compareRows(before, after, describe.fields);

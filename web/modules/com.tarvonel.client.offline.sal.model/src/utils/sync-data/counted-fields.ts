@@ -1,62 +1,63 @@
 /**
- * What ends of processes have counted in records that wait for upload, such as the visits of an order. Others may count, too:
- * that is nothing to decide about, and no count may get lost.
+ * What ends of processes have counted in a record, such as the visits of an order. Others may count, too: that is nothing to decide
+ * about, and no count may get lost. So a change names such fields among the values from before it.
  */
 import { withoutNoise } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { readObjectFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
-import { execQuery } from "../query.ts";
-import type { Change } from "./change.ts";
-import { UNSENT_IDS } from "./unsent-work.ts";
+import { sqlName } from "../statements.ts";
+import type { FieldValues } from "./change.ts";
 
-/** By field the values that it has had here, one after the other. */
-export type Counts = Record<string, number[]>;
-
-/** Begins the keys, which end with the record's id. */
-export const COUNTED_FIELDS = "COUNTED_FIELDS.";
-
-/** Where anything but a process has changed such a field in between, what was counted before says nothing any more. */
-export async function noteCounts({ Id, ...change }: Change, fields: readonly string[]): Promise<void> {
-  const [oldValues, newValues] = [change.oldValues ?? {}, change.newValues ?? {}];
-  const counted = fields.filter((field) => field in oldValues && field in newValues);
-  if (counted.length === 0) return;
-  await forgetSentCounts();
-  const counts = (await readObjectFromDBCache<Counts>(COUNTED_FIELDS + Id)) ?? {};
-  for (const field of counted) {
-    const [from, to] = [Number(oldValues[field] || 0), Number(newValues[field] || 0)];
-    const earlier = counts[field]?.at(-1) === from ? counts[field] : [from];
-    counts[field] = [...earlier, to];
-  }
-  await writeObjectToDBCache(COUNTED_FIELDS + Id, counts);
-}
-
-/** By record. */
-export async function readCounts(): Promise<Map<string, Counts>> {
-  const query = `SELECT key, value FROM ClientCache WHERE key LIKE '${COUNTED_FIELDS}%'`;
-  const rows = await execQuery<{ key: string; value: string }>({ query });
-  return new Map(rows.map(({ key, value }) => [key.slice(COUNTED_FIELDS.length), JSON.parse(value)]));
-}
+/** Holds the names of the fields in which nobody has typed. */
+export const COUNTED = "counted";
 
 /** Selects the ids of known records whose counts wait for upload. */
-export const WAITING_COUNTS = `SELECT log.Id FROM ClientSyncLog AS log JOIN ClientCache AS cache ON cache.key = '${COUNTED_FIELDS}' || log.Id
-  WHERE operation = 'update' AND EXISTS (SELECT 1 FROM json_each(cache.value) AS count WHERE instr(new_values, count.key) > 0)`;
+export const WAITING_COUNTS = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(old_values, '"${COUNTED}":') > 0`;
 
-/** By how much processes have changed a value; nothing where somebody may have typed it. */
-export function countedBetween(values: readonly number[] = [], from: unknown, to: unknown): number | undefined {
-  const [first, last] = [values.indexOf(Number(from || 0)), values.lastIndexOf(Number(to || 0))];
-  return first >= 0 && first < last ? values[last]! - values[first]! : undefined;
+export function countedIn(before: FieldValues): string[] {
+  return String(before[COUNTED] ?? "")
+    .split(" ")
+    .filter(Boolean);
 }
 
-/** Once the server has another value, the count goes on from there. */
-export function countFrom(recordId: string, field: string, earlier: readonly number[], now: number): string {
-  const values = earlier.map((value) => withoutNoise(value + now - earlier.at(-1)!));
-  return `UPDATE ClientCache SET value = json_set(value, ${sqlLiteral(`$."${field}"`)}, json('${JSON.stringify(values)}'))
-    WHERE key = ${sqlLiteral(COUNTED_FIELDS + recordId)}`;
+/** What stood there before several changes, the first of them first. Where one of them was typed, nobody has only counted. */
+export function beforeAll<Values extends FieldValues>(changes: readonly Values[]): Values {
+  const { [COUNTED]: _, ...before } = Object.assign({}, ...[...changes].reverse()) as Values;
+  const counted = [...new Set(changes.flatMap(countedIn))].filter((field) =>
+    changes.every((values) => !(field in values) || countedIn(values).includes(field)),
+  );
+  return { ...before, ...(counted.length > 0 && { [COUNTED]: counted.join(" ") }) } as Values;
 }
 
-async function forgetSentCounts(): Promise<void> {
-  await execQuery({
-    query: `DELETE FROM ClientCache
-      WHERE key LIKE '${COUNTED_FIELDS}%' AND substr(key, ${COUNTED_FIELDS.length + 1}) NOT IN (${UNSENT_IDS})`,
+/** By record in memory how much has been added to its fields. */
+const counts = new WeakMap<object, Record<string, number>>();
+
+export function noteCount(record: object, field: string, added: number): void {
+  const earlier = counts.get(record);
+  counts.set(record, { ...earlier, [field]: withoutNoise((earlier?.[field] ?? 0) + added) });
+}
+
+/** By column what adds them to whatever stands there in the moment of writing. Not where something was typed there, too. */
+export function additionsSince(known: FieldValues, record: object, values: FieldValues): Record<string, string> {
+  const added = Object.entries(counts.get(record) ?? {}).filter(
+    ([field, count]) => field in values && withoutNoise(Number(known[field] || 0) + count) === Number(values[field]),
+  );
+  const adding = (column: string, count: number) =>
+    `CAST(format('%.15g', coalesce(nullif(${column}, ''), 0) + ${count}) AS NUMERIC)`;
+  return Object.fromEntries(added.map(([field, count]) => [field, adding(sqlName(field), count)]));
+}
+
+/** Earlier versions have noted beside the logs which values each field has had by counting. */
+export function countsOfEarlierVersions(): string[] {
+  const notes = "COUNTED_FIELDS.";
+  const isCounted = ["old_values", "new_values"].map((values) => {
+    const value = `json_extract(${values}, '$."' || count.key || '"')`;
+    return `coalesce(nullif(${value}, ''), 0) IN (SELECT value FROM json_each(count.value))`;
   });
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog"].map((log) => {
+    const key = `'${notes}' || ${log}.Id`;
+    const counted = `SELECT group_concat(count.key, ' ') FROM ClientCache AS note, json_each(note.value) AS count
+      WHERE note.key = ${key} AND ${isCounted.join(" AND ")}`;
+    return `UPDATE ${log} SET old_values = json_patch(old_values, json_object('${COUNTED}', (${counted})))
+      WHERE old_values <> '' AND new_values <> '' AND ${key} IN (SELECT key FROM ClientCache)`;
+  });
+  return [...logs, `DELETE FROM ClientCache WHERE key LIKE '${notes}%'`];
 }

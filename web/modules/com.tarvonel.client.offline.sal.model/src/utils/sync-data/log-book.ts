@@ -1,6 +1,7 @@
 import type { Row } from "../../tables.ts";
 import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange } from "./change.ts";
+import { beforeAll } from "./counted-fields.ts";
 import { allIdsOf } from "./open-records.ts";
 import { logOf, type Side } from "./which-log.ts";
 
@@ -102,15 +103,12 @@ export class LogBook {
 function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
   const isWholeRecord = earlier.operation === "update" && !earlier.newValues;
   if (isWholeRecord) return earlier;
+  const before = [earlier.operation === "delete" ? null : earlier.oldValues, oldValues].filter((values) => !!values);
   return {
     ...earlier,
-    oldValues: joined(oldValues, earlier.operation === "delete" ? null : earlier.oldValues),
-    newValues: joined(earlier.newValues, newValues),
+    oldValues: before.length > 0 ? beforeAll(before) : null,
+    newValues: earlier.newValues || newValues ? { ...earlier.newValues, ...newValues } : null,
   };
-}
-
-function joined(weaker?: FieldValues | null, stronger?: FieldValues | null): FieldValues | null {
-  return weaker || stronger ? { ...weaker, ...stronger } : null;
 }
 
 function textOf(values?: FieldValues | null): string {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type Circumstances, type Edit, merge } from "./merge.ts";
+import { type Edit, type Kind, merge } from "./merge.ts";
 
 const edit = (base: object, mine: object, isOnItsWay = false): Edit => ({
   base: { ...base },
@@ -7,6 +7,8 @@ const edit = (base: object, mine: object, isOnItsWay = false): Edit => ({
   isOnItsWay,
 });
 const city = (base: unknown, mine: unknown, isOnItsWay?: boolean) => edit({ city: base }, { city: mine }, isOnItsWay);
+const visits = (base: number, mine: number, isOnItsWay?: boolean) =>
+  edit({ city: base, counted: "city" }, { city: mine }, isOnItsWay);
 const answers = (given: object) => JSON.stringify(given);
 const readings = (given: object) =>
   JSON.stringify({
@@ -24,7 +26,7 @@ interface Example {
   theirs: object;
   merged: object[];
   disputed?: string[];
-  circumstances?: Circumstances;
+  kind?: Kind;
 }
 
 it.each<Example>([
@@ -94,45 +96,47 @@ it.each<Example>([
   },
   {
     when: "two have counted one visit each",
-    edits: [city(1, 2)],
+    edits: [visits(1, 2)],
     theirs: { city: 2 },
-    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2] } },
-    merged: [city(2, 3)],
+    merged: [visits(2, 3)],
   },
   {
     when: "visits were counted before and during a sync, and two elsewhere",
-    edits: [city(1, 2), city(2, 3)],
+    edits: [visits(1, 2), visits(2, 3)],
     theirs: { city: 3 },
-    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2, 3] } },
-    merged: [city(3, 4), city(4, 5)],
+    merged: [visits(3, 4), visits(4, 5)],
   },
   {
     when: "a counted visit may be among what the server has",
-    edits: [city(1, 2, true)],
+    edits: [visits(1, 2, true)],
     theirs: { city: 2 },
-    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2] } },
-    merged: [city(2, 2, true)],
+    merged: [visits(2, 2, true)],
   },
   {
-    when: "somebody has typed the number in between",
-    edits: [city(1, 7)],
+    when: "a visit has gone up with the rest of a new record, and another one was counted since",
+    edits: [visits(1, 3), edit({}, { city: 2 })],
     theirs: { city: 2 },
-    circumstances: { kinds: { city: "counted" }, counts: { city: [1, 2] } },
-    merged: [city(1, 7)],
+    merged: [visits(2, 3), edit({}, { city: 2 })],
+  },
+  {
+    when: "somebody has typed the number during a sync, after a visit was counted",
+    edits: [visits(1, 2), city(2, 7)],
+    theirs: { city: 3 },
+    merged: [visits(1, 2), city(2, 7)],
     disputed: ["city"],
   },
   {
     when: "others have answered another question",
     edits: [city(answers({ a: "1" }), answers({ a: "2" }))],
     theirs: { city: answers({ a: "1", b: "x" }) },
-    circumstances: { kinds: { city: "answered" } },
+    kind: "answered",
     merged: [city(answers({ a: "1", b: "x" }), answers({ a: "2", b: "x" }))],
   },
   {
     when: "others have answered the same question, and another one",
     edits: [city(answers({ a: "1" }), answers({ a: "2" }))],
     theirs: { city: answers({ a: "3", b: "x" }) },
-    circumstances: { kinds: { city: "answered" } },
+    kind: "answered",
     merged: [city(answers({ a: "1", b: "x" }), answers({ a: "2", b: "x" }))],
     disputed: ["city"],
   },
@@ -143,7 +147,7 @@ it.each<Example>([
       city(readings({ bar: 2, rpm: 1 }), readings({ bar: 3, rpm: 1 })),
     ],
     theirs: { city: readings({ rpm: 9, bar: 1 }) },
-    circumstances: { kinds: { city: "measured" } },
+    kind: "measured",
     merged: [
       city(readings({ rpm: 9, bar: 1 }), readings({ rpm: 9, bar: 2 })),
       city(readings({ rpm: 9, bar: 2 }), readings({ rpm: 9, bar: 3 })),
@@ -153,7 +157,7 @@ it.each<Example>([
     when: "others have measured the same, and something else",
     edits: [city(readings({ bar: 1, rpm: 1 }), readings({ bar: 2, rpm: 1 }))],
     theirs: { city: readings({ bar: 5, rpm: 9 }) },
-    circumstances: { kinds: { city: "measured" } },
+    kind: "measured",
     merged: [city(readings({ bar: 1, rpm: 9 }), readings({ bar: 2, rpm: 9 }))],
     disputed: ["city"],
   },
@@ -161,15 +165,15 @@ it.each<Example>([
     when: "the office has taken away what was measured",
     edits: [city(readings({ bar: 1 }), readings({ bar: 2 }))],
     theirs: { city: readings({ rpm: 9 }) },
-    circumstances: { kinds: { city: "measured" } },
+    kind: "measured",
     merged: [city(readings({ bar: 1 }), readings({ bar: 2 }))],
     disputed: ["city"],
   },
-])("decides when $when", ({ edits, theirs, circumstances, merged, disputed = [] }) => {
-  expect(merge(edits, { ...theirs }, circumstances)).toMatchObject({ edits: merged, disputed });
+])("decides when $when", ({ edits, theirs, kind, merged, disputed = [] }) => {
+  expect(merge(edits, { ...theirs }, kind && { city: kind })).toMatchObject({ edits: merged, disputed });
 });
 
 it("asks nothing where only formulas have found something else, but has them look again", () => {
-  const found = merge([city(10, 20)], { city: 15 }, { kinds: { city: "computed" } });
+  const found = merge([city(10, 20)], { city: 15 }, { city: "computed" });
   expect(found).toMatchObject({ edits: [city(15, 20)], disputed: [], isComputedElsewhere: true });
 });

@@ -21,7 +21,7 @@ import { ANSWERS, isSameAnswer } from "../data/answers.ts";
 import { comparable, wordsIn } from "../data/compare-rows.ts";
 import { READINGS } from "../data/readings.ts";
 import type { FieldValues } from "./change.ts";
-import { type Counts, countedBetween } from "./counted-fields.ts";
+import { COUNTED, countedIn } from "./counted-fields.ts";
 
 /**
  * What the technician has changed of a record. There may be several: what has gone up, what is on its way or waits, and what was
@@ -38,11 +38,6 @@ export interface Edit {
 
 /** How the values of a field go together. Of all others either one or the other counts. */
 export type Kind = "answered" | "measured" | "counted" | "noted" | "computed";
-
-export interface Circumstances {
-  kinds?: Readonly<Record<string, Kind>>;
-  counts?: Counts;
-}
 
 export interface Merged {
   /** The same edits, on top of what the server has now. */
@@ -68,43 +63,43 @@ interface Joined {
 }
 
 /** Puts the technician's change on top of another value; nothing where they don't go together. */
-type Join = (change: Change, theirs: unknown, counts?: number[]) => Joined | undefined;
+type Join = (change: Change, theirs: unknown) => Joined | undefined;
 
 const keepMine: Join = ({ mine }) => ({ mine });
 
 const JOINS: Record<Kind, Join> = {
   answered: joiningParts(ANSWERS),
   measured: joiningParts(READINGS),
-  counted: ({ base, mine, isOnItsWay }, theirs, counts) => {
-    const added = countedBetween(counts, base, mine);
-    if (added === undefined) return undefined;
-    if (!isOnItsWay) return { mine: withoutNoise(Number(theirs || 0) + added) };
+  counted: ({ base, mine, isOnItsWay }, theirs) => {
+    const [before, after, there] = [base, mine, theirs].map((value) => Number(value || 0)) as [number, number, number];
+    if (!isOnItsWay) return { mine: withoutNoise(there + after - before) };
     // what is on its way may be among theirs: how much of it, nobody knows where others have counted, too
-    const arrived = countedBetween(counts, base, theirs) ?? added + 1;
-    return arrived <= added ? { mine } : { base, mine, isDisputed: true };
+    const arrived = (there - before) / (after - before);
+    return arrived >= 0 && arrived <= 1 ? { mine } : { base, mine, isDisputed: true };
   },
   noted: keepMine,
   computed: keepMine,
 };
 
 /** `theirs` are the values that the server has now; where it says nothing of a field, that stays as it is. */
-export function merge(given: readonly Edit[], theirs: FieldValues, circumstances: Circumstances = {}): Merged {
-  const { kinds = {}, counts = {} } = circumstances;
+export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readonly<Record<string, Kind>> = {}): Merged {
   const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
   const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
   const known = given.flatMap(({ base, mine }) => [base, mine]);
   const arrived = given.filter(({ isOnItsWay }) => isOnItsWay).map(({ mine }) => mine);
   for (const name of new Set(given.flatMap(({ base }) => Object.keys(base)))) {
-    if (name === "Id" || !(name in theirs)) continue;
-    const [value, kind] = [theirs[name], kinds[name]];
+    if (name === "Id" || name === COUNTED || !(name in theirs)) continue;
+    const value = theirs[name];
     const touching = edits.filter(({ base }) => name in base);
+    const isCounted = touching.every(({ base }) => countedIn(base).includes(name));
+    const kind = isCounted ? "counted" : kinds[name];
+    // two who have counted one visit each have the same number: only what a count began with is no news, and what has gone up of it
+    const begun = [touching[0]!.base, ...given.flatMap(({ base, mine }) => (name in base ? [] : [mine]))];
     const isNews =
       touching.some(({ mine }) => name in mine) &&
-      !known.some((values) => name in values && isSame(values[name], value)) &&
-      !arrived.some((values) => isFormOf(values[name], value));
-    // two who have counted one visit each have the same number
-    const canJoin = isNews || (kind === "counted" && !isSame(touching[0]!.base[name], value));
-    const joined = kind && canJoin ? onTop(touching, name, value, JOINS[kind], counts[name]) : undefined;
+      !(isCounted ? begun : known).some((values) => name in values && isSame(values[name], value)) &&
+      (isCounted || !arrived.some((values) => isFormOf(values[name], value)));
+    const joined = kind && isNews ? onTop(touching, name, value, JOINS[kind]) : undefined;
     const outcomes = joined ?? (isNews ? undefined : onTop(touching, name, value, keepMine));
     if (!outcomes || outcomes.some(({ isDisputed }) => isDisputed)) merged.disputed.push(name);
     if (isNews && kind === "computed") merged.isComputedElsewhere = true;
@@ -118,12 +113,12 @@ export function merge(given: readonly Edit[], theirs: FieldValues, circumstances
 }
 
 /** What was typed during a sync goes on from what was there before. */
-function onTop(edits: Edit[], name: string, theirs: unknown, join: Join, counts?: number[]): Joined[] | undefined {
+function onTop(edits: Edit[], name: string, theirs: unknown, join: Join): Joined[] | undefined {
   const joined: Joined[] = [];
   let latest = theirs;
   for (const { base, mine, isOnItsWay } of edits) {
     const change = { base: base[name], mine: mine[name], isOnItsWay };
-    const outcome = name in mine ? join(change, latest, counts) : { mine: latest };
+    const outcome = name in mine ? join(change, latest) : { mine: latest };
     if (!outcome) return undefined;
     joined.push({ base: latest, ...outcome });
     latest = outcome.mine;
