@@ -50,6 +50,20 @@ describe("the change log says of each record once what the server has to hear", 
       ],
       ["update City: Rome > Bern, Zip: 1 > 2"],
     ],
+    [
+      "a known record of which one change is taken back",
+      [
+        update(SERVER_ID, "City", "Rome", "Oslo"),
+        update(SERVER_ID, "Zip", "1", "2"),
+        update(SERVER_ID, "City", "Oslo", "Rome"),
+      ],
+      ["update Zip: 1 > 2"],
+    ],
+    [
+      "a known record of which all is taken back",
+      [update(SERVER_ID, "City", "Rome", "Oslo"), update(SERVER_ID, "City", "Oslo", "Rome")],
+      [],
+    ],
     ["a new record that is deleted", [insert(LOCAL_ID), remove(LOCAL_ID)], []],
     [
       "a known record that is edited and deleted",
@@ -77,6 +91,16 @@ describe("the change log says of each record once what the server has to hear", 
     for (const save of saves) await SyncData.writeSyncRecords(save);
     expect(log()).toEqual(expected);
   });
+});
+
+it.each([
+  ["the office may have got what stood there in between", "UPDATE ClientSyncLog SET sent = 'true'"],
+  ["the technician has to decide", insertInto("ClientSyncConflict", { Id: SERVER_ID, error_type: "conflict" })],
+])("goes on saying what was typed back where %s", async (_, fact) => {
+  await SyncData.writeSyncRecords(update(SERVER_ID, "City", "Rome", "Oslo"));
+  device.run(fact);
+  await SyncData.writeSyncRecords({ ...update(SERVER_ID, "City", "Oslo", "Rome"), isReplay: true });
+  expect(log()).toEqual(["update City: Rome > Rome"]);
 });
 
 describe("while a sync is running", () => {

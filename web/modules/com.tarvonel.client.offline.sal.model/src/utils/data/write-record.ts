@@ -9,6 +9,7 @@ import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts
 import { additionsSince } from "../sync-data/counted-fields.ts";
 import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
 import { answersField, changedAnswers, withAnswers } from "./answers.ts";
+import { withBothEnds } from "./both-ends.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
 import { comparable, compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
@@ -149,17 +150,4 @@ function valuesToWrite(data: RecordData, known: FieldValues | undefined, describ
 
 function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName: string } {
   return { Id: data.Id!, parentId: currentIdOf(parentId), objectName: type };
-}
-
-/** Of an appointment. */
-const END = /^(?:\w+__)?(?:Start|End)DateTime(?:__c)?$/;
-const WHOLE_DAY = /^(?:\w+__)?IsAllDayEvent(?:__c)?$/;
-
-/**
- * The ends belong together: where others have moved an appointment, a new end alone could lie before its start. Those of whole
- * days are no times of the day.
- */
-export function withBothEnds<Values extends FieldValues>(values: Values, row: StoredRow): Values {
-  if (!Object.keys(values).some((column) => END.test(column) || WHOLE_DAY.test(column))) return values;
-  return { ...Object.fromEntries(Object.entries(row).filter(([column]) => END.test(column))), ...values };
 }

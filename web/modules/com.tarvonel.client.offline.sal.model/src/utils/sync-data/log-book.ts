@@ -1,7 +1,8 @@
 import type { Row } from "../../tables.ts";
+import { withBothEnds } from "../data/both-ends.ts";
 import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange } from "./change.ts";
-import { beforeAll } from "./counted-fields.ts";
+import { beforeAll, COUNTED } from "./counted-fields.ts";
 import { allIdsOf } from "./open-records.ts";
 import { logOf, type Side } from "./which-log.ts";
 
@@ -47,7 +48,9 @@ export class LogBook {
 
   /** What brings the log to the state of this book. */
   statements(): string[] {
-    return [...this.#written].flatMap((id) => this.#statementsFor(this.#entries.get(id)!));
+    const entries = [...this.#written].map((id) => this.#entries.get(id)!);
+    const takenBack = this.side === "upload" ? entries.flatMap(withoutTakenBack) : [];
+    return [...entries.flatMap((entry) => this.#statementsFor(entry)), ...takenBack];
   }
 
   #begun(change: Change): Entry {
@@ -109,6 +112,22 @@ function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
     oldValues: before.length > 0 ? beforeAll(before) : null,
     newValues: earlier.newValues || newValues ? { ...earlier.newValues, ...newValues } : null,
   };
+}
+
+/**
+ * Who types the former value back wants nothing there any more: what the office has now counts. But not where it may have got what was
+ * there in between, or has something against the record.
+ */
+function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): string[] {
+  if (operation !== "update" || !oldValues || !newValues) return [];
+  const isLeft = ([field, value]: [string, unknown]) => String(value ?? "") !== String(oldValues[field] ?? "");
+  const left = withBothEnds(Object.fromEntries(Object.entries(newValues).filter(isLeft)), newValues);
+  const fields = Object.keys(left);
+  if (Object.keys(newValues).every((field) => field === "Id" || fields.includes(field))) return [];
+  const before = Object.entries(oldValues).filter(([field]) => [...fields, "Id", COUNTED].includes(field));
+  const values = { old_values: textOf(Object.fromEntries(before)), new_values: textOf({ Id, ...left }) };
+  const statement = fields.length > 0 ? update("ClientSyncLog", values, { Id }) : deleteFrom("ClientSyncLog", { Id });
+  return [`${statement} AND coalesce(sent, '') <> 'true' AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`];
 }
 
 function textOf(values?: FieldValues | null): string {
