@@ -157,6 +157,17 @@ describe("a save", () => {
     expect([texts(), log()]).toEqual(saved);
   });
 
+  it("leaves alone what others have put into a new line that was made as a copy, and says nothing of it again", async () => {
+    const page = await openPage();
+    linesOf(page).push({ ...linesOf(page)[1]!, Id: undefined, ZAVAZ__Billing_Information__c: "hose" });
+    await save(page);
+    device.run(`UPDATE ${LINE} SET ZAVAZ__Line_Type__c = 'Labor'`);
+    device.run("DELETE FROM ClientSyncLog"); // it has gone up
+    await save(page);
+    expect(device.read(`SELECT DISTINCT ZAVAZ__Line_Type__c AS type FROM ${LINE}`)).toEqual([{ type: "Labor" }]);
+    expect([texts(), log()]).toEqual([["pump", "seal", "belt", "hose"], []]);
+  });
+
   it("lets the technician give a line to another record", async () => {
     const page = await openPage();
     linesOf(page)[1]!["ZAVAZ__Service_Order__c"] = { fieldvalue: { key: "a0W000000000002AAA", value: "WO-2" } };

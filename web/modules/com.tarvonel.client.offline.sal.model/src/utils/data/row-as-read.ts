@@ -1,13 +1,19 @@
 /**
  * What a record held when it was read or saved last, so that a save touches nothing but what has changed since: somebody else
- * may have changed the rest. A record and the copies that transactions make of it share one snapshot, in their attributes: each
- * knows what the others have saved. Plain data have no attributes: they say what the whole record is to hold.
+ * may have changed the rest. A record and the copies that transactions make of it share their snapshots, in their attributes: each
+ * knows what the others have saved. A copy may become another record, which has a snapshot of its own there. Plain data have no
+ * attributes: they say what the whole record is to hold.
  */
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type { FieldValues } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 import type { RecordData } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
+
+interface Attributes {
+  /** Pages that earlier versions have written down hold a single one. */
+  asRead?: Snapshot[] | Snapshot;
+}
 
 interface Snapshot {
   row: FieldValues;
@@ -16,7 +22,7 @@ interface Snapshot {
 }
 
 export function rememberRow({ attributes }: Pick<DataRecord, "attributes">, row: StoredRow): void {
-  attributes["asRead"] = { row } satisfies Snapshot;
+  attributes["asRead"] = [{ row }] satisfies Snapshot[];
 }
 
 /** The row that the record's values began with; nothing when nobody knows it. */
@@ -28,7 +34,7 @@ export function knownRow(data: RecordData): FieldValues | undefined {
 export function asIfRead(data: RecordData, values: FieldValues): RecordData {
   const origin = snapshotOf(data);
   if (!origin) return data;
-  const asRead: Snapshot = { row: { ...origin.row, ...values }, origin };
+  const asRead: Snapshot[] = [{ row: { ...origin.row, ...values }, origin }];
   return { ...data, attributes: { ...(data["attributes"] as object), asRead } };
 }
 
@@ -37,10 +43,8 @@ export function rememberSaved(data: RecordData, values: FieldValues): () => void
   const known = snapshotOf(data);
   if (known) return renew(known, values);
   const first: Snapshot = { row: {} };
-  const attributes = (data["attributes"] ?? {}) as { asRead?: Snapshot };
-  if (attributes.asRead)
-    data["attributes"] = { ...attributes, asRead: first }; // the record that it was copied from keeps its own
-  else attributes.asRead = first;
+  const attributes = (data["attributes"] ?? {}) as Attributes;
+  attributes.asRead = [attributes.asRead ?? [], first].flat();
   return renew(first, values);
 }
 
@@ -54,8 +58,7 @@ function renew(snapshot: Snapshot, values: FieldValues): () => void {
   };
 }
 
-/** A copy that has become another record began with nothing. */
 function snapshotOf({ Id, attributes }: RecordData): Snapshot | undefined {
-  const asRead = (attributes as { asRead?: Snapshot } | undefined)?.asRead;
-  return asRead && currentIdOf(String(asRead.row["Id"])) === currentIdOf(Id) ? asRead : undefined;
+  const { asRead = [] } = (attributes ?? {}) as Attributes;
+  return [asRead].flat().find(({ row }) => currentIdOf(String(row["Id"])) === currentIdOf(Id));
 }
