@@ -9,6 +9,7 @@ import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offlin
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import { asking } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
+import { adding, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import type { Edit, Merged } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRecord } from "./described-records.ts";
@@ -62,13 +63,14 @@ function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { bas
 }
 
 /** In the record, as far as others' changes have gone into the technician's. */
-function storing({ Id, newValues }: LoggedChange, { mine }: Edit): string[] {
+function storing({ Id, newValues }: LoggedChange, { base, mine }: Edit): string[] {
   const changed = Object.entries(mine).filter(([field, value]) => value !== newValues![field]);
   return changed.map(([field, value]) => {
     const column = sqlName(field);
-    // who is just saving further answers keeps them
+    // who is just saving further answers keeps them, and whoever counts another visit
     const answers = field === answersField() && withAnswers(column, changedAnswers(newValues![field], value));
-    const assignment = `${column} = ${answers || sqlLiteral(value as SqlValue)}`;
+    const count = countedIn(base).includes(field) && adding(field, Number(value) - Number(newValues![field]));
+    const assignment = `${column} = ${answers || count || sqlLiteral(value as SqlValue)}`;
     return `UPDATE ${sqlName(getTableForId(Id)!)} SET ${assignment} WHERE Id = ${sqlLiteral(Id)}`;
   });
 }

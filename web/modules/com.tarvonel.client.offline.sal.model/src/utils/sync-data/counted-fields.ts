@@ -40,9 +40,11 @@ export function additionsSince(known: FieldValues, record: object, values: Field
   const added = Object.entries(counts.get(record) ?? {}).filter(
     ([field, count]) => field in values && withoutNoise(Number(known[field] || 0) + count) === Number(values[field]),
   );
-  const adding = (column: string, count: number) =>
-    `CAST(format('%.15g', coalesce(nullif(${column}, ''), 0) + ${count}) AS NUMERIC)`;
-  return Object.fromEntries(added.map(([field, count]) => [field, adding(sqlName(field), count)]));
+  return Object.fromEntries(added.map(([field, count]) => [field, adding(field, count)]));
+}
+
+export function adding(field: string, count: number): string {
+  return `CAST(format('%.15g', coalesce(nullif(${sqlName(field)}, ''), 0) + ${count}) AS NUMERIC)`;
 }
 
 /** Earlier versions have noted beside the logs which values each field has had by counting. */
