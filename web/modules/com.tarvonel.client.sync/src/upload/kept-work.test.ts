@@ -17,6 +17,7 @@ import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
 const KNOWN = "a0W000000000001EAA";
+const FURTHER = "a0W000000000002EAA";
 const MACHINE = "ZAVAZ__Installed_Product__c";
 const COUNT = "ZAVAZ__Visit_Count__c";
 const [CHECKLIST, SHEET, ANSWERS] = ["ZAVAZ__Checklist__c", "a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
@@ -111,6 +112,34 @@ it.each([
     `SELECT ZAVAZ__Order_Status__c, ZAVAZ__Street__c FROM ${ORDER} WHERE Id = '${KNOWN}'`,
   );
   expect(order).toMatchObject({ ZAVAZ__Order_Status__c: "Closed", ZAVAZ__Street__c: "Harbour 7" });
+});
+
+it.each<[string, (line: string, another: string) => Promise<unknown>]>([
+  ["is new", () => device.save(LINE, { [ORDER]: KNOWN }, KNOWN)],
+  ["is changed", (Id) => device.save(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" }, KNOWN)],
+  ["comes from another order", (_, Id) => device.save(LINE, { Id, [ORDER]: KNOWN }, KNOWN)],
+  ["goes to another order", (Id) => device.save(LINE, { Id, [ORDER]: FURTHER }, FURTHER)],
+  ["is deleted", (Id) => device.delete(Id, KNOWN)],
+  ["is deleted on a page of its own", (Id) => device.delete(Id)],
+])("completes an order after a line that %s, also while somebody has that in hand for long", async (_, work) => {
+  device.set("IPAD018_SET016", "true");
+  let timesBusy = 2;
+  org.ownCode.push(({ object, record, before, crm }) => {
+    if (object !== LINE) return undefined;
+    if (timesBusy-- > 0) throw new Refusal(400, "UNABLE_TO_LOCK_ROW");
+    const orders = [record[ORDER], before?.[ORDER]].map((id) => id && crm.find(id));
+    if (orders.some((order) => order && order["ZAVAZ__Order_Status__c"] === "Closed"))
+      throw new Refusal(400, "The order is completed");
+    return undefined;
+  });
+  const lines = device.read<{ Id: string }>(
+    `SELECT Id, max(${ORDER} = '${KNOWN}') FROM ${LINE} GROUP BY ${ORDER} = '${KNOWN}'`,
+  );
+  await work(lines[1]!.Id, lines[0]!.Id);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Order_Status__c: "Closed" });
+  await device.sync();
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
 it("keeps what the office makes of an order when a line of it goes, also where the order goes up as a whole", async () => {
@@ -257,7 +286,6 @@ it("asks nothing about what is emptied in a new order as a sync begins, and fill
 });
 
 describe("a word that comes when a sync has begun", () => {
-  const further = "a0W000000000002EAA";
   const line = "a0L000000000001EAA";
   let isRefusing: boolean;
 
@@ -284,7 +312,7 @@ describe("a word that comes when a sync has begun", () => {
     await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c });
     await device.sync();
     const giveUp = deciding("CLIENT_DELETE");
-    await device.save(ORDER, { Id: further, ZAVAZ__City__c: "Oslo" }); // the sync first asks about this one
+    await device.save(ORDER, { Id: FURTHER, ZAVAZ__City__c: "Oslo" }); // the sync first asks about this one
     await asSyncBegins(async () => expect(await giveUp()).toBe(true));
     await device.sync();
     expect([...(await technician.query(`SELECT Id ${isIt}`)), ...device.read(`SELECT Id ${isIt}`)]).toEqual([]);
@@ -293,7 +321,7 @@ describe("a word that comes when a sync has begun", () => {
     await device.delete(line, KNOWN);
     await device.sync();
     const keep = deciding("SERVER_OVERRIDE");
-    await device.save(ORDER, { Id: further, ZAVAZ__City__c: "Moss" });
+    await device.save(ORDER, { Id: FURTHER, ZAVAZ__City__c: "Moss" });
     await asSyncBegins(async () => expect(await keep()).toBe(true));
     await device.sync();
     expect(await technician.query(`SELECT Id FROM ${LINE} WHERE Id = '${line}'`)).toHaveLength(1);

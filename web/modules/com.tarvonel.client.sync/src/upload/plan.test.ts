@@ -60,22 +60,28 @@ it.each<[string, Record<string, object>, Partial<Facts>, object]>([
     { [NEW]: "decision", [LINE]: "id" },
   ],
   [
-    "as a whole, it waits for all of its lines",
+    "one that the office may lock then waits for all of its lines",
     { [LINE]: {}, [KNOWN]: {} },
-    { lines: LINES, isWhole: true },
+    { lines: LINES, last: new Set([KNOWN]) },
     { [KNOWN]: "lines" },
   ],
   [
     "also while one goes once more",
     { [LINE]: {}, [KNOWN]: {} },
-    { lines: LINES, isWhole: true, turns: { [LINE]: "again" } },
+    { lines: LINES, last: new Set([KNOWN]), turns: { [LINE]: "again" } },
     { [KNOWN]: "lines" },
   ],
   [
     "but no longer",
     { [LINE]: {}, [KNOWN]: {} },
-    { lines: LINES, isWhole: true, turns: { [LINE]: "sent again" } },
+    { lines: LINES, last: new Set([KNOWN]), turns: { [LINE]: "sent again" } },
     { [LINE]: "decision" },
+  ],
+  [
+    "unless others have that in hand, and the next sync takes it up",
+    { [LINE]: {}, [KNOWN]: {} },
+    { lines: LINES, last: new Set([KNOWN]), turns: { [LINE]: "next sync" } },
+    { [LINE]: "decision", [KNOWN]: "lines" },
   ],
   [
     "what the server has refused doesn't go again, and what was in use goes once more",

@@ -16,13 +16,13 @@ export interface Facts {
   /** What stays whatever it names, and what this pass has held back before. */
   waiting: Readonly<Waiting>;
   turns: Turns;
-  /** Changed lines, each with its order. */
+  /** Changed lines, each with its order. One that goes to another order stands here with both. */
   lines?: readonly { Id: string; header: string; isDeleted?: unknown }[];
   /**
-   * Whether orders go up as a whole: that would overwrite what the org's own code makes of them for their lines, so they wait
-   * for all of these. Otherwise they wait for lines that can't go yet.
+   * Orders that go up in a pass after all of their lines: the office may lock them, or they would overwrite what the org's own code
+   * makes of them for these. The others only wait for lines that can't go yet.
    */
-  isWhole?: boolean;
+  last?: ReadonlySet<string>;
   /** New records that name each other may go in one request. */
   goTogether?: boolean;
 }
@@ -32,7 +32,7 @@ export interface Facts {
  * these begins, without naming the others.
  */
 export function planPass(ids: readonly string[], references: ReferenceMap, facts: Facts): Waiting {
-  const { turns, lines = [], isWhole, goTogether } = facts;
+  const { turns, lines = [], last = new Set(), goTogether } = facts;
   const waiting: Waiting = { ...facts.waiting };
   const own = new Set(ids);
   const isNew = (id: string) => references[id]?.some((item) => "isInsert" in item) ?? false;
@@ -59,15 +59,15 @@ export function planPass(ids: readonly string[], references: ReferenceMap, facts
   const first = ids.find((id) => waiting[id] === "id" && isNew(id) && leadsTo(id, id, new Set()));
   if (first) delete waiting[first];
 
-  /** Whether it goes in this pass for the first time, or once more, or goes once it can name what does. */
+  /** Whether it goes in this pass or the next sync, or once it can name what does. */
   const isComing = (id: string, passed: Set<string>): boolean => {
     if (passed.has(id)) return false;
     passed.add(id);
     if (waiting[id] === "id") return namedBy(id).some((name) => isNew(name) && isComing(name, passed));
-    return !waiting[id] && (!turns[id] || turns[id] === "again");
+    return turns[id] === "next sync" || (!waiting[id] && mayGo(turns[id]));
   };
   for (const { Id, header, isDeleted } of lines) {
-    const holdsBack = waiting[Id] === "id" || (isWhole && (isDeleted || own.has(Id) || isNew(Id)));
+    const holdsBack = waiting[Id] === "id" || (last.has(header) && (isDeleted || own.has(Id) || isNew(Id)));
     if (holdsBack && own.has(header) && isComing(Id, new Set())) waiting[header] ??= "lines";
   }
   return waiting;

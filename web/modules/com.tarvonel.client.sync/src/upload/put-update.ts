@@ -20,7 +20,7 @@ import { idsIn } from "../syncevent/service-data.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
-import { readChangedLines } from "./completed-orders.ts";
+import { closingAmong, readChangedLines } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
@@ -76,7 +76,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       found,
       found.ids.filter((id) => !insisted.ids.includes(id)),
     );
-    await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, isWhole: !isMerging }));
+    const last = new Set(isMerging ? closingAmong([found, insisted]) : [...found.ids, ...insisted.ids]);
+    await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
@@ -181,7 +182,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       doubtful.flatMap((id): [string, Turn][] => {
         if (contested[id]?.error_type === "conflict") return [];
         if (turns[id] !== "sent again") return [[id, "again"]];
-        return news.has(id) ? [[id, "over"]] : []; // others may go on with them: that waits for the next sync
+        return news.has(id) ? [[id, "next sync"]] : [];
       }),
     );
   }

@@ -98,7 +98,7 @@ export class SyncDataEvent extends SyncEvent {
     this._setState("TURNS", turns);
     for (const [id, { kind, reason }] of outcomes) {
       if (turns[id] === "again") this._setState("RECURSIVE_DATA_SYNC", true);
-      if (kind === "taken" || turns[id] !== "over" || needless[id] === "over") continue;
+      if (turns[id] === "taken" || turns[id] === "again" || needless[id] === "next sync") continue;
       await this._handleServerErrors({ [reason]: [id] }, operation, kind === "disputed");
     }
     // who has gone on with a refused record meanwhile may have corrected it

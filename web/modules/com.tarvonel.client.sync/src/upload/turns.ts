@@ -10,7 +10,8 @@ export type Turn =
   | "again" // somebody else was just saving it, or there is nothing to decide: it goes once more
   | "sent again"
   | "awaits files" // the office may want its photos first
-  | "over"; // the technician decides, or the next sync goes on
+  | "next sync" // others still have it in hand
+  | "over"; // the technician decides
 
 export type Turns = Readonly<Record<string, Turn>>;
 
@@ -27,8 +28,8 @@ export function whenSent(turn: Turn | undefined): Turn {
 /** Where nobody has anything to decide, `needless` says how the record goes on. */
 export function whenAnswered(turn: Turn | undefined, { kind, reason }: Outcome, needless?: Turn): Turn {
   if (kind === "taken") return "taken";
-  if (turn === "sent again") return "over";
-  return needless ?? (isInUse(reason) ? "again" : "over");
+  if (turn !== "sent again") return needless ?? (isInUse(reason) ? "again" : "over");
+  return needless === "next sync" || isInUse(reason) ? "next sync" : "over";
 }
 
 /** What the server makes of a record, as far as its answer tells. */

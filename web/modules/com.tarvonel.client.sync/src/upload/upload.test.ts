@@ -1118,7 +1118,10 @@ it.each([
   async ({ attempts, left, decisions }) => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
     await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Vadsø" });
-    await device.delete("a0L000000000001EAA");
+    const [line] = device.read<{ Id: string; parent: string }>(
+      `SELECT Id, ${ORDER} AS parent FROM ${LINE} WHERE ${ORDER} <> '${KNOWN}'`,
+    );
+    await device.delete(line!.Id, line!.parent);
     let refusals = 3 * attempts;
     org.ownCode.push(({ object }) => {
       if (![ORDER, LINE].includes(object) || refusals-- <= 0) return undefined;
