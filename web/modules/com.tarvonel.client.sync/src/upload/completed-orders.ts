@@ -46,10 +46,17 @@ export async function headersOf(step: SyncEvent): Promise<string[]> {
   return (await readChangedLines(step)).flatMap(({ header }) => header || []);
 }
 
-/** By now the org may have changed them for their lines. That is no question, and what is sent of them goes on from there. */
+/** By now the org may have given them another status for their lines. That is no question, and the technician's follows it. */
 export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
   const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
-  await step._refreshRecordsFromServer(await step._byObject(ids));
+  const field = KLOR.getCustomObjectName("Order_Status");
+  await step._commonSyncObjectRecords(await step._byObject(ids), "update.incremental", async (records) => {
+    const own = records.filter(({ LastModifiedById }) => LastModifiedById === step._getUserId());
+    await step._beginEditsAt(
+      own.flatMap(({ Id, [field]: status }) => (status === undefined ? [] : { Id, [field]: status })),
+    );
+    await step._findConflicts(records);
+  });
 }
 
 /**

@@ -189,6 +189,42 @@ it("completes an order after its lines also where the technician insists on what
   expect(order).toMatchObject({ ZAVAZ__City__c: "Oslo", ZAVAZ__Order_Status__c: "Closed" });
 });
 
+describe("where the org's own code goes on, in the technician's name, with what a colleague has just typed", () => {
+  const typed = { ZAVAZ__City__c: "Oslo", ZAVAZ__Order_Status__c: "Closed" };
+  const notes = async (Id: string) =>
+    technician.query(`SELECT ZAVAZ__City__c, ZAVAZ__Order_Status__c FROM ${ORDER} WHERE Id = '${Id}'`);
+  const colleagueTypes = async (Id: string) => (await Office.open(org)).change(ORDER, { Id, ZAVAZ__City__c: "Bergen" });
+
+  beforeEach(() => device.set("IPAD018_SET016", "true"));
+
+  it("asks about that, also where it is about another record", async () => {
+    org.ownCode.push(({ object, record, crm }) => {
+      if (object !== "Contact") return undefined;
+      return () => void crm.update(KNOWN, { ZAVAZ__Street__c: String(record["LastName"]) });
+    });
+    const [contact] = device.read<{ Id: string }>("SELECT Id FROM Contact");
+    await device.save("Contact", { Id: contact!.Id, LastName: "Berg" });
+    await device.save(ORDER, { Id: KNOWN, ...typed });
+    await colleagueTypes(KNOWN);
+    await device.sync();
+    expect([...(await notes(KNOWN)), ...conflicts()]).toMatchObject([{ ZAVAZ__City__c: "Bergen" }, { Id: KNOWN }]);
+  });
+
+  it("asks about that while an order waits for its lines, but not about the status that it gets for these", async () => {
+    org.ownCode.push(({ object, record, crm }) => {
+      if (object !== LINE) return undefined;
+      return () => void crm.update(String(record[ORDER]), { ZAVAZ__Order_Status__c: "In Progress" });
+    });
+    for (const order of [KNOWN, FURTHER]) {
+      await device.save(LINE, { [ORDER]: order }, order);
+      await device.save(ORDER, { Id: order, ...typed });
+    }
+    await duringSync(() => colleagueTypes(KNOWN), "there");
+    expect([...(await notes(KNOWN)), ...conflicts()]).toMatchObject([{ ZAVAZ__City__c: "Bergen" }, { Id: KNOWN }]);
+    expect(await notes(FURTHER)).toMatchObject([typed]);
+  });
+});
+
 it("has nothing against a change that the office has taken where a later page of its answer brings a failure", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   const { responseHandler: handle } = SyncPutUpdate.prototype;
@@ -347,7 +383,7 @@ describe("a word that comes when a sync has begun", () => {
     let questions = 0;
     device.device.technician.post = async (path, body, headers) => {
       // their word is read by now, and the sync looks what it is about
-      if (String(body).includes('"TX_FETCH"') && ++questions === 2) expect(await giveIn()).toBe(true);
+      if (String(body).includes('"TX_FETCH"') && ++questions === 1) expect(await giveIn()).toBe(true);
       return post<never>(path, body, headers);
     };
     await device.sync();

@@ -9,7 +9,8 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { headersOf, refreshWaitingHeaders } from "./completed-orders.ts";
+import { refreshWaitingHeaders } from "./completed-orders.ts";
+import { findComputedLines } from "./only-computed.ts";
 
 /** So many fit into the address of a query. */
 const IDS_PER_QUERY = 400;
@@ -19,9 +20,9 @@ type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>
 /**
  * The server objects to an edit only where others have changed the record since the last sync: it takes for granted that the
  * device has heard of everything before. But it tells nothing of a record that was fetched on demand, or has gone to a
- * colleague. And where the org's own code changes an order as its new lines arrive, the server takes the order's last change
- * for the technician's. So it does where the power went before the device had fetched what it had sent. What was missed comes
- * before edits go up, so that the technician is asked where they would overwrite it.
+ * colleague. And it takes a record's last change for the technician's where the org's own code goes on with it as their other work
+ * arrives, or the power went before the device had fetched what it had sent. What was missed comes before edits go up, so that
+ * the technician is asked where they would overwrite it.
  */
 export class SyncFetchUntoldChanges extends SyncEvent {
   protected override async perform(): Promise<void> {
@@ -31,16 +32,15 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     );
     const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = await this._readIds(query, { isVital: true });
-    const watched = new Set([...(await headersOf(this)), ...(await readShared(this))]);
     for (const { value, values: own } of await this._byObject(ids)) {
-      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(value, batch, watched));
+      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(value, batch));
       const values = (await Promise.all(answers)).flat();
       await this._commonSyncObjectRecords([{ value, values }], "update.incremental");
     }
   }
 
   /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
-  async #untoldAmong(objectName: string, ids: string[], watched: ReadonlySet<string>): Promise<string[]> {
+  async #untoldAmong(objectName: string, ids: string[]): Promise<string[]> {
     const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
     if (!answer?.records) return ids;
@@ -52,14 +52,15 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     // when the power went after one had got its id, the rest that the server knows of it is still missing here
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
     const turns = this._getState("TURNS") ?? {}; // what goes up once more is compared with the server's last answer
-    const hasNewFiles = Boolean(this._getState("FILES_LEFT_BEHIND")); // to which the org's own code may have answered, too
+    // these stay as the office wants them, where the server objects
+    const computed = new Set(await findComputedLines(this, ids));
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
       const time = String(toStoredTime(LastModifiedDate));
-      const isKnown = time === known.get(Id);
-      // one that came after the last sync may have come in one that was cut off before the technician was asked
-      const isHidden = time < lastSync || LastModifiedById === user;
-      const isUntold = hasNewFiles || watched.has(Id) ? !isKnown || time >= lastSync : !isKnown && isHidden;
+      const isNews = time !== known.get(Id);
+      const isForeign = time >= lastSync && LastModifiedById !== user;
+      // one that is known may have come in a sync that was cut off before the technician was asked
+      const isUntold = computed.has(Id) ? isNews && !isForeign : isNews || isForeign;
       return isUntold || incomplete.has(Id) || turns[Id] === "again" ? Id : [];
     });
   }

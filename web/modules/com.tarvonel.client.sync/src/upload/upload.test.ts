@@ -716,8 +716,10 @@ it("keeps what others have written in an order when the power goes twice before 
   const { post } = technician;
   const losePowerInSync = async () => {
     await new Promise<void>((isFetching) => {
+      let isSent = false;
       technician.post = async (path, body, headers) => {
-        if (String(body).includes('"TX_FETCH"')) device.device.requestsLeft = 0;
+        isSent ||= String(body).includes('"PUT_UPDATE"');
+        if (isSent && String(body).includes('"TX_FETCH"')) device.device.requestsLeft = 0;
         if (device.device.requestsLeft <= 0) isFetching();
         return post<never>(path, body, headers);
       };
