@@ -8,10 +8,9 @@ import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { linesOf } from "./forget-records.ts";
 import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
 import { fetchMovedLines } from "./moved-lines.ts";
-import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
 import { fetchOthersLines } from "./others-lines.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
-import type { UploadBody, UploadEntry } from "./run-state.ts";
+import { UPLOAD_PARTS, type UploadBody, type UploadEntry } from "./run-state.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { whenSent } from "./turns.ts";
 import type { ActionKind } from "./web-service-actions.ts";
@@ -82,9 +81,7 @@ export class OneCallSync extends SyncDataEvent {
   }
 
   async #finish(hasSent: boolean): Promise<void> {
-    for (const name of ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE", "CLIENT_OVERRIDES"] as const) {
-      this._setState(`ONE_CALL_SYNC.${name}`, undefined);
-    }
+    for (const name of UPLOAD_PARTS) this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     const goesAgain =
@@ -196,27 +193,22 @@ export class OneCallSync extends SyncDataEvent {
 
   /** Asks for a break between inserts and updates when web services have to be called there. */
   async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
-    const updates = this._getState("ONE_CALL_SYNC.PUT_UPDATE");
-    const overrides = this._getState("ONE_CALL_SYNC.CLIENT_OVERRIDES");
-    const deletes = this._getState("ONE_CALL_SYNC.PUT_DELETE");
-    const inserts = this._getState("ONE_CALL_SYNC.PUT_INSERT");
-    const bodies = {
-      PUT_DELETE: mergeCollection(deletes),
-      PUT_INSERT: mergeCollection(inserts, true),
-      PUT_UPDATE: mergeUpdates(updates?.request, overrides?.request),
-    };
-    const steps = { PUT_DELETE: deletes, PUT_INSERT: inserts, PUT_UPDATE: updates ?? overrides };
-    const isBroken = Boolean(bodies.PUT_INSERT) && (await this.isSyncBreakRequired());
-    if (isBroken) bodies.PUT_INSERT!.valueMap.push({ key: "After_Insert_Web_Service", value: "true" });
-    else if (!bodies.PUT_INSERT && updates) await this._triggerWebserviceActions(["BeforeUpdate"]);
+    const prepared = UPLOAD_PARTS.map((name) => ({ name, ...this._getState(`ONE_CALL_SYNC.${name}`) }));
+    const hasInserts = Boolean(prepared.find(({ name }) => name === "PUT_INSERT")!.syncEvent);
+    const isBroken = hasInserts && (await this.isSyncBreakRequired());
+    if (!hasInserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE"))
+      await this._triggerWebserviceActions(["BeforeUpdate"]);
 
     const clientId = this._getClientId();
-    const parts = Object.entries(bodies).flatMap(([name, body]): UploadEntry[] => {
-      if (!body) return [];
-      this.#preparedBy[name] = steps[name as keyof typeof steps]!.syncEvent;
-      return [partOf(name, body, clientId, time)];
+    const stamp = { key: "SYNC_TIME_STAMP", value: time };
+    const parts = prepared.flatMap(({ name, syncEvent, valueMap = [] }): UploadEntry[] => {
+      if (!syncEvent) return [];
+      this.#preparedBy[name] = syncEvent;
+      const more = isBroken && name === "PUT_INSERT" ? [{ key: "After_Insert_Web_Service", value: "true" }] : [];
+      const body = { eventType: "SYNC", eventName: name, value: clientId, valueMap: [stamp, ...valueMap, ...more] };
+      return [{ key: name, lstInternal_Request: [body] }];
     });
-    const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, { key: "SYNC_TIME_STAMP", value: time }, ...parts];
+    const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, stamp, ...parts];
     const request = { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap };
     return { request: await this.#withoutRefused(request), isBroken };
   }

@@ -6,7 +6,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
 import { toStoredTime } from "../sqlschema.ts";
-import type { Operation, SyncConflict } from "../syncevent/change-log.ts";
+import type { SyncConflict } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { absentFrom, recordsIn } from "../syncevent/record-downloads.ts";
 import { idsIn } from "../syncevent/service-data.ts";
@@ -27,14 +27,20 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     const undecided = await this.#askWhereChanged();
     this._setState("WAITING", Object.fromEntries(Array.from(undecided, (id) => [id, "decision"])));
     const turns = this._getState("TURNS") ?? {};
-    await this._getSyncRecordsByObjectOrder("delete" satisfies Operation, async (objectName, records) => {
-      const ids = Object.keys(records).filter((id) => !undecided.has(id) && mayGo(turns[id]));
-      if (!objectName || ids.length === 0) return;
-      const fields = { key: "Fields", valueMap: ids.map((value) => ({ value })) };
-      const valueMap = [{ key: "Object_Name", value: objectName, valueMap: [fields] }];
-      await this.#markAsSent(ids, true);
-      this.setStateForSyncRequest("PUT_DELETE", this._uploadRequest("PUT_DELETE", valueMap), this);
+    const deleted = await this._readIds("SELECT Id FROM ClientSyncLog WHERE operation = 'delete'");
+    const going = await this._byObject(deleted.filter((id) => !undecided.has(id) && mayGo(turns[id])));
+    await this.#markAsSent(
+      going.flatMap(({ values }) => values),
+      true,
+    );
+    const entries = going.map(({ value, values }) => {
+      return {
+        key: "Object_Name",
+        value,
+        valueMap: [{ key: "Fields", valueMap: values.map((id) => ({ value: id })) }],
+      };
     });
+    this.setStateForSyncRequest("PUT_DELETE", entries);
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {

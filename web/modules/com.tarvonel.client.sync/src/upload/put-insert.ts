@@ -3,19 +3,18 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
-import type { Tier } from "../syncevent/change-tiers.ts";
 import { forgetIncomplete, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
-import { mergeCollection } from "./one-call-request.ts";
 import type { Waiting } from "./plan.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
@@ -60,13 +59,12 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     this.#sent = found.syncLogRecords;
     this.#records = found.records;
     const going = new Set<string>();
-    for (const tier of found.byOrder) {
-      const valueMap = this.#entriesFor(tier, found, going);
-      if (valueMap.length > 0) {
-        this.setStateForSyncRequest("PUT_INSERT", this._uploadRequest("PUT_INSERT", valueMap), this);
-      }
-    }
-    await this.#beginAtSent(marked, found);
+    const entries = [
+      ...this.#entriesFor("Parent_Object", "master", found, going),
+      ...this.#entriesFor("Child_Object", "detail", found, going),
+    ];
+    this.setStateForSyncRequest("PUT_INSERT", entries);
+    await this.#beginAtSent(marked, going, found);
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
@@ -189,12 +187,11 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   /** What is typed from now on changes what goes to the server in this pass. The others have not been sent after all. */
-  async #beginAtSent(marked: readonly string[], { records, syncLogRecords }: SyncRecords): Promise<void> {
-    if (marked.length === 0) return;
-    const body = mergeCollection(this._getState("ONE_CALL_SYNC.PUT_INSERT"), true);
-    const going = new Set(
-      (body?.valueMap ?? []).flatMap(({ valueMap: [fields] = [] }) => fields?.valueMap?.map(({ key }) => key) ?? []),
-    );
+  async #beginAtSent(
+    marked: readonly string[],
+    going: ReadonlySet<string>,
+    { records, syncLogRecords }: SyncRecords,
+  ): Promise<void> {
     const Id = marked.filter((id) => !going.has(id));
     if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
     // if the server refuses an order as it is now, it gets the first status the next time
@@ -258,23 +255,19 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   /** Each record goes once: a line with lines of its own stands in its own tier, and in theirs. */
-  #entriesFor(tier: Tier, { describe }: SyncRecords, going: Set<string>): ValueMapEntry[] {
-    const details = filled(tier["detail"] ?? {}).filter(([id]) => isLocalId(id));
-    const groups = [
-      ["Parent_Object", filled(tier["master"] ?? {})],
-      ["Child_Object", details],
-    ] as const;
-    return groups.flatMap(([key, records]) => {
-      const fields = new Map<string, ValueMapEntry[]>();
-      for (const [id, record] of records) {
-        if (going.has(id)) continue;
-        going.add(id);
-        const object = describe[id.slice(0, 3)]!.name!;
-        const own = fields.get(object) ?? [];
-        own.push({ key: id, value: JSON.stringify(record) });
-        fields.set(object, own);
-      }
-      return [...fields].map(([value, valueMap]) => ({ key, value, valueMap: [{ key: "Fields", valueMap }] }));
+  #entriesFor(
+    key: string,
+    type: "master" | "detail",
+    { byOrder, describe }: SyncRecords,
+    going: Set<string>,
+  ): ValueMapEntry[] {
+    const own = new Map(byOrder.flatMap((tier) => filled(tier[type] ?? {})));
+    const isNew = (id: string) => !going.has(id) && (type === "master" || isLocalId(id));
+    const groups = groupsOf([...own.keys()].filter(isNew), (id) => describe[id.slice(0, 3)]!.name!);
+    return Array.from(groups, ([value, ids]) => {
+      for (const id of ids) going.add(id);
+      const valueMap = ids.map((id) => ({ key: id, value: JSON.stringify(own.get(id)) }));
+      return { key, value, valueMap: [{ key: "Fields", valueMap }] };
     });
   }
 }

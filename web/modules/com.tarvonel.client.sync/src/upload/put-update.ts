@@ -26,7 +26,6 @@ import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
 import { readRows } from "./read-rows.ts";
-import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts";
 import { readShared } from "./untold-changes.ts";
@@ -79,12 +78,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const last = new Set(isMerging ? closingAmong([found, insisted]) : [...found.ids, ...insisted.ids]);
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
-    const stamp = { key: "SYNC_TIME_STAMP", value: time };
+    const entries = [...this.#entriesFor(found, "UPDATE"), ...this.#entriesFor(insisted, "CLIENT_OVERRIDE")];
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
-    const updates = this.#requestFor(found, "UPDATE", [stamp, insertTime]);
-    const overrides = this.#requestFor(insisted, "CLIENT_OVERRIDE", [stamp]);
-    if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
-    if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
+    if (entries.length > 0) this.setStateForSyncRequest("PUT_UPDATE", [insertTime, ...entries]);
     const first = Object.keys(insisted.records).filter(
       (id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true",
     );
@@ -196,14 +192,14 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     return (await Promise.all(answers)).flatMap((answer) => answer?.records ?? []).map(({ Id }) => Id);
   }
 
-  #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {
+  #entriesFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE"): ValueMapEntry[] {
     const { byObject, oldRecords, describe, syncLogRecords } = found;
     const isMerging = this._getState("IsFieldMergeEnabled");
     // the office may lock an order that is completed: what was done on it goes first
     const isOrder = ([keyPrefix]: [string, unknown]) =>
       describe[keyPrefix]?.name === KLOR.getCustomObjectName("Service_Order");
     const inOrder = Object.entries(byObject).sort((one, other) => Number(isOrder(one)) - Number(isOrder(other)));
-    const objects = inOrder.flatMap(([keyPrefix, records]): ValueMapEntry[] => {
+    return inOrder.flatMap(([keyPrefix, records]): ValueMapEntry[] => {
       const value = describe[keyPrefix]?.name;
       const own = filled(records);
       if (!value || own.length === 0) return [];
@@ -216,7 +212,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       if (isMerging) valueMap.push({ key: "BEFORE_SAVE", values: before });
       return [{ key: "object_name", value, valueMap: [{ key: "Fields", valueMap }] }];
     });
-    return objects.length > 0 ? this._uploadRequest("PUT_UPDATE", [...head, ...objects]) : undefined;
   }
 
   async #takeServerVersions(ids: string[]): Promise<void> {

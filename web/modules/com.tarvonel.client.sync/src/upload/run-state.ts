@@ -12,29 +12,21 @@ export interface UploadEntry extends ValueMapEntry {
   lstInternal_Request?: UploadBody[];
 }
 
-/** What an upload step would send by itself. */
-export interface UploadRequest {
-  methodName: "DataSyncRequest";
-  data: UploadBody;
-}
+/** In the order in which the server takes them. */
+export const UPLOAD_PARTS = ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE"] as const;
+export type UploadPart = (typeof UPLOAD_PARTS)[number];
 
-/** Requests that wait to be sent as one, and the step that handles the answer. */
-export interface UploadCollection {
-  requestCollection: UploadRequest[];
-  syncEvent: Responder;
-}
-
-export interface SingleUpload {
-  request: UploadRequest;
+/** What a step sends in this pass. It also handles the answer. */
+export interface PreparedUpload {
+  valueMap: UploadEntry[];
   syncEvent: Responder;
 }
 
 declare module "../api.ts" {
   interface RunState {
-    "ONE_CALL_SYNC.PUT_DELETE"?: UploadCollection;
-    "ONE_CALL_SYNC.PUT_INSERT"?: UploadCollection;
-    "ONE_CALL_SYNC.PUT_UPDATE"?: SingleUpload;
-    "ONE_CALL_SYNC.CLIENT_OVERRIDES"?: SingleUpload;
+    "ONE_CALL_SYNC.PUT_DELETE"?: PreparedUpload;
+    "ONE_CALL_SYNC.PUT_INSERT"?: PreparedUpload;
+    "ONE_CALL_SYNC.PUT_UPDATE"?: PreparedUpload;
     /** By the ids of new records: who names them. */
     UNSYNCABLE_RECORDS?: ReferenceMap;
     /** What this pass has held back, and why. */

@@ -13,7 +13,7 @@ import { SyncEvent } from "../syncevent.ts";
 import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
 import { noteReferences, type ReferenceMap, referenceFields } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
-import type { UploadBody, UploadRequest } from "./run-state.ts";
+import type { UploadPart } from "./run-state.ts";
 import { type Outcomes, type Turns, whenAnswered } from "./turns.ts";
 import { deletedAmong } from "./untold-deletions.ts";
 import { type Action, type ActionKind, callWebServices, forgetCallsFor, readActions } from "./web-service-actions.ts";
@@ -32,15 +32,8 @@ export class SyncDataEvent extends SyncEvent {
   }
 
   /** Stores what the step would send. All steps together send one request. */
-  setStateForSyncRequest(name: "PUT_DELETE" | "PUT_INSERT", request: UploadRequest, syncEvent: Responder): void {
-    const stored = this._getState(`ONE_CALL_SYNC.${name}`) ?? { requestCollection: [], syncEvent };
-    stored.requestCollection.push(request);
-    this._setState(`ONE_CALL_SYNC.${name}`, stored);
-  }
-
-  _uploadRequest(eventName: string, valueMap: ValueMapEntry[]): UploadRequest {
-    const data: UploadBody = { eventType: "SYNC", eventName, value: this._getClientId(), valueMap };
-    return { methodName: "DataSyncRequest", data };
+  setStateForSyncRequest(this: Responder, name: UploadPart, valueMap: ValueMapEntry[]): void {
+    if (valueMap.length > 0) this._setState(`ONE_CALL_SYNC.${name}`, { valueMap, syncEvent: this });
   }
 
   /**

@@ -1179,7 +1179,7 @@ it.each<[string, string, string, string, (given: Record<string, string>) => obje
     const decided = { Id, operation: "update", error_type: "conflict", override_flag: "CLIENT_OVERRIDE" } as const;
     tablet.device.run(insertInto("ClientSyncConflict", decided));
     // at first it cannot be read which changes have to be joined with those of others
-    for (const refused of ["instr(new_values", undefined]) {
+    for (const refused of ["WHERE operation = 'update' EXCEPT", undefined]) {
       tablet.device.refused = refused;
       await tablet.sync();
     }
