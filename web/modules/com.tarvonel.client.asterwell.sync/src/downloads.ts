@@ -16,8 +16,8 @@ import { IBTemplateSyncProvider } from "./providers/templates.ts";
 import type { SyncRun } from "./sync-run.ts";
 import { rememberLeftAlone } from "./upload/left-alone.ts";
 import { forgetLostEdits } from "./upload/lost-edits.ts";
+import { forgetSent } from "./upload/sent-values.ts";
 import { forgetAttempt } from "./upload/unanswered.ts";
-import { forgetSent } from "./upload/undisputed-versions.ts";
 
 /** Each builds on what the ones before have brought. */
 const DOWNLOADS = [

@@ -17,7 +17,8 @@ import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusal } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
-import { findUndisputedVersions, rememberSent } from "./undisputed-versions.ts";
+import { rememberSent } from "./sent-values.ts";
+import { findUndisputedVersions } from "./undisputed-versions.ts";
 import { AT_ONCE, readDisputed, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
@@ -59,7 +60,7 @@ function send(sync: SyncRun, batch: readonly Known[]): Promise<void> {
     async (part) => {
       const { objectName, until: lastSyncTimestamp } = part[0]!;
       const records = part.map((change) => toSend(sync, change));
-      await runAsOne(part.map(({ changedAt }, index) => rememberSent(records[index]!, changedAt)));
+      await runAsOne(part.map(({ Id, changedAt, edits }) => rememberSent(Id, changedAt, edits?.mine ?? {})));
       const question = { lastSyncTimestamp, updateRecordsList: [{ objectName, records }] };
       const { answer, refusal } = await sync.offer<{ recordsStatus?: Record<string, Status> }>(
         "updateRecords",

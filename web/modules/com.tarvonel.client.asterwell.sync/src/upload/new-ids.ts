@@ -22,9 +22,10 @@ import {
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
+import { type Copy, editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { dataObjects, type SyncRun } from "../sync-run.ts";
 import { noticeOfLoss } from "./conflicts.ts";
+import { readSent } from "./sent-values.ts";
 
 export interface TakenRecord {
   localId: string;
@@ -69,14 +70,19 @@ export async function joiningStatements(objectName: string, taken: readonly Take
   const here = new Map(rows.map((row) => [row.Id, row]));
   const twice = taken.filter(({ serverId }) => here.has(serverId));
   if (twice.length === 0) return [];
-  const bases = new Map((await readEntries(Id)).map((entry) => [entry.Id, baseIn(entry)]));
-  const typedInto = (id: string) => editsIn(bases.get(id) ?? {}, here.get(id) ?? {});
+  const entries = new Map((await readEntries(Id)).map((entry) => [entry.Id, entry]));
+  const sent = await readSent();
+  const copyOf = (id: string): Copy => {
+    const { Fields = "{}", LastModifiedDate: changedAt = "" } = entries.get(id) ?? {};
+    return { ...editsIn(baseIn({ Fields }) ?? {}, here.get(id) ?? {}), changedAt, sent: sent.get(id) };
+  };
   return twice.flatMap(({ localId, serverId }) => {
-    const { base, mine } = editsToCarryOver(typedInto(localId), typedInto(serverId));
+    const [first, second] = [copyOf(localId), copyOf(serverId)];
+    const { base, mine } = editsToCarryOver(first, second);
     return [
       ...(Object.keys(mine).length > 0 ? [update<string>(objectName, mine as Values, { Id: serverId })] : []),
       deleteFrom<string>(objectName, { Id: localId }),
-      update<string>("ClientSyncLog", logged({ ...base, ...bases.get(serverId) }), { Id: localId }),
+      update<string>("ClientSyncLog", logged({ ...base, ...second.base }), { Id: localId }),
     ];
   });
 }

@@ -3,6 +3,7 @@ import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/placed-machines";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -15,8 +16,8 @@ import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
+import { rememberSent, renamingSent } from "./sent-values.ts";
 import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
-import { rememberSent } from "./undisputed-versions.ts";
 import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 interface Status {
@@ -87,7 +88,10 @@ async function beginAttempt(sync: SyncRun, wanted: readonly string[]): Promise<A
   return SyncData.inTurn(async () => {
     const batch = (await readUnsent()).filter((change) => canGo(change, objectName)).slice(0, AT_ONCE);
     const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen, now)) };
-    await execQuery({ query: noting(attempt) }); // from here on nobody deletes them
+    const sent = attempt.records.map(({ localId, changedAt, values }) => {
+      return rememberSent(localId, changedAt, toStoredValues(objectName, { ...values }));
+    });
+    await runAsOne([noting(attempt), ...sent]); // from here on nobody deletes them
     return attempt;
   });
 }
@@ -224,8 +228,8 @@ async function takeOver(
 const SENT_RECORD = "SentRecord.";
 
 /** The application beside this explorer may ask for a record long after it was sent. */
-function remember({ localId, serverId, changedAt, values }: TakenRecord): string[] {
-  return [caching(SENT_RECORD + localId, serverId), rememberSent({ ...values, Id: serverId }, changedAt)];
+function remember({ localId, serverId }: TakenRecord): string[] {
+  return [caching(SENT_RECORD + localId, serverId), renamingSent(localId, serverId)];
 }
 
 export async function readSentEarlier(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {

@@ -558,30 +558,40 @@ it("gives up a refused place also when its last sending had no answer", async ()
   expect([...conflicts(), ...waiting()]).toEqual([]);
 });
 
-it("brings what was typed into a new place that the org has taken without an answer, and then refused", async () => {
-  const local = "a0S_local_8_2";
-  org.ownCode.push(({ object, record, before }) => {
-    if (object === PLACE) record["Name"] = "Hall 09"; // the device doesn't know it again by that
-    if (object === PLACE && !before) record["ZAVAZ__Zip__c"] = "D-24103";
-  });
-  await make(PLACE, local, { Name: "Hall 9", ZAVAZ__Zip__c: "24103", ZAVAZ__Parent__c: "a0S000000000001EAA" });
-  org.switches.mishaps.push(
-    { kind: "answer lost", on: "insertRecords", times: 1 },
-    { kind: "trigger fails", on: "insertRecords", times: 2 },
-  );
-  await device.sync({ type: "incremental" });
-  expect(conflicts()).toMatchObject([{ Id: local }]);
-  const [taken] = await atOrg(PLACE, "Name = 'Hall 09'", "Id");
-  const Id = String(taken!["Id"]); // it has come down, too
-  await change(PLACE, Id, { ZAVAZ__Street__c: "Typed there" });
-  await change(PLACE, local, { ZAVAZ__City__c: "Typed here", ZAVAZ__Zip__c: "24104" });
-  await change(PLACE, local, { ZAVAZ__Zip__c: "24103" }); // taken back
-  await device.sync({ type: "incremental" });
-  const typed = { ZAVAZ__City__c: "Typed here", ZAVAZ__Street__c: "Typed there", ZAVAZ__Zip__c: "D-24103" };
-  expect(await atOrg(PLACE, "Name = 'Hall 09'", Object.keys(typed).join())).toMatchObject([typed]);
-  expect(device.read(`SELECT * FROM ${PLACE} WHERE Name = 'Hall 09'`)).toMatchObject([{ Id, ...typed }]);
-  expect([...conflicts(), ...waiting()]).toEqual([]);
-});
+it.each(["as it was made", "as it came down"])(
+  "brings what was typed into a place that the org has taken, and then refused, last of all %s",
+  async (last) => {
+    const local = "a0S_local_8_2";
+    org.ownCode.push(({ object, record, before }) => {
+      if (object === PLACE) record["Name"] = "Hall 09"; // the device doesn't know it again by that
+      if (object === PLACE && !before) record["ZAVAZ__Zip__c"] = "D-24103";
+    });
+    const made = { Name: "Hall 9", ZAVAZ__Zip__c: "24103", ZAVAZ__City__c: "Typed first" };
+    await make(PLACE, local, { ...made, ZAVAZ__Parent__c: "a0S000000000001EAA" });
+    await change(PLACE, local, { ZAVAZ__City__c: "Sent" });
+    org.switches.mishaps.push(
+      { kind: "answer lost", on: "insertRecords", times: 1 },
+      { kind: "trigger fails", on: "insertRecords", times: 2 },
+    );
+    await device.sync({ type: "incremental" });
+    expect(conflicts()).toMatchObject([{ Id: local }]);
+    const [taken] = await atOrg(PLACE, "Name = 'Hall 09'", "Id");
+    const Id = String(taken!["Id"]); // it has come down, too
+    await change(PLACE, local, { ZAVAZ__City__c: "Typed first", ZAVAZ__Zip__c: "24104" });
+    await change(PLACE, local, { ZAVAZ__Zip__c: "24103" }); // taken back
+    const copies = last.includes("made") ? [Id, local] : [local, Id];
+    for (const copy of copies) await change(PLACE, copy, { ZAVAZ__Street__c: `Typed into ${copy}` });
+    await device.sync({ type: "incremental" });
+    const typed = {
+      ZAVAZ__City__c: "Typed first",
+      ZAVAZ__Street__c: `Typed into ${copies[1]}`,
+      ZAVAZ__Zip__c: "D-24103",
+    };
+    expect(await atOrg(PLACE, "Name = 'Hall 09'", Object.keys(typed).join())).toMatchObject([typed]);
+    expect(device.read(`SELECT * FROM ${PLACE} WHERE Name = 'Hall 09'`)).toMatchObject([{ Id, ...typed }]);
+    expect([...conflicts(), ...waiting()]).toEqual([]);
+  },
+);
 
 it.each([
   ["trigger fails", "APEX_ERROR: A trigger has failed"],

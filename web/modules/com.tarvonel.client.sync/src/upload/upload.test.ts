@@ -1387,7 +1387,12 @@ describe("a new record", () => {
     const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
     const syncAfter = async (stumbles: number) => {
       device.set("IPAD018_SET016", "true");
-      const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
+      const order = await device.save(ORDER, {
+        ZAVAZ__Company__c: CUSTOMER,
+        ZAVAZ__Street__c: "Storgata 1",
+        ZAVAZ__City__c: "Typed here",
+      });
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Sent" });
       org.switches.mishaps.push(
         { kind: "answer lost", on: "PUT_INSERT", times: 1 },
         { kind: "trigger fails", on: "PUT_INSERT", times: stumbles },
