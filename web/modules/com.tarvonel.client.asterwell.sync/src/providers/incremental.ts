@@ -46,7 +46,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     await sendNewRecords(sync);
     await takeDeletions(sync, lastSync);
     await tellOfClosedFields(sync);
-    await sendChanges(sync, lastSync);
+    await sendChanges(sync);
     await tellOfAwaited(sync);
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
     sync.IBs = [...new Set([...before, ...(await topmostMachines())])];
@@ -57,7 +57,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     await this.#showRestored();
     if (this.#givenUp.length > 0) await execQuery({ query: forgetMoves });
     const haveFollowed = await bringPartsAlong();
-    if (haveFollowed || this.#givenUp.length > 0) await sendChanges(sync, await readLastSync());
+    if (haveFollowed || this.#givenUp.length > 0) await sendChanges(sync);
     await this.#noteUpdated();
   }
 

@@ -6,19 +6,21 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
+import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusal } from "./conflicts.ts";
-import { readLeftAlone } from "./left-alone.ts";
-import { rememberSent } from "./sent-values.ts";
-import { findUndisputedVersions } from "./undisputed-versions.ts";
+import { readSent, rememberSent } from "./sent-values.ts";
 import { AT_ONCE, readDisputed, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
@@ -30,31 +32,81 @@ interface Status {
   message?: string;
 }
 
-/** Sends what the technician has changed in known records. The org tells whether others have changed them since the last sync. */
-export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void> {
+interface Change extends WaitingChange {
+  /** What others have changed before that is nothing to argue about. */
+  until?: string;
+  /** The technician has been asked about what others have changed, and hasn't decided yet. */
+  isAsked?: boolean;
+}
+
+type Version = StoredRecord & { LastModifiedDate: string };
+
+/**
+ * Sends what the technician has changed in known records. First it looks what the org has there now, and merges that. Where others
+ * change a record after that look, the org objects, and it is looked at once more.
+ */
+export async function sendChanges(sync: SyncRun): Promise<void> {
   const isReady = ({ localReferences }: WaitingChange) => localReferences.length === 0;
   const waiting = await readWaiting(sync, "update");
   sync.state.conflicted.push(...waiting.filter((change) => !isReady(change)).map(({ Id }) => Id));
-  const leftAlone = await readLeftAlone();
-  const known = waiting.filter(isReady).map((change) => {
-    return { ...change, until: knownUntil(change.record, leftAlone.get(change.Id) ?? lastSync) };
-  });
   // others may have taken their value back since, and an earlier version asked wherever they had changed anything
-  const disputed = (await readDisputed(sync)).filter(isReady).map((change) => ({ ...change, until: lastSync }));
-  await sendKnown(sync, [...known, ...(await findUndisputed(sync, disputed))]);
+  const asked = (await readDisputed(sync)).map((change) => ({ ...change, isAsked: true }));
+  await mergeAndSend(sync, [...waiting, ...asked].filter(isReady));
 }
 
-interface Known extends WaitingChange {
-  /** What others have changed before that is nothing to argue about. */
-  until: string;
+async function mergeAndSend(sync: SyncRun, changes: readonly Change[]): Promise<void> {
+  if (changes.length === 0) return;
+  const [versions, sent] = [await readVersions(sync, changes), await readSent()];
+  const merged = changes.map((change) => {
+    const until = undisputedUntil(sync, change, versions.get(change.Id), sent.get(change.Id));
+    return { ...change, until: until === change.until ? undefined : until }; // else the org would object for ever
+  });
+  const disputed = merged.filter(({ until, isAsked }) => !until && !isAsked);
+  await settle(disputed.map(({ Id, objectName }) => refusal(Id, objectName, CHANGED_SINCE)));
+  const undisputed = merged.filter(({ until }) => until);
+  await send(sync, undisputed);
 }
 
-async function sendKnown(sync: SyncRun, known: readonly Known[]): Promise<void> {
-  const groups = groupsOf(known, ({ objectName, until }) => `${objectName} ${until}`);
-  for (const changes of groups.values()) for (const batch of batchesOf(changes, AT_ONCE)) await send(sync, batch);
+/** What the org has in the changed fields. */
+async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<Map<string, Version>> {
+  const versions: Version[] = [];
+  for (const [objectName, own] of groupsOf(changes, (change) => change.objectName)) {
+    const fields = new Set(["Id", "LastModifiedDate", ...own.flatMap(({ edits }) => Object.keys(edits?.base ?? {}))]);
+    const ids = own.map(({ Id }) => Id);
+    for (const condition of conditionsFor("Id", ids)) {
+      const query = `SELECT ${[...fields]} FROM ${objectName} WHERE ${condition}`;
+      versions.push(...toStoredValues(objectName, await sync.http.findAllowed<Version>(query)));
+    }
+  }
+  return new Map(versions.map((version) => [version.Id, version]));
 }
 
-function send(sync: SyncRun, batch: readonly Known[]): Promise<void> {
+/** Nothing where the technician has to decide. Where the org doesn't show its version, it has the last word. */
+function undisputedUntil(
+  { http, startedAt }: SyncRun,
+  { edits, knownUntil }: Change,
+  version?: Version,
+  sent: readonly FieldValues[] = [],
+): string | undefined {
+  if (!version) return afterSecond(knownUntil);
+  const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
+  const isKnown = version.LastModifiedDate <= knownUntil;
+  if (!isKnown && !(edits && merge([...gone, edits], version).disputed.length === 0)) return undefined;
+  const begun = `${(http.firstSentAt ?? startedAt).slice(0, 19)}.000Z`; // the same for most of them, which go together
+  return [begun, afterSecond(version.LastModifiedDate)].sort()[1];
+}
+
+/** The org dates to the second. */
+function afterSecond(time: string): string {
+  return new Date(Date.parse(`${time.replace(" ", "T")}Z`) + 1000).toISOString();
+}
+
+async function send(sync: SyncRun, changes: readonly Change[]): Promise<void> {
+  const groups = groupsOf(changes, ({ objectName, until }) => `${objectName} ${until}`);
+  for (const group of groups.values()) for (const batch of batchesOf(group, AT_ONCE)) await sendBatch(sync, batch);
+}
+
+function sendBatch(sync: SyncRun, batch: readonly Change[]): Promise<void> {
   return sendInEverSmallerParts(
     batch,
     async (part) => {
@@ -73,33 +125,18 @@ function send(sync: SyncRun, batch: readonly Known[]): Promise<void> {
   );
 }
 
-async function takeAnswer(sync: SyncRun, batch: readonly Known[], answered: readonly Status[]): Promise<void> {
+async function takeAnswer(sync: SyncRun, batch: readonly Change[], answered: readonly Status[]): Promise<void> {
   const statuses = new Map(answered.map((status) => [status.recId, status]));
-  const wasInUse = ({ success, recId, message }: Status) => !success && sync.wasInUse(recId, message);
-  const again = batch.filter(({ Id }) => statuses.has(Id) && wasInUse(statuses.get(Id)!));
-  // the org looks at the record's time alone, and tells of a conflict also where others have changed other fields
-  const disputed = batch.filter(({ Id }) => statuses.get(Id)?.message === CHANGED_SINCE);
-  const undisputed = await findUndisputed(sync, disputed);
-  const isNews = ({ until }: Known) => until !== batch[0]!.until; // else the org would object for ever
-  const known = [...undisputed.filter(isNews), ...again];
-  const others = batch.filter((sent) => !known.some(({ Id }) => Id === sent.Id));
-  const settled = others.flatMap((change) => settling(change, statuses.get(change.Id)));
-  if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync
-  await sendKnown(sync, known);
+  const objected = batch.filter(({ Id }) => statuses.get(Id)?.message === CHANGED_SINCE);
+  const inUse = batch.filter(({ Id }) => sync.wasInUse(Id, statuses.get(Id)?.message));
+  const others = batch.filter((change) => !objected.includes(change) && !inUse.includes(change));
+  await settle(others.flatMap((change) => settling(change, statuses.get(change.Id)))); // the rest goes with the next sync
+  await send(sync, inUse);
+  await mergeAndSend(sync, objected);
 }
 
-async function findUndisputed(sync: SyncRun, changes: readonly Known[]): Promise<Known[]> {
-  const versions = await findUndisputedVersions(sync, changes);
-  return changes.flatMap((change) => {
-    const version = versions.get(change.Id);
-    return version ? { ...change, until: knownUntil(version, change.until) } : [];
-  });
-}
-
-/** What others had changed before the device got the record is nothing to argue about. The org dates to the second. */
-function knownUntil(record: StoredRecord, lastSync: string): string {
-  const changed = Date.parse(valueForOrg(record, { name: "LastModifiedDate", type: "datetime" }));
-  return changed + 1000 > Date.parse(lastSync) ? new Date(changed + 1000).toISOString() : lastSync;
+async function settle(statements: string[]): Promise<void> {
+  if (statements.length > 0) await SyncData.inTurn(() => runAsOne(statements));
 }
 
 /** Fields that the technician hasn't touched are left to those who have. */

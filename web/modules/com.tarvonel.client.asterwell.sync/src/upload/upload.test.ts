@@ -693,6 +693,22 @@ it.each([
   expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([both]);
 });
 
+it.each([
+  ["the same field", { Name: "Typed there" }, true],
+  ["another one", { ZAVAZ__Status__c: "Retired" }, false],
+])("misses nothing that others type into %s right before a change is sent", async (_, values, isAsked) => {
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  const { offer } = SyncRun.prototype;
+  vi.spyOn(SyncRun.prototype, "offer").mockImplementationOnce(async function (this: SyncRun, ...question) {
+    await (await Office.open(org)).change(MACHINE, { Id: FILLER, ...values });
+    return offer.apply(this, question);
+  } as typeof offer);
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject(isAsked ? [{ Id: FILLER, Type: "conflict" }] : []);
+  const together = { Name: "Typed here", ...values };
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(together).join())).toMatchObject([together]);
+});
+
 it("asks no longer about others' changes when they have taken them back", async () => {
   const other = await Office.open(org);
   await change(MACHINE, FILLER, { ZAVAZ__Serial_Lot_Number__c: "77" });

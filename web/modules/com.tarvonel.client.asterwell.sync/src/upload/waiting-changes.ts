@@ -22,6 +22,8 @@ export interface WaitingChange {
   objectName: string;
   /** Differs as soon as the record is changed again. */
   changedAt: string;
+  /** What others had changed by then has come down with the record, or the technician has decided about it. */
+  knownUntil: string;
   /** Nothing where the whole record counts as changed. */
   edits?: Edit;
   /** What stood before in changed fields that the office hides now: they wait until the technician may see them again. */
@@ -41,6 +43,8 @@ export function sentObjects(): string[] {
 
 const UNDECIDED = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
 const TELLS_OF_LOSS = `instr(Message, ${sqlLiteral(CLOSED)})`;
+const DECIDED = "SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'";
+const LAST_SYNC = "SELECT datetime(Value) FROM ClientCache WHERE Key = 'LastDataSyncTime'";
 const DISPUTED = `SELECT Id FROM ClientSyncConflict
   WHERE Type = 'conflict' AND Action = '' AND CreatedDate > log.LastModifiedDate AND NOT ${TELLS_OF_LOSS}`;
 const SETTLED = `SELECT Id FROM ClientSyncConflict
@@ -72,11 +76,13 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
     const references = fields.filter(({ type }) => type === "reference");
     const seen = new Set(fields.flatMap((field) => ("updateable" in field ? field.name : [])));
     // in one statement: he may be typing right now, and what he has typed has to stand with its own time
-    const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt
+    const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt,
+        iif(log.Id IN (${DECIDED}), (${LAST_SYNC}), record.LastModifiedDate) AS knownUntil
       FROM ClientSyncLog AS log JOIN ${sqlName(objectName)} AS record ON record.Id = log.Id
       WHERE ObjectName = '${objectName}' AND Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`;
-    const rows = await execQuery<StoredRecord & Pick<LoggedRecord, "Fields"> & { changedAt: string }>({ query });
-    return rows.flatMap(({ Fields, changedAt, ...others }) => {
+    type Times = Pick<WaitingChange, "changedAt" | "knownUntil">;
+    const rows = await execQuery<StoredRecord & Pick<LoggedRecord, "Fields"> & Times>({ query });
+    return rows.flatMap(({ Fields, changedAt, knownUntil, ...others }) => {
       const record = others as StoredRecord;
       const base = baseIn({ Fields });
       const changed = Object.entries(base ?? {});
@@ -86,7 +92,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
       if (isAllHidden && operation === "update") return []; // a new record goes without them
       const edits = base && editsIn(Object.fromEntries(shown), record);
       const localReferences = references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
-      return { Id: record.Id, objectName, changedAt, edits, hidden, record, localReferences };
+      return { Id: record.Id, objectName, changedAt, knownUntil, edits, hidden, record, localReferences };
     });
   });
   return (await Promise.all(found)).flat();

@@ -1,0 +1,34 @@
+/**
+ * What the org may have since something was sent. The technician may go on typing before the answer arrives, or it gets lost: then the
+ * org's version is neither what he had found nor what he has now.
+ */
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { UNSENT_IDS } from "../own-tables.ts";
+
+const SENT_VALUES = "SentValues.";
+
+/** Each version of a record stands for itself: nobody knows which of them have arrived. */
+export function rememberSent(recordId: string, changedAt: string, values: FieldValues): string {
+  return caching(`${SENT_VALUES}${recordId}.${changedAt}`, JSON.stringify(values));
+}
+
+/** The versions by record. */
+export async function readSent(): Promise<Map<string, FieldValues[]>> {
+  const query = `SELECT Key, Value FROM ClientCache WHERE Key LIKE '${SENT_VALUES}%'`;
+  const rows = await execQuery<{ Key: string; Value: string }>({ query });
+  const versions = groupsOf(rows, ({ Key }) => Key.split(".")[1]!);
+  return new Map([...versions].map(([id, own]) => [id, own.map(({ Value }) => JSON.parse(Value))]));
+}
+
+export function renamingSent(localId: string, serverId: string): string {
+  const [from, to] = [localId, serverId].map((id) => `${SENT_VALUES}${id}.`) as [string, string];
+  return `UPDATE OR REPLACE ClientCache SET Key = replace(Key, ${sqlLiteral(from)}, ${sqlLiteral(to)})
+    WHERE Key LIKE ${sqlLiteral(`${from}%`)}`;
+}
+
+export const forgetSent = `DELETE FROM ClientCache WHERE Key LIKE '${SENT_VALUES}%'
+  AND NOT EXISTS (SELECT 1 FROM (${UNSENT_IDS}) AS unsent WHERE Key LIKE '${SENT_VALUES}' || unsent.Id || '%')`;
