@@ -139,6 +139,20 @@ it.each([
   },
 );
 
+it("asks about a hidden field that others have changed before it is shown again", async () => {
+  const [field, objectName] = ["ZAVAZ__Status__c", "ZAVAZ__Installed_Product__c"];
+  const values = { Id: MACHINE, [field]: "Retired" };
+  await SyncData.writeRecords([{ objectName, operation: "update", values }]);
+  const hiding = hide([field]);
+  await device.sync({ type: "config" });
+  await (await Office.open(org)).change(objectName, { Id: MACHINE, [field]: "Ordered" });
+  await device.sync({ type: "incremental" }); // brings the rest of the record
+  hiding.mockRestore();
+  for (const type of ["config", "incremental"] as const) await device.sync({ type });
+  expect(device.read("SELECT Id, Type FROM ClientSyncConflict")).toEqual([{ Id: MACHINE, Type: "conflict" }]);
+  org.happen("everything begins anew");
+});
+
 it("sends new machines, and one that was refused, without a field that the office has hidden since, and that when it is shown again", async () => {
   const [field, objectName] = ["ZAVAZ__Status__c", "ZAVAZ__Installed_Product__c"];
   const write = (operation: "insert" | "update", Id: string, values: object) =>

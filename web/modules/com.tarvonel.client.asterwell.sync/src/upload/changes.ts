@@ -84,21 +84,25 @@ async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<
 /** Nothing where the technician has to decide. Where the org doesn't show its version, it has the last word. */
 function undisputedUntil(
   { http, startedAt }: SyncRun,
-  { edits, knownUntil }: Change,
+  { edits, record, decidedUntil }: Change,
   version?: Version,
   sent: readonly FieldValues[] = [],
 ): string | undefined {
-  if (!version) return afterSecond(knownUntil);
+  const known = String(record["LastModifiedDate"]);
+  if (!version) return afterSecond(decidedUntil || known);
+  const { LastModifiedDate: changed } = version;
   const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
-  const isKnown = version.LastModifiedDate <= knownUntil;
-  if (!isKnown && !(edits && merge([...gone, edits], version).disputed.length === 0)) return undefined;
+  const isMerged = edits && merge([...gone, edits], version).disputed.length === 0;
+  // only the dates can tell where nobody has noted what stood there
+  const isNoted = Object.values(edits?.base ?? {}).some((value) => value !== null);
+  if (!isMerged && changed > decidedUntil && (isNoted || changed > known)) return undefined;
   const begun = `${(http.firstSentAt ?? startedAt).slice(0, 19)}.000Z`; // the same for most of them, which go together
-  return [begun, afterSecond(version.LastModifiedDate)].sort()[1];
+  return [begun, afterSecond(changed)].sort()[1];
 }
 
-/** The org dates to the second. */
+/** The org dates to the second. A new record has no date before it has come back. */
 function afterSecond(time: string): string {
-  return new Date(Date.parse(`${time.replace(" ", "T")}Z`) + 1000).toISOString();
+  return new Date((Date.parse(`${time.replace(" ", "T")}Z`) || 0) + 1000).toISOString();
 }
 
 async function send(sync: SyncRun, changes: readonly Change[]): Promise<void> {

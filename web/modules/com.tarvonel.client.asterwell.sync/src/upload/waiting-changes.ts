@@ -22,8 +22,8 @@ export interface WaitingChange {
   objectName: string;
   /** Differs as soon as the record is changed again. */
   changedAt: string;
-  /** What others had changed by then has come down with the record, or the technician has decided about it. */
-  knownUntil: string;
+  /** The technician prefers his version to what others had changed by then. */
+  decidedUntil: string;
   /** Nothing where the whole record counts as changed. */
   edits?: Edit;
   /** What stood before in changed fields that the office hides now: they wait until the technician may see them again. */
@@ -77,12 +77,12 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
     const seen = new Set(fields.flatMap((field) => ("updateable" in field ? field.name : [])));
     // in one statement: he may be typing right now, and what he has typed has to stand with its own time
     const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt,
-        iif(log.Id IN (${DECIDED}), (${LAST_SYNC}), record.LastModifiedDate) AS knownUntil
+        iif(log.Id IN (${DECIDED}), (${LAST_SYNC}), '') AS decidedUntil
       FROM ClientSyncLog AS log JOIN ${sqlName(objectName)} AS record ON record.Id = log.Id
       WHERE ObjectName = '${objectName}' AND Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`;
-    type Times = Pick<WaitingChange, "changedAt" | "knownUntil">;
+    type Times = Pick<WaitingChange, "changedAt" | "decidedUntil">;
     const rows = await execQuery<StoredRecord & Pick<LoggedRecord, "Fields"> & Times>({ query });
-    return rows.flatMap(({ Fields, changedAt, knownUntil, ...others }) => {
+    return rows.flatMap(({ Fields, changedAt, decidedUntil, ...others }) => {
       const record = others as StoredRecord;
       const base = baseIn({ Fields });
       const changed = Object.entries(base ?? {});
@@ -92,7 +92,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
       if (isAllHidden && operation === "update") return []; // a new record goes without them
       const edits = base && editsIn(Object.fromEntries(shown), record);
       const localReferences = references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
-      return { Id: record.Id, objectName, changedAt, knownUntil, edits, hidden, record, localReferences };
+      return { Id: record.Id, objectName, changedAt, decidedUntil, edits, hidden, record, localReferences };
     });
   });
   return (await Promise.all(found)).flat();
