@@ -93,9 +93,9 @@ function undisputedUntil(
   const { LastModifiedDate: changed } = version;
   const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
   const isMerged = edits && merge([...gone, edits], version).disputed.length === 0;
-  // only the dates can tell where nobody has noted what stood there
   const isNoted = Object.values(edits?.base ?? {}).some((value) => value !== null);
-  if (!isMerged && changed > decidedUntil && (isNoted || changed > known)) return undefined;
+  const isKnown = changed <= decidedUntil || (!isNoted && changed <= known); // without what stood there only dates can tell
+  if (!isMerged && !isKnown) return undefined;
   const begun = `${(http.firstSentAt ?? startedAt).slice(0, 19)}.000Z`; // the same for most of them, which go together
   return [begun, afterSecond(changed)].sort()[1];
 }
