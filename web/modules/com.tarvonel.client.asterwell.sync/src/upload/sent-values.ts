@@ -26,8 +26,9 @@ export async function readSent(): Promise<Map<string, FieldValues[]>> {
 
 export function renamingSent(localId: string, serverId: string): string {
   const [from, to] = [localId, serverId].map((id) => `${SENT_VALUES}${id}.`) as [string, string];
+  // by its range a device with thousands of them finds these at once
   return `UPDATE OR REPLACE ClientCache SET Key = replace(Key, ${sqlLiteral(from)}, ${sqlLiteral(to)})
-    WHERE Key LIKE ${sqlLiteral(`${from}%`)}`;
+    WHERE Key BETWEEN ${sqlLiteral(from)} AND ${sqlLiteral(`${from}~`)}`;
 }
 
 export const forgetSent = `DELETE FROM ClientCache WHERE Key LIKE '${SENT_VALUES}%'
