@@ -1,6 +1,5 @@
 import { BaseObject } from "#lib/api";
 import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
@@ -9,7 +8,6 @@ import {
   type StoredRow,
   type UpdatedValues,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
-import { disputed } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/record-names";
 import {
@@ -24,7 +22,11 @@ import {
   selectFrom,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import {
+  type Change,
+  type FieldValues,
+  isLocalId,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { host } from "../host.ts";
 import { changeAtLaptop, updateOf } from "../laptop.ts";
 import { requiredFields } from "../listed-fields.ts";
@@ -32,12 +34,12 @@ import { readRows } from "../read-rows.ts";
 import type { Values } from "../requests.ts";
 import { readConfiguration } from "../stored-configuration.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
+import { readCached } from "./own-cache.ts";
 import {
   baseIn,
   entryIn,
   type LoggedRecord,
   logged,
-  MODIFIED_ONLINE,
   markPending,
   openDecision,
   readEntries,
@@ -154,9 +156,9 @@ async function keep(planned: readonly Planned[]): Promise<void> {
   else {
     await refuseSent(planned);
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
-    const disputes = planned.flatMap(ownDispute); // dated before the changes: the org has objected only to what is older
-    const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
-    await runAsOne([...disputes, ...planned.flatMap(rowStatements), ...entries, markPending()]);
+    const { UserId } = JSON.parse((await readCached("UserInfo")) ?? "{}") as { UserId?: string };
+    const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting, UserId), ...localReferences(edit)]);
+    await runAsOne([...planned.flatMap(rowStatements), ...entries, markPending()]);
     void showAtLaptop(planned);
   }
   for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
@@ -285,38 +287,28 @@ function incompleteEntry({ objectName, values, isComplete }: Planned): string[] 
   return isComplete ? [removal] : [removal, entryIn("ClientSyncLogTransient", ids[0]!, objectName)];
 }
 
-/** A sync may have brought what somebody else has typed into the very same fields, while this page kept the technician's words. */
-function ownDispute({ objectName, operation, values, fields, asRead: known }: Planned): string[] {
-  if (operation !== "update" || fields.length === 0 || known?.["LastModifiedDate"] === undefined) return [];
-  const { Id, ...written } = values;
-  const conflict = [
-    changeLog().allIdsOf(Id)[0]!,
-    objectName,
-    "conflict",
-    MODIFIED_ONLINE,
-    new Date().toISOString(),
-    "",
-  ];
-  const technician = "SELECT Value ->> 'UserId' FROM ClientCache WHERE Key = 'UserInfo'";
-  return [
-    `INSERT INTO ClientSyncConflict (Id, ObjectName, Type, Message, CreatedDate, Action) SELECT ${sqlLiteral(conflict)}
-      ${disputed({ Id, objectName, values: written, known })} AND LastModifiedById IS NOT (${technician})`,
-  ];
+/**
+ * What the technician has found in the changed fields. A sync may have brought somebody else's words since his page was read: these he
+ * doesn't know, and the next one asks him.
+ */
+function foundBy(technician: string | undefined, { fields, difference, before, asRead }: Planned): FieldValues {
+  const isPageOld =
+    asRead?.["LastModifiedDate"] !== undefined && asRead["LastModifiedDate"] !== before?.["LastModifiedDate"];
+  const found = isPageOld && before?.["LastModifiedById"] !== technician ? asRead : difference?.oldValues;
+  return Object.fromEntries(fields.map(({ name }) => [name, found?.[name] ?? ""]));
 }
 
-function ownEntries(
-  { objectName, operation, values, fields, difference, isComplete, isStored }: Planned,
-  waiting: readonly LoggedRecord[],
-): string[] {
+function ownEntries(edit: Planned, waiting: readonly LoggedRecord[], technician?: string): string[] {
+  const { objectName, operation, values, fields, isComplete, isStored } = edit;
   const ids = changeLog().allIdsOf(values.Id);
   if (operation === "delete") return [...withoutEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
   const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
   const earlier = waiting.find(({ Id }) => ids.includes(Id));
   if (operation === "update" && fields.length === 0 && !earlier) return [];
-  const changed = operation === "insert" ? [] : fields.map(({ name }) => [name, difference?.oldValues[name]]);
+  const changed = operation === "insert" ? {} : foundBy(technician, edit);
   const before = earlier ? baseIn(earlier) : {};
   const isWhole = !before || (isStored && operation === "update");
-  const base = isWhole ? undefined : { ...Object.fromEntries(changed), ...before };
+  const base = isWhole ? undefined : { ...changed, ...before };
   return [
     ...withoutEntries(ids),
     entryIn(table, ids[0]!, objectName, logged(base)),

@@ -715,10 +715,11 @@ it("asks no longer about others' changes when they have taken them back", async 
   await other.change(MACHINE, { Id: FILLER, ZAVAZ__Serial_Lot_Number__c: "78" });
   for (const _ of [1, 2]) await device.sync({ type: "incremental" });
   expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict" }]);
+  await change(MACHINE, FILLER, { Name: "Typed later" });
   await other.change(MACHINE, { Id: FILLER, ZAVAZ__Serial_Lot_Number__c: "1001", ZAVAZ__Status__c: "Retired" });
   await device.sync({ type: "incremental" });
   expect([...conflicts(), ...waiting()]).toEqual([]);
-  const both = { ZAVAZ__Serial_Lot_Number__c: "77", ZAVAZ__Status__c: "Retired" };
+  const both = { Name: "Typed later", ZAVAZ__Serial_Lot_Number__c: "77", ZAVAZ__Status__c: "Retired" };
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(both).join())).toMatchObject([both]);
   expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([both]);
 });

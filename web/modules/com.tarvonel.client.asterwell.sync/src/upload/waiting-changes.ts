@@ -46,7 +46,7 @@ const TELLS_OF_LOSS = `instr(Message, ${sqlLiteral(CLOSED)})`;
 const DECIDED = "SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'";
 const LAST_SYNC = "SELECT datetime(Value) FROM ClientCache WHERE Key = 'LastDataSyncTime'";
 const DISPUTED = `SELECT Id FROM ClientSyncConflict
-  WHERE Type = 'conflict' AND Action = '' AND CreatedDate > log.LastModifiedDate AND NOT ${TELLS_OF_LOSS}`;
+  WHERE Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS}`;
 const SETTLED = `SELECT Id FROM ClientSyncConflict
   WHERE Action IN ('SERVER_OVERRIDE', 'CLIENT_DELETE') OR ${TELLS_OF_LOSS}`;
 
