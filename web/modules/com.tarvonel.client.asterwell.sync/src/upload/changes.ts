@@ -21,7 +21,7 @@ import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusal } from "./conflicts.ts";
 import { readSent, rememberSent } from "./sent-values.ts";
-import { AT_ONCE, readDisputed, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
+import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
 const NO_TEXTS = [...NUMBER_TYPES, ...TIMES, "reference"];
@@ -35,8 +35,6 @@ interface Status {
 interface Change extends WaitingChange {
   /** What others have changed before that is nothing to argue about. */
   until?: string;
-  /** The technician has been asked about what others have changed, and hasn't decided yet. */
-  isAsked?: boolean;
 }
 
 type Version = StoredRecord & { LastModifiedDate: string };
@@ -49,9 +47,7 @@ export async function sendChanges(sync: SyncRun): Promise<void> {
   const isReady = ({ localReferences }: WaitingChange) => localReferences.length === 0;
   const waiting = await readWaiting(sync, "update");
   sync.state.conflicted.push(...waiting.filter((change) => !isReady(change)).map(({ Id }) => Id));
-  // others may have taken their value back since, and an earlier version asked wherever they had changed anything
-  const asked = (await readDisputed(sync)).map((change) => ({ ...change, isAsked: true }));
-  await mergeAndSend(sync, [...waiting, ...asked].filter(isReady));
+  await mergeAndSend(sync, waiting.filter(isReady));
 }
 
 async function mergeAndSend(sync: SyncRun, changes: readonly Change[]): Promise<void> {
@@ -61,7 +57,7 @@ async function mergeAndSend(sync: SyncRun, changes: readonly Change[]): Promise<
     const until = undisputedUntil(sync, change, versions.get(change.Id), sent.get(change.Id));
     return { ...change, until: until === change.until ? undefined : until }; // else the org would object for ever
   });
-  const disputed = merged.filter(({ until, isAsked }) => !until && !isAsked);
+  const disputed = merged.filter(({ until }) => !until);
   await settle(disputed.map(({ Id, objectName }) => refusal(Id, objectName, CHANGED_SINCE)));
   const undisputed = merged.filter(({ until }) => until);
   await send(sync, undisputed);

@@ -41,23 +41,18 @@ export function sentObjects(): string[] {
   return ["Account", ...["Site__c", "Sub_Location__c", "Installed_Product__c"].map(packageName)];
 }
 
-const UNDECIDED = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
 const TELLS_OF_LOSS = `instr(Message, ${sqlLiteral(CLOSED)})`;
-const DECIDED = "SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'";
-const LAST_SYNC = "SELECT datetime(Value) FROM ClientCache WHERE Key = 'LastDataSyncTime'";
-const DISPUTED = `SELECT Id FROM ClientSyncConflict
-  WHERE Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS}`;
 const SETTLED = `SELECT Id FROM ClientSyncConflict
   WHERE Action IN ('SERVER_OVERRIDE', 'CLIENT_DELETE') OR ${TELLS_OF_LOSS}`;
+/** Not where others have changed the record: they may have taken their value back since. */
+const UNDECIDED = `SELECT Id FROM ClientSyncConflict
+  WHERE Action <> 'CLIENT_OVERRIDE' AND NOT (Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS})`;
+const DECIDED = "SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'";
+const LAST_SYNC = "SELECT datetime(Value) FROM ClientCache WHERE Key = 'LastDataSyncTime'";
 
-/** Without what stands below an incomplete record, and changes about which the technician has to decide. */
+/** Without what stands below an incomplete record, and changes about which the technician has to decide first. */
 export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
   return read(sync, operation, operation === "update" ? `log.Id NOT IN (${UNDECIDED})` : "TRUE");
-}
-
-/** Changes to which the org has objected as they are, since others had changed the record, and which nobody has decided about. */
-export function readDisputed(sync: SyncRun): Promise<WaitingChange[]> {
-  return read(sync, "update", `log.Id IN (${DISPUTED})`);
 }
 
 /** Changes that he may still want to send, and of which nobody has told him yet that a part would get lost. */
