@@ -1,24 +1,21 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
 import { holdAndDrag } from "./finger.ts";
+import { shareDevice } from "./shared-device.ts";
 
-let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", async (filled) => {
   ({ org, device: tablet } = filled);
   page = tablet.page;
   await tap("Calendar");
 });
-afterAll(() => filled.throwAway());
 
 function tap(name: string | RegExp): Promise<void> {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).first().tap();

@@ -1,18 +1,18 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
-import { FilledDevice } from "./filled-device.ts";
+import { expect, it } from "vitest";
+import type { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", async (shared) => {
+  filled = shared;
   page = filled.device.page;
   await page.context().grantPermissions(["geolocation"]);
   await page.context().setGeolocation({ latitude: 54.3165, longitude: 10.1332 });
   await tap("Map");
 });
-afterAll(() => filled.throwAway());
 
 function tap(name: string | RegExp): Promise<void> {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).first().tap();

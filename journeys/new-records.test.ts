@@ -1,20 +1,17 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
-let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", (filled) => {
   ({ org, device: tablet } = filled);
   page = tablet.page;
 });
-afterAll(() => filled.throwAway());
 
 const shown = (selector: string) => page.locator(selector).filter({ visible: true });
 const button = (name: string | RegExp): Locator =>

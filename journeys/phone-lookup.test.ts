@@ -2,23 +2,20 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
-let filled: FilledDevice;
 let org: Org;
 let phone: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start("phone");
+shareDevice("phone", (filled) => {
   ({ org, device: phone } = filled);
   ({ page } = phone);
 });
-afterAll(() => filled.throwAway());
 
 const button = (name: string | RegExp): Locator =>
   page.getByRole("button", { name, exact: true }).filter({ visible: true });

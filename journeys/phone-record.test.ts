@@ -1,18 +1,18 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let phone: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start("phone");
+shareDevice("phone", (shared) => {
+  filled = shared;
   phone = filled.device;
   page = phone.page;
 });
-afterAll(() => filled.throwAway());
 
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const seen = (text: string): Locator => page.getByText(text, { exact: true }).filter({ visible: true }).first();

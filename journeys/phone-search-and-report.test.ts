@@ -1,19 +1,19 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { textOfPages } from "../platform/testing/pdf-pages.ts";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
 import { reportsAt } from "./reports.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let phone: Device;
 let page: Page;
-beforeAll(async () => {
-  filled = await FilledDevice.start("phone");
+shareDevice("phone", (shared) => {
+  filled = shared;
   phone = filled.device;
   page = phone.page;
 });
-afterAll(() => filled.throwAway());
 
 const shown = (selector: string): Locator => page.locator(selector).filter({ visible: true });
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });

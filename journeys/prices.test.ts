@@ -1,18 +1,18 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { signIn } from "#org/testing/visitor";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 const NOT_CHECKED = "Please check entitlement before getting the price.";
 
 let filled: FilledDevice;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", (shared) => {
+  filled = shared;
   page = filled.device.page;
 });
-afterAll(() => filled.throwAway());
 
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const shown = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true }).last().inputValue();

@@ -1,19 +1,16 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", (filled) => {
   ({ org, device: tablet } = filled);
 });
-afterAll(() => filled.throwAway());
 
 function showOrder(): Promise<void> {
   return tablet.page.evaluate((key) => {
