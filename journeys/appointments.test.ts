@@ -1,21 +1,18 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
 import { holdAndDrag } from "./finger.ts";
+import { shareDevice } from "./shared-device.ts";
 
-let filled: FilledDevice;
 let tablet: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", async (filled) => {
   ({ device: tablet } = filled);
   page = tablet.page;
   // what else stands in the calendar depends on the hour of the day
   await page.addLocatorHandler(page.getByText("Are you sure you want to do this?"), () => button("Yes").tap());
 });
-afterAll(() => filled.throwAway());
 
 function button(name: string): Locator {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();
@@ -136,22 +133,26 @@ it("lasts as long as before when it gets another start, until its end is chosen"
   await button("Discard Changes").tap();
 });
 
-it("is planned from the calendar by keyboard alone", async () => {
+/** Without a finger or a mouse. */
+async function planAndOpen(subject: string): Promise<void> {
   await button("+ New").press("Enter");
-  await page.getByRole("textbox", { name: "Subject" }).fill("Clean the van");
+  await page.getByRole("textbox", { name: "Subject" }).fill(subject);
   await button("Save").press("Enter");
-  const event = appointment("Clean the van");
-  await event.press("Shift+F10");
+  await see(appointment(subject));
+  await appointment(subject).press("Shift+F10");
   await button("Delete Event").waitFor();
+}
+
+it("is planned from the calendar by keyboard alone", async () => {
+  await planAndOpen("Clean the van");
   await page.keyboard.press("Escape");
   await page.getByText("Select New Start/End Times").waitFor({ state: "detached" });
 });
 
 it("stays where the office has moved it, when its times are looked at and saved as they were", async () => {
-  const times = () => execute("SELECT StartDateTime FROM Event WHERE Subject = 'Clean the van'");
-  await appointment("Clean the van").press("Shift+F10");
-  await button("Delete Event").waitFor();
-  await execute("UPDATE Event SET StartDateTime = '2026-01-02 03:00:00' WHERE Subject = 'Clean the van'");
+  const times = () => execute("SELECT StartDateTime FROM Event WHERE Subject = 'Fuel the van'");
+  await planAndOpen("Fuel the van");
+  await execute("UPDATE Event SET StartDateTime = '2026-01-02 03:00:00' WHERE Subject = 'Fuel the van'");
   await button("Save").tap();
   await button("Delete Event").waitFor({ state: "detached" });
   await tablet.sync(); // by then everything is written

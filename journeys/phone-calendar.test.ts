@@ -1,20 +1,21 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import type { FilledDevice } from "./filled-device.ts";
 import { holdAndDrag, swipe } from "./finger.ts";
+import { shareDevice } from "./shared-device.ts";
 
 let filled: FilledDevice;
 let phone: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start("phone");
+shareDevice("phone", async (shared) => {
+  filled = shared;
   ({ device: phone } = filled);
   page = phone.page;
+  await appointment("Northfield Dairy").first().waitFor();
 });
-afterAll(() => filled.throwAway());
 
 const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();
 const field = (label: string) => page.getByLabel(label, { exact: true }).and(page.locator("input"));
@@ -191,6 +192,7 @@ it("starts anew where clocks show another time, but only when nobody is at it or
       },
       [timeZone, minutes] as const,
     );
+  await phone.isFilled(); // no sync is broken off for it
   expect(await starts("America/New_York", 5)).toBe(0);
   expect(await starts("Europe/Copenhagen", 20)).toBe(0);
   expect(await starts("America/New_York", 20)).toBe(1);

@@ -1,20 +1,20 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { shareDevice } from "./shared-device.ts";
 
-let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
-beforeAll(async () => {
-  filled = await FilledDevice.start();
+shareDevice("tablet", async (filled) => {
   ({ org, device: tablet } = filled);
   page = tablet.page;
+  await openSearch("Work Orders");
+  await page.getByText("Tap on the titles to expand and collapse the tables").waitFor(); // once on each device
+  await page.keyboard.press("Escape");
 });
-afterAll(() => filled.throwAway());
 beforeEach(() => {
   org.switches.mishaps.length = 0;
   org.switches.delay = 0;
@@ -38,6 +38,12 @@ async function openSearch(name: string): Promise<void> {
   await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
 }
 
+/** What is found of the first object may still be hidden below its title. */
+async function unfold(): Promise<void> {
+  const title = shown(".klor-collapsible-title-bar").first();
+  if ((await title.getAttribute("aria-expanded")) === "false") await title.tap();
+}
+
 async function search(text: string, { online = false } = {}): Promise<void> {
   await keyword().fill(text);
   if (online)
@@ -50,8 +56,6 @@ async function search(text: string, { online = false } = {}): Promise<void> {
 
 it("finds work orders here and at the office, and brings one along with its lines until the next purge", async () => {
   await openSearch("Work Orders");
-  await page.getByText("Tap on the titles to expand and collapse the tables").waitFor();
-  await page.keyboard.press("Escape");
   await search("WO-000");
   await expect
     .poll(titles)
@@ -114,7 +118,7 @@ it("shows what was found also where the technician's browser translates pages", 
 
 it("lets nobody wait for the office, and shows the answer to the last question only", async () => {
   await openSearch("Work Orders");
-  if ((await names()).length === 0) await shown(".klor-collapsible-title-bar").first().tap();
+  await unfold();
   org.switches.delay = 1500;
   await search("WO-0009", { online: true });
   await expect.poll(title).toContain("Searching...");
@@ -141,6 +145,7 @@ it("lets nobody wait for the office, and shows the answer to the last question o
 
 it("brings a record along while others are looked for, and opens it where there is no signal", async () => {
   await openSearch("Work Orders");
+  await unfold();
   await search("WO-00092 ", { online: true }); // keyboards add a blank to the words they suggest
   await expect.poll(names).toEqual(["WO-00092"]);
   org.switches.delay = 2000;
@@ -177,6 +182,7 @@ it("brings a record along while others are looked for, and opens it where there 
 
 it("takes neither words nor results away when a sync ends", async () => {
   await openSearch("Work Orders");
+  await unfold();
   await search("WO-0009", { online: true });
   await expect.poll(names).toHaveLength(3);
   await keyword().press("End");
@@ -205,7 +211,7 @@ it("takes nothing off the device by an old configuration", async () => {
   await openSearch("Work Orders");
   await search("WO-00003");
   await expect.poll(titles).toEqual(["Work Orders (1)", "Installed Products (0)"]);
-  if ((await names()).length === 0) await shown(".klor-collapsible-title-bar").first().tap();
+  await unfold();
   await row("WO-00003").tap();
   await page.getByText("Rome").first().waitFor();
   await tablet.editOrder("WO-00003", "Priority", "Critical");
