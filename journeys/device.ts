@@ -159,6 +159,12 @@ export class Device {
     return this.page.frameLocator("iframe[name=GearlensWindow]");
   }
 
+  /** Goes back to where the explorer in the application's window was opened, if it is open. */
+  async leaveExplorer(): Promise<void> {
+    const back = this.page.getByRole("button", { name: "Back", exact: true }).last();
+    if (await this.explorer.locator("body").count()) await back.click();
+  }
+
   /** A laptop's explorer of its own. Without a page for it, it takes the application's place. */
   async openOwnExplorer(page = this.page): Promise<void> {
     this.container.switches.hasExplorer = true;

@@ -86,9 +86,9 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
   await vi.waitFor(async () => expect(await level()).toBe("3"), 5000);
 });
 
-/** Opens the explorer once more, from another order. */
+/** From a work order; the one open before is left. */
 async function openFrom(order: number): Promise<void> {
-  await filled.device.page.getByRole("button", { name: "Back", exact: true }).last().click();
+  await filled.device.leaveExplorer();
   await filled.device.takeStep(order, "Open tree view");
 }
 

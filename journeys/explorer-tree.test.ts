@@ -13,15 +13,9 @@ shareDevice("tablet", (shared) => {
   explorer = filled.device.explorer;
 });
 
-/** Goes back from the tree, where one is open. */
-async function leave(): Promise<void> {
-  const back = filled.device.page.getByRole("button", { name: "Back", exact: true }).last();
-  if (await explorer.locator("body").count()) await back.tap();
-}
-
 /** From a work order; the one open before is left. */
 async function open(order: number): Promise<void> {
-  await leave();
+  await filled.device.leaveExplorer();
   await filled.device.takeStep(order, "Open tree view");
 }
 
@@ -179,7 +173,7 @@ it("shows new records as before when they get their ids from a sync that fails l
 it("stays with a customer who has but a part of somebody else's machine when a sync ends", async () => {
   const { device } = filled;
   const { page } = device;
-  await leave();
+  await device.leaveExplorer();
   await page.evaluate(async () => {
     const owner = "ZAVAZ__Company__c = '001000000000003AAA', ZAVAZ__Site__c = ''";
     const query = `UPDATE ZAVAZ__Installed_Product__c SET ${owner} WHERE Name = 'Seal Kit'`;
