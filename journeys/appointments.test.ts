@@ -135,6 +135,7 @@ it("lasts as long as before when it gets another start, until its end is chosen"
 
 /** Without a finger or a mouse. */
 async function planAndOpen(subject: string): Promise<void> {
+  await see(button("+ New"));
   await button("+ New").press("Enter");
   await page.getByRole("textbox", { name: "Subject" }).fill(subject);
   await button("Save").press("Enter");
