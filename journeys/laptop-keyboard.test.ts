@@ -148,6 +148,7 @@ it("loses no key of who types at once into a lookup, a long text or a time, and 
 });
 
 it("leads through a checklist from question to question, and discards no answers for an Enter too many", async () => {
+  await filled.device.showRecord("a0W000000000001EAA");
   await enter(button("Actions"));
   await enter(button("Checklists"));
   await isOn("Site safety");
