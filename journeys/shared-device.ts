@@ -2,8 +2,8 @@ import { afterAll, afterEach, beforeEach } from "vitest";
 import { FilledDevice } from "./filled-device.ts";
 
 /**
- * One device for all tests of a file, each of which leaves it at the home screen. Nobody knows where one that failed has left
- * it, so the next test begins with another device: `take` gets each of them.
+ * One device for all tests of a file, since a first sync takes longer than most of them. Nobody knows where a failed test has
+ * left it, so the next one begins with another: `take` gets each of them. A test that needs what another has done fails with it.
  */
 export function shareDevice(form: "tablet" | "phone" | "laptop", take: (filled: FilledDevice) => unknown): void {
   let filled: FilledDevice | undefined;
