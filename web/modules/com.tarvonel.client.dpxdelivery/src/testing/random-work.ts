@@ -53,6 +53,9 @@ const CHECKLIST_SAVES: PageSave["additionalInfo"][] = [
   { eventType: "submit" },
 ];
 
+/** What a busy device may refuse: all, or the lines of an order alone. */
+const REFUSED = ["INSERT INTO", `INSERT INTO \`${LINE}`, "UPDATE OR REPLACE", "DELETE FROM", "ClientSyncLog", "SELECT"];
+
 /** What is empty when nothing waits any more. */
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
 
@@ -389,12 +392,18 @@ export class RandomWork {
 
   async #save(hand: PageInHand): Promise<void> {
     if (!(await this.#fillRequired(hand.process, hand.header))) return this.#leave(hand);
-    const { device } = this.technician;
     const before = this.#read();
-    if (this.chance.happens(0.1)) device.requestsLeft = Math.floor(this.chance.next() * 20);
-    if (this.chance.happens(0.05)) await this.#saveOnBusyDevice(hand);
+    let latest: PageInHand | undefined = hand;
+    if (this.chance.happens(0.05)) latest = await this.#saveOnBusyDevice(hand);
+    else if (this.chance.happens(0.1)) this.technician.device.requestsLeft = Math.floor(this.chance.next() * 20);
+    if (latest) await this.#saveSince(before, latest, latest === hand);
+  }
+
+  /** `isAlone` is false where something else may have changed records since. */
+  async #saveSince(before: StoredRecords, hand: PageInHand, isAlone: boolean): Promise<void> {
+    const { device } = this.technician;
     this.note(`${hand.process} saves with ${device.requestsLeft} requests left`);
-    let isAlone = !device.manager.getIsRunning();
+    isAlone &&= !device.manager.getIsRunning();
     const taps = this.chance.happens(0.05) ? 2 : 1;
     const page = hand.page.engine.getPageMetaData()!;
     const hasSnippet = page.getHeaderMetaModel().getPageEventInfoFor("Before Save")?.callType === "JAVASCRIPT";
@@ -445,13 +454,16 @@ export class RandomWork {
     else if (!isSaved || isDone || this.chance.happens(0.7)) await this.#leave(hand);
   }
 
-  /** The technician tries again later: then nothing may be missing or doubled. */
-  async #saveOnBusyDevice(hand: PageInHand): Promise<void> {
+  /** The technician tries again later, perhaps after a power cut: then nothing may be missing or doubled. Answers on which page. */
+  async #saveOnBusyDevice(hand: PageInHand): Promise<PageInHand | undefined> {
     const { device } = this.technician;
-    device.refused = this.chance.one(["INSERT INTO", "UPDATE OR REPLACE", "DELETE FROM", "ClientSyncLog", "SELECT"]);
+    device.refused = this.chance.one(REFUSED);
     const outcome = await hand.page.save(CONFIRMED);
-    this.note(`${hand.process}: is saved without "${device.refused}": ${"error" in outcome && outcome.error}`);
+    const error = "error" in outcome && outcome.error;
+    this.note(`${hand.process}: is saved without "${device.refused}": ${error}`);
     device.refused = undefined;
+    const goesOff = error && device.requestsLeft > 0 && this.chance.happens(0.5);
+    return goesOff ? this.#loseAndResume(hand) : hand;
   }
 
   #remember(kept: Wanted["kept"], before: StoredRecords): void {
@@ -474,27 +486,27 @@ export class RandomWork {
     if (!hand.page.isClosed) this.#takeInHand(hand.page, `${hand.process} back`);
   }
 
-  /** The power goes when typing has paused: what was typed is on the page again that is opened then. */
-  async #loseAndResume(hand: PageInHand): Promise<void> {
+  /** The power goes when typing has paused: what was typed is on the page again that is opened then. Answers that page. */
+  async #loseAndResume(hand: PageInHand): Promise<PageInHand | undefined> {
     const { engine } = hand.page;
     const page = engine.getPageMetaData()!;
     const isDrafted = page.getProcessType() !== "CHECKLIST" && engine.getNavigationStack().length === 0;
-    if (!isDrafted || hand.header.input.size === 0) return;
+    if (!isDrafted || hand.header.input.size === 0) return hand;
     const [processId, recordId] = [engine.processId!, currentIdOf(engine.getSourceRecordId())];
     const { Id = "" } = engine.getTargetData()!.getData()!.getRawValues();
     const isStored = () => this.#read().has(this.nameOf(Id));
     const wasStored = isStored();
     engine.saveToModel(false);
     engine.draft.writeAtOnce(unsavedInputOf(page));
-    if (this.technician.device.requestsLeft <= 0) return this.#restart(); // it went before
+    if (this.technician.device.requestsLeft <= 0) return void (await this.#restart()); // it went before
     this.note(`${hand.process}: the power goes`);
     await this.#restart();
     if (this.chance.happens(0.3)) this.note(`A sync ${(await this.technician.sync()) ? "is completed" : "fails"}`);
-    if (wasStored && !isStored()) return; // appointments that lie far ahead leave the device
+    if (wasStored && !isStored()) return undefined; // appointments that lie far ahead leave the device
     const again = await this.technician.open(processId, currentIdOf(recordId));
     again.engine.draft.forget(); // whoever opens the page next time begins anew
     this.note(...this.technician.messages.splice(0).map(({ text }) => `${hand.process}: ${text}`));
-    if (!again.isShown || again.engine.getPageMetaData()!.isDisplayOnly) return again.close();
+    if (!again.isShown || again.engine.getPageMetaData()!.isDisplayOnly) return void again.close();
     const lost = [...hand.header.input].flatMap(([field, typed]) => {
       const editor = again.editors.get(field);
       if (!editor || editor.compositionMetamodel.readOnly || typed === SOMETHING) return [];
@@ -502,7 +514,9 @@ export class RandomWork {
       return there === this.#textOf(typed) ? [] : `${hand.process} ${field}: "${typed}" was typed, "${there}" is back`;
     });
     this.#report(lost);
-    this.#pages.push(hand.resumeOn(again));
+    const resumed = hand.resumeOn(again);
+    this.#pages.push(resumed);
+    return resumed;
   }
 
   /** From now on what is saved goes up at once. */
