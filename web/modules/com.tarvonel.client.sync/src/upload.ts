@@ -8,10 +8,7 @@ export * from "./upload/successive-updates.ts";
 export * from "./upload/sync-data-event.ts";
 
 import "./upload/get-advanced-criteria-incremental.ts";
-import "./upload/get-delete-download-criteria.ts";
-import "./upload/get-delete-events.ts";
-import "./upload/get-inserts.ts";
-import "./upload/get-update-download-criteria.ts";
-import "./upload/get-update-events.ts";
+import "./upload/get-criteria-changes.ts";
+import "./upload/get-event-changes.ts";
 import "./upload/untold-changes.ts";
 import "./upload/web-service-steps.ts";

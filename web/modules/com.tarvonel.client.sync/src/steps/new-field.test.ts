@@ -290,6 +290,11 @@ it.each([
   const field = findObject(ORDERS)!.field(city)!;
   Object.assign(field, { updateable: false, createable: false });
   await sync("ONECALLSYNC");
+  if (othersText) {
+    // they are asked about that first, and insist
+    device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE' WHERE error_type = 'conflict'");
+    await run("ONECALLSYNC");
+  }
   expect(device.read("SELECT error_message AS message FROM ClientSyncConflict ORDER BY Id")).toEqual(
     ["Oslo", "Bergen"].map((typed) => ({ message: expect.stringContaining(`City "${typed}"`) })),
   );

@@ -41,9 +41,8 @@ async function readPartsMovedAlong(step: SyncEvent): Promise<string[]> {
  * the machine alone; who works on the order would never learn why the office doesn't get it.
  */
 export async function tellOfIncomplete(step: SyncEvent, held: readonly string[]): Promise<void> {
-  const awaited = Object.entries(step._getState("UNSYNCABLE_RECORDS") ?? {}).flatMap(([localId, items]) =>
-    items.some((item) => "recId" in item && held.includes(item.recId)) ? localId : [],
-  );
+  const references = step._getState("UNSYNCABLE_RECORDS") ?? {};
+  const awaited = held.flatMap((id) => references[id] ?? []);
   if (awaited.length === 0) return;
   const query = `SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${sqlLiteral(awaited)})`;
   const Id = await step._readIds(query);

@@ -41,20 +41,13 @@ export function closingAmong(sets: readonly SyncRecords[]): string[] {
   return sets.flatMap(({ records }) => Object.keys(records).filter((id) => field in records[id]!));
 }
 
-/** Orders of which only lines may have changed. */
-export async function headersOf(step: SyncEvent): Promise<string[]> {
-  return (await readChangedLines(step)).flatMap(({ header }) => header || []);
-}
-
 /** By now the org may have given them another status for their lines. That is no question, and the technician's follows it. */
 export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
   const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
   const field = KLOR.getCustomObjectName("Order_Status");
   await step._commonSyncObjectRecords(await step._byObject(ids), "update.incremental", async (records) => {
-    const own = records.filter(({ LastModifiedById }) => LastModifiedById === step._getUserId());
-    await step._beginEditsAt(
-      own.flatMap(({ Id, [field]: status }) => (status === undefined ? [] : { Id, [field]: status })),
-    );
+    const isOwn = (record: SyncRecord) => record["LastModifiedById"] === step._getUserId() && field in record;
+    await step._beginEditsAt(records.filter(isOwn).map(({ Id, [field]: status }) => ({ Id, [field]: status })));
     await step._findConflicts(records);
   });
 }
@@ -71,8 +64,7 @@ export async function beginWithFirstStatus(
 ): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const later: Record<string, SyncRecord> = {};
-  const references = step._getState("UNSYNCABLE_RECORDS") ?? {};
-  const followed = Object.keys(references).filter((id) => references[id]!.some((item) => "recId" in item));
+  const followed = Object.values(step._getState("UNSYNCABLE_RECORDS") ?? {}).flat();
   const awaited = new Set([...followed, ...(await recordsAwaitingFiles(step))]);
   const refused = await step._getSyncConflicts("insert");
   const isRefused = (id: string) => id in refused && !isInUse(refused[id]!.error_message);

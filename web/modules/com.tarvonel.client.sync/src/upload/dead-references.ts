@@ -7,8 +7,9 @@ import {
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { deleteHere, linesOf, TO_SEND, unsentChecklistsOf } from "./forget-records.ts";
-import type { ReferenceMap } from "./local-references.ts";
+import { readChangedLines } from "./completed-orders.ts";
+import { deleteHere, goneHere, TO_SEND, unsentChecklistsOf } from "./forget-records.ts";
+import { type NamedRecord, replacingReferences } from "./local-references.ts";
 import { renamingInValues } from "./remote-ids.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -17,44 +18,38 @@ import type { SyncDataEvent } from "./sync-data-event.ts";
  * before, that comes back. New lines and checklists go with their header, also those that a page has saved in the moment in which
  * it was deleted.
  */
-export async function emptyDeadReferences(step: SyncDataEvent, references: ReferenceMap): Promise<void> {
-  const dead: string[] = [];
-  for (const { value: object, values } of await step._byObject(Object.keys(references))) {
+export async function emptyDeadReferences(step: SyncDataEvent, references: readonly NamedRecord[]): Promise<void> {
+  const named = [...new Set(references.map(({ localId }) => localId))];
+  const dead = await goneHere(step, named, (object) => {
     const wasOwn = isAlsoMadeElsewhere(object) ? `AND value IN (${DISCARDED_IDS})` : "";
-    const query = `SELECT value AS Id FROM json_each(${sqlLiteral(JSON.stringify(values))})
-      WHERE value NOT IN (SELECT Id FROM ${sqlName(object)}) AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`;
-    dead.push(...(await step._readIds(query)));
-  }
+    return `AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`;
+  });
   if (dead.length === 0) return;
-  await deleteHere(step, [...(await newLinesOf(step, dead)), ...(await unsentChecklistsOf(step, dead))]);
-  await nameFormerOnes(step, dead, references);
-  await step._updateUnsyncableRecords(Object.fromEntries(dead.map((id) => [id, ""])), references);
-  const queryArray = dead.flatMap((localId) => renamingInValues({ localId, serverId: "" }));
+  const ofDead = (await readChangedLines(step)).filter(({ Id, header }) => isLocalId(Id) && dead.includes(header));
+  const lines = new Set(ofDead.map(({ Id }) => Id));
+  await deleteHere(step, [...lines, ...(await unsentChecklistsOf(step, dead))]);
+  const nothing = Object.fromEntries(dead.map((id) => [id, ""]));
+  const queryArray = [
+    ...namingFormerOnes(references.filter(({ localId }) => localId in nothing)),
+    ...replacingReferences(references, nothing),
+    ...dead.flatMap((localId) => renamingInValues({ localId, serverId: "" })),
+  ];
   await step._initSQLServiceRequest({ queryArray, doRollBack: true });
 }
 
 /** The server still has them. Only parts of a machine stay where that one was put: what they were part of is somewhere else. */
-async function nameFormerOnes(step: SyncDataEvent, dead: readonly string[], references: ReferenceMap): Promise<void> {
+function namingFormerOnes(references: readonly NamedRecord[]): string[] {
   const machines = KLOR.getCustomObjectName("Installed_Product");
-  const queryArray = dead.flatMap((id) =>
-    references[id]!.flatMap((item) => {
-      if ("isInsert" in item || (item.object === machines && getTableForId(id) === machines)) return [];
-      const [column, path] = [sqlName(item.field), sqlLiteral(`$."${item.field}"`)];
-      const before = `json_extract(old_values, ${path})`;
-      const edit = `Id = ${sqlLiteral(item.recId)} AND operation = 'update' AND ${before} <> '' AND ${before} NOT LIKE '%local%'`;
-      return [
-        `UPDATE ${sqlName(item.object)} SET ${column} = coalesce((SELECT ${before} FROM ClientSyncLog WHERE ${edit}), ${column})
-          WHERE Id = ${sqlLiteral(item.recId)} AND ${column} = ${sqlLiteral(id)}`,
-        `UPDATE ClientSyncLog SET old_values = json_remove(old_values, ${path}), new_values = json_remove(new_values, ${path})
-          WHERE ${edit} AND json_extract(new_values, ${path}) = ${sqlLiteral(id)}`,
-      ];
-    }),
-  );
-  if (queryArray.length > 0) await step._initSQLServiceRequest({ queryArray, doRollBack: true });
-}
-
-/** Lines that are saved on pages of their own are logged without their header. */
-async function newLinesOf(step: SyncDataEvent, headerIds: string[]): Promise<string[]> {
-  const query = `SELECT Id FROM ClientSyncLog WHERE record_type <> 'attachment' AND parent_id IN (${sqlLiteral(headerIds)})`;
-  return [...new Set([...(await linesOf(step, headerIds)), ...(await step._readIds(query))])].filter(isLocalId);
+  return references.flatMap(({ object, field, recId, localId }) => {
+    if (object === machines && getTableForId(localId) === machines) return [];
+    const [column, path] = [sqlName(field), sqlLiteral(`$."${field}"`)];
+    const before = `json_extract(old_values, ${path})`;
+    const edit = `Id = ${sqlLiteral(recId)} AND operation = 'update' AND ${before} <> '' AND ${before} NOT LIKE '%local%'`;
+    return [
+      `UPDATE ${sqlName(object)} SET ${column} = coalesce((SELECT ${before} FROM ClientSyncLog WHERE ${edit}), ${column})
+        WHERE Id = ${sqlLiteral(recId)} AND ${column} = ${sqlLiteral(localId)}`,
+      `UPDATE ClientSyncLog SET old_values = json_remove(old_values, ${path}), new_values = json_remove(new_values, ${path})
+        WHERE ${edit} AND json_extract(new_values, ${path}) = ${sqlLiteral(localId)}`,
+    ];
+  });
 }

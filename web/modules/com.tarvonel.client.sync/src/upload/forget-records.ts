@@ -37,31 +37,24 @@ const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
  * they have decided about it.
  */
 export async function takeDeletions(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
-  if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
-  const own = `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
   const owner = await ownerIn(step, CHECKLISTS); // the log of unsent answers doesn't say whose they are
   const answered = owner
     ? `UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
     : "";
-  const typedMeanwhile = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(ids)})`;
-  const queryArray = [
-    `DELETE ${own} AND coalesce(Id IN (${NEEDED} ${answered}), 0) = 0`,
-    `SELECT Id ${own} UNION ${typedMeanwhile}`, // also where the record itself is gone already
-  ];
-  const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
-  if (!left) return;
-  const kept = left.map(({ Id }) => Id);
-  if (kept.length > 0) {
+  // also where the record itself is gone already
+  const typedMeanwhile = "SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update'";
+  const staying = `SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
+  const removed = await remove(step, objectName, ids, { needed: `${NEEDED} ${answered}`, staying });
+  if (!removed) return;
+  if (removed.kept.length > 0) {
     await step._insertUpdateSyncConflict({
-      Id: kept,
+      Id: removed.kept,
       operation: "update",
       error_type: "conflict",
       error_message: DELETED,
     });
   }
-  const gone = ids.filter((id) => !kept.includes(id));
-  await forgetRecords(step, objectName, gone);
-  await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, gone));
+  await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, removed.gone));
 }
 
 /**
@@ -69,21 +62,34 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
  * it goes up as ever: such a record stays, with all its lines, until a purge takes it.
  */
 export async function takeAway(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
-  if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const ofOrder = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${inWork()})`;
   const needed = objectName === lines ? `${inWork()} UNION ${ofOrder}` : inWork();
+  const removed = await remove(step, objectName, ids, { needed, staying: needed });
+  if (removed) await takeAway(step, lines, await linesOf(step, removed.gone));
+}
+
+interface Rest {
+  /** Selects the ids of records that aren't deleted. */
+  needed: string;
+  /** Selects, after that, those with which something is still to be done. */
+  staying: string;
+}
+
+/** Deletes the records without the rest, and forgets what was still to be done with them. */
+async function remove(step: SyncEvent, objectName: string, ids: string[], { needed, staying }: Rest) {
+  if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;
   const listed = `Id IN (${sqlLiteral(ids)})`;
   const queryArray = [
-    `DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND Id NOT IN (${needed})`,
-    `SELECT Id FROM (${needed}) WHERE ${listed}`,
+    `DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND coalesce(Id IN (${needed}), 0) = 0`,
+    `SELECT DISTINCT Id FROM (${staying}) WHERE ${listed}`,
   ];
   const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
-  if (!left) return;
-  const stays = new Set(left.map(({ Id }) => Id));
-  const gone = ids.filter((id) => !stays.has(id));
+  if (!left) return undefined;
+  const kept = new Set(left.map(({ Id }) => Id));
+  const gone = ids.filter((id) => !kept.has(id));
   await forgetRecords(step, objectName, gone);
-  await takeAway(step, lines, await linesOf(step, gone));
+  return { kept: [...kept], gone };
 }
 
 /** Lines of work orders can't be without them, whether the server says so or not. */
@@ -138,6 +144,19 @@ export async function deleteUnsentFilesOf(step: SyncEvent, ids: readonly string[
     UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`;
   const files = await step._readIds(query);
   if (files.length > 0) await deleteFiles(files);
+}
+
+/** Which of these records the device has no more; none where that can't be read. `more` is another condition for those of an object. */
+export async function goneHere(
+  step: SyncEvent,
+  ids: readonly string[],
+  more: (objectName: string) => string = () => "",
+): Promise<string[]> {
+  const gone = (await step._byObject(ids)).map(({ value: object, values }) =>
+    step._readIds(`SELECT value AS Id FROM json_each(${sqlLiteral(JSON.stringify(values))})
+      WHERE value NOT IN (SELECT Id FROM ${sqlName(object)}) ${more(object)}`),
+  );
+  return (await Promise.all(gone)).flat();
 }
 
 export async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {

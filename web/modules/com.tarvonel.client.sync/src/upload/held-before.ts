@@ -1,10 +1,9 @@
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import { recordsIn } from "../syncevent/record-downloads.ts";
-import { headersOf } from "./completed-orders.ts";
+import { readAtServer } from "./at-server.ts";
+import { readChangedLines } from "./completed-orders.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 type Sent = ReadonlyMap<string, SyncRecord>;
@@ -17,16 +16,13 @@ export async function noteHeldBefore(step: SyncDataEvent, sent: Sent, insisted: 
   const query = `SELECT Id FROM ClientSyncLog
     WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
   const drafted = new Set(await step._readIds(query));
-  const touched = [...sent.keys(), ...(await headersOf(step))];
+  const touched = [...sent.keys(), ...(await readChangedLines(step)).map(({ header }) => header)];
   const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id) || insisted.includes(id);
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];
-  for (const { value, values } of await step._byObject(ids)) {
-    await step._ensureSObjectTableExists(value); // nothing else may have asked for its fields since the device is on
-    for (const batch of batchesOf(values)) {
-      const reply = await step._commonSyncObjectRecordBatch(value, batch);
-      held.push(...step._convertRecordFieldTypes(value, recordsIn(reply[0])));
-    }
+  for await (const { objectName, records } of readAtServer(step, await step._byObject(ids))) {
+    await step._ensureSObjectTableExists(objectName); // nothing else may have asked for its fields since the device is on
+    held.push(...step._convertRecordFieldTypes(objectName, records));
   }
   const copies = step._getState("AT_SERVER") ?? {};
   for (const record of held) {

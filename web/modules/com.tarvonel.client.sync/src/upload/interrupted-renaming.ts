@@ -3,13 +3,10 @@ import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { answer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
-import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
-import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { reportUnreadable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { deleteFrom, replaceIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { referenceFields } from "./local-references.ts";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 
 /** Begins the keys under which the ids of one answer wait for the next start. */
@@ -52,24 +49,8 @@ async function finishRenaming(): Promise<void> {
   await runAsOne([
     ...(await joiningStatements(inserted, execQuery)),
     ...renamingStatements(inserted, await lookAtDevice(execQuery)),
-    ...(await replacingReferences(inserted)),
     deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }),
   ]);
-}
-
-/** Only records that are still to be sent can refer to an old id. */
-async function replacingReferences(inserted: readonly InsertedRecord[]): Promise<string[]> {
-  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
-  const objects = await execQuery<{ object_name: string }>({
-    query: `SELECT object_name FROM SFObjectDescribe
-      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${logs.join(" UNION ALL ")}))`,
-  });
-  const describes = await Promise.all(objects.map(({ object_name }) => shareDescribe(object_name)));
-  return describes.flatMap((describe) =>
-    referenceFields(describe).flatMap((field) =>
-      batchesOf(inserted).map((batch) => replaceIds(describe.name, field, batch)),
-    ),
-  );
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("InterruptedRenamingExtension", InterruptedRenamingExtension);

@@ -1,18 +1,13 @@
 import { KLOR } from "#lib/utils";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isDescribed, type SyncRecords } from "../syncevent/change-log.ts";
-import type { ReducedDescribe, SyncRecord } from "../syncevent/described-records.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 
-/** A field that holds the id of a record which the server doesn't know. */
-export interface LocalReference {
-  object: string;
-  field: string;
-  recId: string;
-}
-
-/** By the id on the device: who refers to the record, and whether the record itself is about to be inserted. */
-export type ReferenceMap = Record<string, (LocalReference | { isInsert: true })[]>;
+/** By record that is about to go: the new ones that it names. */
+export type References = Record<string, string[]>;
 
 interface Described {
   name: string;
@@ -30,30 +25,64 @@ export function referenceFields({ name, fields }: Described): string[] {
   return fields.filter((field) => field.type === "reference" || field.name === texts[name]).map((field) => field.name);
 }
 
-/** Adds what the records refer to, and that they themselves are coming when they are new. */
+/** A record of the device, and who names it. */
+export interface NamedRecord {
+  localId: string;
+  object: string;
+  field: string;
+  recId: string;
+}
+
+export type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
+
+/** Who names records of the device: only what waits for upload can, or has been saved since it began. */
+export async function readReferences(read: Read): Promise<NamedRecord[]> {
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
+  const waiting = logs.join(" UNION ");
+  const objects = await read<{ object_name: string }>({
+    query: `SELECT object_name FROM SFObjectDescribe
+      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${waiting}))`,
+  });
+  const references = objects.map(async ({ object_name: object }) => {
+    const fields = referenceFields(await shareDescribe(object));
+    if (fields.length === 0) return [];
+    const isNamed = fields.map((field) => `${sqlName(field)} LIKE '%local_%'`).join(" OR ");
+    const query = `SELECT ${["Id", ...fields].map(sqlName)} FROM ${sqlName(object)} WHERE Id IN (${waiting}) AND (${isNamed})`;
+    return (await read<SyncRecord>({ query })).flatMap((record) =>
+      fields
+        .filter((field) => isLocalId(String(record[field])))
+        .map((field) => ({ object, field, recId: String(record["Id"]), localId: String(record[field]) })),
+    );
+  });
+  return (await Promise.all(references)).flat();
+}
+
+/** Lets records name others by the ids that these have got. The technician may have chosen something else meanwhile. */
+export function replacingReferences(
+  references: readonly NamedRecord[],
+  ids: Readonly<Record<string, string>>,
+): string[] {
+  const statements = references
+    .filter(({ localId }) => Object.hasOwn(ids, localId))
+    .map(({ object, field, localId }) => update<string>(object, { [field]: ids[localId]! }, { [field]: localId }));
+  return [...new Set(statements)];
+}
+
+/** Adds what the records refer to. One that is deleted by now has no values, and isn't coming. */
 export function noteReferences(
   { records, describe }: Pick<SyncRecords, "records" | "describe">,
-  references: ReferenceMap,
-): void {
-  for (const [recId, record] of Object.entries(records)) {
-    const object = describe[recId.slice(0, 3)];
-    if (!isDescribed(object)) continue;
-    if (isLocalId(recId) && record["Id"]) note(references, recId, { isInsert: true });
-    for (const [localId, field] of localReferencesOf(record, object)) {
-      note(references, localId, { object: object.name, field, recId });
-    }
+  references: References,
+) {
+  for (const [id, record] of Object.entries(records)) {
+    const object = describe[id.slice(0, 3)];
+    if (!isDescribed(object) || !record["Id"]) continue;
+    const locals = Object.entries(record).filter(([, value]) => typeof value === "string" && isLocalId(value));
+    const fields = locals.length > 0 ? referenceFields(object) : [];
+    references[id] = locals.flatMap(([field, value]) => (fields.includes(field) ? String(value) : []));
   }
 }
 
-function localReferencesOf(record: SyncRecord, object: ReducedDescribe): [localId: string, field: string][] {
-  const locals = Object.entries(record).filter(([, value]) => typeof value === "string" && isLocalId(value));
-  if (locals.length === 0) return [];
-  const references = referenceFields(object);
-  return locals.filter(([field]) => references.includes(field)).map(([field, value]) => [value as string, field]);
-}
-
-function note(references: ReferenceMap, localId: string, item: ReferenceMap[string][number]): void {
-  const items = references[localId] ?? [];
-  references[localId] = items;
-  if (!items.some((known) => JSON.stringify(known) === JSON.stringify(item))) items.push(item);
+/** Whether it has yet to get an id from the server, and is about to. */
+export function isNewcomer(id: unknown, references: References): boolean {
+  return isLocalId(String(id)) && String(id) in references;
 }

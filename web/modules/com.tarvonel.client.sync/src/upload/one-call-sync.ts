@@ -6,14 +6,13 @@ import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from ".
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { linesOf } from "./forget-records.ts";
-import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
-import { fetchMovedLines } from "./moved-lines.ts";
-import { fetchOthersLines } from "./others-lines.ts";
+import type { SyncGetUpdateDownloadCriteria } from "./get-criteria-changes.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import { UPLOAD_PARTS, type UploadBody, type UploadEntry } from "./run-state.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { whenSent } from "./turns.ts";
-import type { ActionKind } from "./web-service-actions.ts";
+import { fetchMovedLines, fetchOthersLines } from "./untold-lines.ts";
+import { type ActionKind, callWebServices, readActions } from "./web-service-actions.ts";
 
 interface ReplyEntry extends ValueMapEntry {
   lstInternal_Response?: ValueMapEntry[];
@@ -83,7 +82,7 @@ export class OneCallSync extends SyncDataEvent {
   async #finish(hasSent: boolean): Promise<void> {
     for (const name of UPLOAD_PARTS) this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
-    const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
+    const served = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     const goesAgain =
       !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).includes("again");
     if (served.length > 0 || goesAgain) {
@@ -149,7 +148,7 @@ export class OneCallSync extends SyncDataEvent {
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
       }
       if (isBroken && page["PUT_INSERT"]) {
-        await this._triggerWebserviceActions(AROUND_INSERTS);
+        await callWebServices(this, AROUND_INSERTS);
         request = await this.#withoutRefused(request);
       }
       this.#updateLastSyncTime(page);
@@ -196,8 +195,7 @@ export class OneCallSync extends SyncDataEvent {
     const prepared = UPLOAD_PARTS.map((name) => ({ name, ...this._getState(`ONE_CALL_SYNC.${name}`) }));
     const hasInserts = Boolean(prepared.find(({ name }) => name === "PUT_INSERT")!.syncEvent);
     const isBroken = hasInserts && (await this.isSyncBreakRequired());
-    if (!hasInserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE"))
-      await this._triggerWebserviceActions(["BeforeUpdate"]);
+    if (!hasInserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE")) await callWebServices(this, ["BeforeUpdate"]);
 
     const clientId = this._getClientId();
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
@@ -215,7 +213,7 @@ export class OneCallSync extends SyncDataEvent {
 
   /** Whether web services wait to be called between inserts and updates. */
   async isSyncBreakRequired(): Promise<boolean> {
-    return (await this._getWebserviceActions(AROUND_INSERTS)).length > 0;
+    return (await readActions(this, AROUND_INSERTS)).length > 0;
   }
 
   async #handleGroup(group: Record<string, string>, page: Page, uploads: readonly Upload[] = []): Promise<void> {

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import type { SyncRecords } from "../syncevent/change-log.ts";
-import { noteReferences, type ReferenceMap } from "./local-references.ts";
+import { noteReferences, type References } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 
 const NEW = "a0W_local_1_1";
@@ -94,7 +94,7 @@ it.each<[string, Record<string, object>, Partial<Facts>, object]>([
   const records = Object.fromEntries(Object.entries(values).map(([Id, record]) => [Id, { Id, ...record }]));
   const measurements = { name: "ZAVAZ__SM_IB_Attributes_History__c", fields: [{ name: ATTRIBUTES, type: "string" }] };
   const describe = { a0W: { name: "Order", fields }, a6H: measurements };
-  const references: ReferenceMap = {};
+  const references: References = {};
   noteReferences({ records, describe } as unknown as SyncRecords, references);
   expect(planPass(Object.keys(records), references, { waiting: {}, turns: {}, ...facts })).toEqual(expected);
 });

@@ -1,5 +1,5 @@
 /** What goes to the server in a pass of the upload, and why the rest has to wait. */
-import type { ReferenceMap } from "./local-references.ts";
+import { isNewcomer, type References } from "./local-references.ts";
 import { mayGo, type Turns } from "./turns.ts";
 
 export type Reason =
@@ -31,13 +31,12 @@ export interface Facts {
  * Answers which of the records stay, and why. The first ones are preferred where new records name each other in a circle: one of
  * these begins, without naming the others.
  */
-export function planPass(ids: readonly string[], references: ReferenceMap, facts: Facts): Waiting {
+export function planPass(ids: readonly string[], references: References, facts: Facts): Waiting {
   const { turns, lines = [], last = new Set(), goTogether } = facts;
   const waiting: Waiting = { ...facts.waiting };
   const own = new Set(ids);
-  const isNew = (id: string) => references[id]?.some((item) => "isInsert" in item) ?? false;
-  const named = namesIn(references);
-  const namedBy = (id: string) => named.get(id) ?? [];
+  const isNew = (id: string) => isNewcomer(id, references);
+  const namedBy = (id: string) => references[id] ?? [];
 
   for (const id of ids) {
     if (!mayGo(turns[id])) waiting[id] ??= turns[id] === "awaits files" ? "files" : "decision";
@@ -71,15 +70,4 @@ export function planPass(ids: readonly string[], references: ReferenceMap, facts
     if (holdsBack && own.has(header) && isComing(Id, new Set())) waiting[header] ??= "lines";
   }
   return waiting;
-}
-
-/** By record the new ones that it names. */
-function namesIn(references: ReferenceMap): Map<string, string[]> {
-  const named = new Map<string, string[]>();
-  for (const [localId, items] of Object.entries(references)) {
-    for (const item of items) {
-      if ("recId" in item) named.set(item.recId, [...(named.get(item.recId) ?? []), localId]);
-    }
-  }
-  return named;
 }

@@ -1,15 +1,13 @@
 import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
 import { toStoredTime } from "../sqlschema.ts";
 import type { SyncConflict } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import { absentFrom, recordsIn } from "../syncevent/record-downloads.ts";
 import { idsIn } from "../syncevent/service-data.ts";
+import { readAtServer } from "./at-server.ts";
 import { deleteUnsentFilesOf, forgetRecords } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { mayGo, readOutcomes } from "./turns.ts";
@@ -29,17 +27,11 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     const turns = this._getState("TURNS") ?? {};
     const deleted = await this._readIds("SELECT Id FROM ClientSyncLog WHERE operation = 'delete'");
     const going = await this._byObject(deleted.filter((id) => !undecided.has(id) && mayGo(turns[id])));
-    await this.#markAsSent(
-      going.flatMap(({ values }) => values),
-      true,
-    );
-    const entries = going.map(({ value, values }) => {
-      return {
-        key: "Object_Name",
-        value,
-        valueMap: [{ key: "Fields", valueMap: values.map((id) => ({ value: id })) }],
-      };
-    });
+    // until the server has answered, nobody can decide any more that a record shall stay
+    const ids = going.flatMap(({ values }) => values);
+    await this._markAsSent(ids, true);
+    const fieldsOf = (values: string[]) => [{ key: "Fields", valueMap: values.map((value) => ({ value })) }];
+    const entries = going.map(({ value, values }) => ({ key: "Object_Name", value, valueMap: fieldsOf(values) }));
     this.setStateForSyncRequest("PUT_DELETE", entries);
   }
 
@@ -57,16 +49,10 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     }
     const turns = this._getState("TURNS");
     await this._noteOutcomes(readOutcomes(content as ServerReply, answer, { sent, taken, turns }), "delete");
-    await this.#markAsSent(sent, false);
+    await this._markAsSent(sent, false);
     // what somebody else has deleted, too, is settled already
     const query =
       "DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)";
-    await this._initSQLServiceRequest({ query });
-  }
-
-  /** Until the server has answered, nobody can decide any more that a record shall stay. */
-  async #markAsSent(Id: readonly string[], isOnItsWay: boolean): Promise<void> {
-    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...Id], operation: "delete" });
     await this._initSQLServiceRequest({ query });
   }
 
@@ -90,20 +76,17 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       return user && LastModifiedById !== user && (seen ? now !== seen : now >= time);
     };
     const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && !isAsked(known[id]));
-    for (const { value, values } of await this._byObject(ids)) {
-      if (value === "Attachment") continue;
-      for (const batch of batchesOf(values)) {
-        const reply = await this._commonSyncObjectRecordBatch(value, batch);
-        await this._deleteSyncConflict(absentFrom(reply, value).filter((id) => known[id]));
-        for (const record of recordsIn(reply[0]).filter((each) => known[String(each["Id"])] || isNews(each))) {
-          await this._insertUpdateSyncConflict({
-            Id: String(record["Id"]),
-            operation: "delete",
-            error_type: "conflict",
-            error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(value)]})`, // nothing else here knows its name any more
-          });
-          asked.add(String(record["Id"]));
-        }
+    const requests = (await this._byObject(ids)).filter(({ value }) => value !== "Attachment");
+    for await (const { objectName, records, absent } of readAtServer(this, requests)) {
+      await this._deleteSyncConflict(absent.filter((id) => known[id]));
+      for (const record of records.filter((each) => known[String(each["Id"])] || isNews(each))) {
+        await this._insertUpdateSyncConflict({
+          Id: String(record["Id"]),
+          operation: "delete",
+          error_type: "conflict",
+          error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`, // nothing else here knows its name any more
+        });
+        asked.add(String(record["Id"]));
       }
     }
     const conflicts = Object.values(await this._getSyncConflicts("delete"));

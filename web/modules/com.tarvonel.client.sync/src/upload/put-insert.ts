@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -13,8 +12,9 @@ import type { SyncRecords } from "../syncevent/change-log.ts";
 import { forgetIncomplete, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
-import { settle } from "./forget-records.ts";
+import { goneHere, settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
+import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
@@ -41,7 +41,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   protected override async perform(): Promise<void> {
     await noteLateValues(this);
     await forgetIncomplete(this);
-    const marked = await this.#markAsSent();
+    const marked = await this.#markNew();
     const found = await this._getSyncRecords("insert");
     await this.#leaveOutDeleted(found);
     await leaveOutUnseenOwners(this, found);
@@ -85,8 +85,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
     await this._noteOutcomes(outcomes, "insert");
     // what the org refuses in an answer it hasn't got; where it has only stumbled, it tells no time, and nobody knows
-    const Id = answer.PUT_INSERT_TIME ? [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind !== "taken") : [];
-    if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
+    const isRefused = (id: string) => answer.PUT_INSERT_TIME && outcomes.get(id)!.kind !== "taken";
+    await this._markAsSent([...outcomes.keys()].filter(isRefused), false);
   }
 
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
@@ -104,16 +104,18 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     }
     this._setState("MAP_REMOTE_IDS", remoteIds);
     this._setState("TURNS", turns);
-    if (inserted.some(({ localId }) => this.#isAwaited(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
+    const [waiting, references] = [this._getState("WAITING") ?? {}, this._getState("UNSYNCABLE_RECORDS") ?? {}];
+    const awaited = new Set(Object.keys(waiting).flatMap((id) => (waiting[id] === "id" ? (references[id] ?? []) : [])));
+    if (inserted.some(({ localId }) => awaited.has(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
     // from here on saves use the new ids; those that have begun before shall end first
     await SyncData.writeSyncRecords({});
 
     // a save may have put the new id into the record already
-    const unseen = new Set(await this.#missingAmong(inserted.map(({ localId }) => localId)));
-    const renamed = inserted.filter(({ localId }) => unseen.has(localId));
-    const gone = new Set(await this.#missingAmong(renamed.map(({ serverId }) => serverId)));
+    const localIds = inserted.map(({ localId }) => localId);
+    const unseen = new Set(await goneHere(this, localIds));
+    const renamed = inserted.filter(({ localId }) => unseen.has(localId)).map(({ serverId }) => serverId);
+    const gone = new Set(await goneHere(this, renamed));
     const records = inserted.map((record) => ({ ...record, isGone: gone.has(record.serverId) }));
-    await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
     const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
     const joining = await joiningStatements(inserted, read);
     const queryArray = [...joining, ...renamingStatements(records, await lookAtDevice(read))];
@@ -145,13 +147,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await tellOfEmptiedEvents(this, planned, received);
   }
 
-  /** Whether anything has waited for it to get its id. */
-  #isAwaited(localId: string): boolean {
-    const waiting = this._getState("WAITING") ?? {};
-    const named = this._getState("UNSYNCABLE_RECORDS")?.[localId] ?? [];
-    return named.some((item) => "recId" in item && waiting[item.recId] === "id");
-  }
-
   #filledValues(localId: string): string {
     const values = Object.entries(this.#records[localId] ?? {}).filter(
       ([name, value]) => name !== "Id" && value !== "0.0",
@@ -179,7 +174,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
-  async #markAsSent(): Promise<string[]> {
+  async #markNew(): Promise<string[]> {
     const sentBefore = "SELECT Id FROM ClientSyncLog WHERE operation = 'insert' AND sent = 'true'";
     this.#sentBefore = new Set(await this._readIds(sentBefore));
     return this._readIds(`UPDATE ClientSyncLog SET sent = 'true'
@@ -192,8 +187,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     going: ReadonlySet<string>,
     { records, syncLogRecords }: SyncRecords,
   ): Promise<void> {
-    const Id = marked.filter((id) => !going.has(id));
-    if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
+    const staying = marked.filter((id) => !going.has(id));
+    await this._markAsSent(staying, false);
     // if the server refuses an order as it is now, it gets the first status the next time
     const formOf = (id: string) => ({ ...records[id], ...firstStatusIn(syncLogRecords[id]), Id: id });
     const sent = marked.filter((id) => going.has(id)).map(formOf);
@@ -203,30 +198,16 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */
   async #leaveOutDeleted(found: SyncRecords): Promise<void> {
     const going = new Set(filled(found.records).map(([id]) => id));
-    await settle(this, await this.#missingAmong(found.ids.filter((id) => !going.has(id))));
+    const empty = found.ids.filter((id) => !going.has(id));
+    await settle(this, await goneHere(this, empty));
     this._filterSyncRecordsById(found, [...going]);
-  }
-
-  /** Only what certainly has no row. */
-  async #missingAmong(ids: readonly string[]): Promise<string[]> {
-    const missing: string[] = [];
-    for (const { value, values } of await this._byObject(ids)) {
-      for (const Id of batchesOf(values, 1000)) {
-        const query = selectFrom<string>(value, { Id }).replace("*", "Id");
-        const rows = await readRows<{ Id: string }>(this, { query });
-        const known = new Set(rows?.map((row) => row.Id));
-        if (rows) missing.push(...Id.filter((id) => !known.has(id)));
-      }
-    }
-    return missing;
   }
 
   /** Where new records name each other, one begins without that. The rest follows as if it had been typed meanwhile. */
   async #openCircle({ records, describe }: SyncRecords): Promise<void> {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
-    const isComing = (id: unknown) => references[String(id)]?.some((item) => "isInsert" in item);
     const updateRecords = Object.entries(records).flatMap(([Id, record]) => {
-      const named = Object.entries(record).filter(([field, value]) => field !== "Id" && isComing(value));
+      const named = Object.entries(record).filter(([field, value]) => field !== "Id" && isNewcomer(value, references));
       if (named.length === 0) return [];
       for (const [field] of named) delete record[field];
       const oldValues = { Id, ...Object.fromEntries(named.map(([field]) => [field, ""])) };

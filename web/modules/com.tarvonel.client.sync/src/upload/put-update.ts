@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { conditionsFor, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   noteComputedFields,
@@ -17,7 +17,7 @@ import { bringPartsBack, readGivenUpMoves } from "../steps/left-behind-machines.
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { idsIn } from "../syncevent/service-data.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
+import { idsAtServer } from "./at-server.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { closingAmong, readChangedLines } from "./completed-orders.ts";
@@ -85,7 +85,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       (id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true",
     );
     await noteHeldBefore(this, this.#sent, first);
-    await this.#markAsSent([...this.#sent.keys()], true);
+    await this._markAsSent([...this.#sent.keys()], true);
     const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
     await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
   }
@@ -115,15 +115,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // those that were made meanwhile
-    await this.#markAsSent(sent, false);
+    await this._markAsSent(sent, false);
     await this._handlePutUpdateErrors(outcomes);
-  }
-
-  /** What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. */
-  async #markAsSent(Id: readonly string[], isOnItsWay: boolean): Promise<void> {
-    if (Id.length === 0) return;
-    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...Id], operation: "update" });
-    await this._initSQLServiceRequest({ query });
   }
 
   /**
@@ -184,12 +177,11 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   async #changedByUser(ids: readonly string[]): Promise<string[]> {
-    const isOwn = `LastModifiedById = ${queryLiteral(this._getUserId() ?? "")}`;
-    const questions = (await this._byObject(ids)).flatMap(({ value, values }) =>
-      conditionsFor("Id", values).map((condition) => `SELECT Id FROM ${value} WHERE ${isOwn} AND ${condition}`),
+    const more = `AND LastModifiedById = ${queryLiteral(this._getUserId() ?? "")}`;
+    const own = (await this._byObject(ids)).map(({ value, values }) =>
+      idsAtServer(value, values, { more }).catch(() => []),
     );
-    const answers = questions.map((question) => queryServer<{ Id: string }>(question).catch(() => undefined));
-    return (await Promise.all(answers)).flatMap((answer) => answer?.records ?? []).map(({ Id }) => Id);
+    return (await Promise.all(own)).flat();
   }
 
   #entriesFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE"): ValueMapEntry[] {

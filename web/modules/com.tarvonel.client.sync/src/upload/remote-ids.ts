@@ -20,6 +20,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { statementsForNew } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import { editIn, editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
+import { type NamedRecord, type Read, readReferences, replacingReferences } from "./local-references.ts";
 
 export interface InsertedRecord {
   object: string;
@@ -36,9 +37,8 @@ interface Device {
   places: readonly { name: string; field: string }[];
   /** Their keys. */
   drafts: readonly string[];
+  references: readonly NamedRecord[];
 }
-
-type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
 
 export async function lookAtDevice(read: Read): Promise<Device> {
   const wanted = placesOfIds().map((place) => `(${sqlLiteral(place)})`);
@@ -57,6 +57,7 @@ export async function lookAtDevice(read: Read): Promise<Device> {
     drafts: drafts.map(({ key }) => key),
     mentioned: new Set([...rows, ...drafts].flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
     places,
+    references: await readReferences(read),
   };
 }
 
@@ -97,9 +98,10 @@ const BATCH = 200;
 /** Everything goes in one transaction. Where the power goes before, the next start does it: see interrupted-renaming.ts. */
 export function renamingStatements(
   inserted: readonly InsertedRecord[],
-  { mentioned, places, drafts }: Device,
+  { mentioned, places, drafts, references }: Device,
 ): string[] {
   const remains = inserted.filter(({ isGone }) => !isGone);
+  const ids = Object.fromEntries(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return [
     // what was changed after the creation may be news to the server
     ...batchesOf(remains, BATCH).map(
@@ -118,6 +120,7 @@ export function renamingStatements(
       const own = remains.filter((record) => record.object === object);
       return batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch));
     }),
+    ...replacingReferences(references, ids),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).map(renamingInDrafts),
     ...renamedDrafts(inserted, drafts),

@@ -1,5 +1,5 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
-import type { ReferenceMap } from "./local-references.ts";
+import type { References } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
 import type { Responder } from "./sync-data-event.ts";
 import type { Turns } from "./turns.ts";
@@ -27,8 +27,7 @@ declare module "../api.ts" {
     "ONE_CALL_SYNC.PUT_DELETE"?: PreparedUpload;
     "ONE_CALL_SYNC.PUT_INSERT"?: PreparedUpload;
     "ONE_CALL_SYNC.PUT_UPDATE"?: PreparedUpload;
-    /** By the ids of new records: who names them. */
-    UNSYNCABLE_RECORDS?: ReferenceMap;
+    UNSYNCABLE_RECORDS?: References;
     /** What this pass has held back, and why. */
     WAITING?: Waiting;
     /** Where the records stand that have gone up in this run. */

@@ -4,12 +4,13 @@ import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.m
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./forget-records.ts";
+import { readReferences, replacingReferences } from "./local-references.ts";
 import { SyncDataEvent } from "./sync-data-event.ts";
-import { takeBackDeleted } from "./taken-back.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;
 
@@ -31,11 +32,16 @@ export class SuccessiveUpdates extends SyncDataEvent {
       if (this._getState("FAILED")) return;
       await this.#replay(rows);
     }
-    await takeBackDeleted(this);
-    const references = await this._referencesInRecords();
-    await this._updateUnsyncableRecords(SyncData.getOpenRecordRemoteIds(), references);
+    await this.#takeBackDeleted();
+    const references = await readReferences((request) => this._initSQLServiceRequest(request));
+    const remoteIds = SyncData.getOpenRecordRemoteIds();
+    const queryArray = replacingReferences(references, remoteIds);
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
     await this._doSyncConflictDeletes();
-    await emptyDeadReferences(this, references);
+    await emptyDeadReferences(
+      this,
+      references.filter(({ localId }) => !Object.hasOwn(remoteIds, localId)),
+    );
   }
 
   /** Where the answer to a change got lost and the technician has gone on, only the server knows at what that begins. */
@@ -70,6 +76,21 @@ export class SuccessiveUpdates extends SyncDataEvent {
     );
     // otherwise the changes stay where they are until the next sync
     if (isWritten) await this._initSQLServiceRequest({ query: FORGET_DELETED_FILES });
+  }
+
+  /**
+   * Has new records deleted at the server that somebody has deleted in the very moment in which they were sent. Nobody could
+   * know then that the server would have them, and its answer may have got lost.
+   */
+  async #takeBackDeleted(): Promise<void> {
+    const isSent = "operation = 'insert' AND sent = 'true'";
+    const sent = await this._readIds(`SELECT Id FROM ClientSyncLog WHERE ${isSent}`);
+    for (const { value, values } of await this._byObject(sent.filter((id) => isLocalId(currentIdOf(id))))) {
+      await this._initSQLServiceRequest({
+        query: `UPDATE ClientSyncLog SET operation = 'delete', sent = ''
+          WHERE ${isSent} AND Id IN (${sqlLiteral(values)}) AND Id NOT IN (SELECT Id FROM ${sqlName(value)})`,
+      });
+    }
   }
 
   /** The technician has given up new records that the server refuses, or files of records. */

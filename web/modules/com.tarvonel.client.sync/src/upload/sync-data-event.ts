@@ -1,22 +1,21 @@
 import { KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
 import type { Operation, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { SqlRequest } from "../syncevent/device-requests.ts";
 import { isHidden } from "../syncevent/object-describes.ts";
-import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { readAtServer } from "./at-server.ts";
 import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
-import { noteReferences, type ReferenceMap, referenceFields } from "./local-references.ts";
+import { noteReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 import type { UploadPart } from "./run-state.ts";
 import { type Outcomes, type Turns, whenAnswered } from "./turns.ts";
 import { deletedAmong } from "./untold-deletions.ts";
-import { type Action, type ActionKind, callWebServices, forgetCallsFor, readActions } from "./web-service-actions.ts";
+import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
 export interface Responder extends SyncEvent {
@@ -52,12 +51,7 @@ export class SyncDataEvent extends SyncEvent {
     });
   }
 
-  /** Takes out the records that can't go in this pass. Answers whether there were any. */
-  _filterUnsyncableRecords(found: SyncRecords): boolean {
-    return this._holdBack([found]).length > 0;
-  }
-
-  /** The same for several sets of which one request is made. Answers the records. */
+  /** Takes out the records that can't go in this pass, of several sets of which one request is made. Answers them. */
   _holdBack(sets: readonly SyncRecords[], facts: Partial<Facts> = {}): string[] {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
     for (const found of sets) noteReferences(found, references);
@@ -110,16 +104,10 @@ export class SyncDataEvent extends SyncEvent {
     for (const id of ids) delete fetched[id];
   }
 
-  /** The calls of web services that saves have asked for. */
-  _getWebserviceActions(kinds: ActionKind[]): PromiseLike<Action[]> {
-    return readActions(this, kinds);
-  }
-
-  /** Makes them, and calls back whatever has come of it. Answers the ids of the records for which it has called any. */
-  async _triggerWebserviceActions(kinds: ActionKind[], callback?: () => void): Promise<string[]> {
-    const served = await callWebServices(this, kinds);
-    callback?.call(this);
-    return served;
+  /** What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. */
+  async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<void> {
+    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...ids] });
+    if (ids.length > 0) await this._initSQLServiceRequest({ query });
   }
 
   _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {
@@ -132,70 +120,26 @@ export class SyncDataEvent extends SyncEvent {
     }
   }
 
-  /** Lets records refer to others by the ids that the server has given those. */
-  async _updateUnsyncableRecords(
-    remoteIds: Record<string, string>,
-    references: ReferenceMap = this._getState("UNSYNCABLE_RECORDS") ?? {},
-  ): Promise<void> {
-    const queryArray = Object.keys(references)
-      .filter((localId) => Object.hasOwn(remoteIds, localId))
-      .flatMap((localId) => {
-        const places = references[localId]!.flatMap((item) => ("recId" in item ? item : []));
-        delete references[localId];
-        // the technician may have chosen something else since the references were noted
-        return places.map(({ object, field }) =>
-          update<string>(object, { [field]: remoteIds[localId]! }, { [field]: localId }),
-        );
-      });
-    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray: [...new Set(queryArray)] });
-  }
-
-  /** Fields of records that wait for upload, or have been saved since it began, and that name a record of the device. */
-  async _referencesInRecords(): Promise<ReferenceMap> {
-    const references: ReferenceMap = {};
-    const logs = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog";
-    const prefixes = await this._initSQLServiceRequest<{ prefix: string }>({
-      query: `SELECT DISTINCT substr(Id, 1, 3) COLLATE BINARY AS prefix FROM (${logs})`,
-    });
-    for (const { prefix } of prefixes) {
-      const object = await this._describeObjectByKeyPrefix(prefix);
-      const fields = object ? referenceFields(object) : [];
-      if (!object || fields.length === 0) continue;
-      const isLocal = fields.map((field) => `${sqlName(field)} LIKE '%local_%'`).join(" OR ");
-      const columns = ["Id", ...fields].map(sqlName).join(", ");
-      const records = await this._initSQLServiceRequest<SyncRecord>({
-        query: `SELECT ${columns} FROM ${sqlName(object.name)} WHERE Id IN (${logs}) AND (${isLocal})`,
-      });
-      const byId = Object.fromEntries(records.map((record) => [String(record["Id"]), record]));
-      noteReferences({ records: byId, describe: { [prefix]: object } }, references);
-    }
-    return references;
-  }
-
   /**
    * The technician gives up changes: the records become what they are on the server, or go where it has none. Answers which
    * ones have come; a record of which the server says nothing, or that cannot be stored, keeps its change.
    */
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
-    for (const { value: objectName, values } of await this._byObject(ids)) {
-      for (const batch of batchesOf(values)) {
-        const reply = await this._commonSyncObjectRecordBatch(objectName, batch);
-        const options = { before: givingUp };
-        restored.push(...(await this._processTXFetchResult(objectName, "update.incremental", reply, options)));
-        const query = givenUp(absentFrom(reply, objectName));
-        const absent = await this._readIds(query);
-        const gone = await deletedAmong(objectName, absent);
-        const lines = await linesOf(this, gone);
-        await deleteHere(this, [...lines, ...gone]);
-        // the server needs not hear of it
-        await settle(this, lines, { deletedFrom: KLOR.getCustomObjectName("Service_Order_Line") });
-        await settle(this, gone, { deletedFrom: objectName });
-        // what else waits for a record that was given to others can go up once it is back
-        const hidden = absent.filter((id) => !gone.includes(id));
-        await settle(this, hidden, { alongside: [forgetCallsFor(hidden)] });
-        await takeAway(this, objectName, hidden);
-      }
+    for await (const { objectName, reply, absent } of readAtServer(this, await this._byObject(ids))) {
+      const options = { before: givingUp };
+      restored.push(...(await this._processTXFetchResult(objectName, "update.incremental", reply, options)));
+      const missing = await this._readIds(givenUp(absent));
+      const gone = await deletedAmong(objectName, missing);
+      const lines = await linesOf(this, gone);
+      await deleteHere(this, [...lines, ...gone]);
+      // the server needs not hear of it
+      await settle(this, lines, { deletedFrom: KLOR.getCustomObjectName("Service_Order_Line") });
+      await settle(this, gone, { deletedFrom: objectName });
+      // what else waits for a record that was given to others can go up once it is back
+      const hidden = missing.filter((id) => !gone.includes(id));
+      await settle(this, hidden, { alongside: [forgetCallsFor(hidden)] });
+      await takeAway(this, objectName, hidden);
     }
     return restored;
   }

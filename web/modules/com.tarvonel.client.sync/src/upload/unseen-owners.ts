@@ -1,11 +1,10 @@
 import { KLOR, packageName } from "#lib/utils";
 import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/placed-machines";
-import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isRefusal } from "../attachments/server-copies.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
+import { idsAtServer } from "./at-server.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 /**
@@ -20,18 +19,6 @@ export async function leaveOutUnseenOwners(step: SyncDataEvent, { records, descr
   });
   const owners = [...new Set(refused.map(ownerOfPlaced))];
   if (owners.length === 0) return;
-  const seen = await readSeen(owners);
+  const seen = await idsAtServer("Account", owners).catch(({ error }: Failure) => (isRefusal(error) ? [] : owners));
   for (const record of refused) if (!seen.includes(ownerOfPlaced(record))) delete record[packageName("Company__c")];
-}
-
-/** Those that the technician sees, or all as long as nobody knows. */
-async function readSeen(accountIds: string[]): Promise<string[]> {
-  const questions = conditionsFor("Id", accountIds).map((condition) =>
-    queryServer<{ Id: string }>(`SELECT Id FROM Account WHERE ${condition}`),
-  );
-  try {
-    return (await Promise.all(questions)).flatMap(({ records }) => records.map(({ Id }) => Id));
-  } catch (failure) {
-    return isRefusal((failure as Failure).error) ? [] : accountIds;
-  }
 }

@@ -1,13 +1,11 @@
 import { KLOR } from "#lib/utils";
-import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { goneAmong, isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
+import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
-import { absentFrom, type ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
+import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeDeletions } from "./forget-records.ts";
 
 /**
@@ -33,8 +31,9 @@ async function findGoneTasks(step: SyncEvent): Promise<void> {
   if (!step._isTableInDatabase("Task")) return;
   const query = `SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`;
   const ids = await step._readIds(query);
-  const ask = async (question: string) => (await queryServer<{ Id: string }>(question).catch(() => undefined))?.records;
-  await takeDeletions(step, "Task", await goneAmong("Task", ids, ask));
+  const there = new Set(await idsAtServer("Task", ids).catch(() => ids));
+  const gone = ids.filter((id) => !there.has(id));
+  await takeDeletions(step, "Task", gone);
 }
 
 /**
@@ -50,21 +49,14 @@ export async function findDeletedUploads(step: SyncEvent, requests: readonly Obj
 }
 
 /** Of records that the server doesn't send: those that it has deleted, and not only hidden from the technician. */
-export async function deletedAmong(objectName: string, ids: readonly string[]): Promise<string[]> {
-  const answers = conditionsFor("Id", ids).map((condition) => {
-    const question = `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND ${condition}`;
-    return queryServer<{ Id: string }>(question, "queryAll").catch(() => undefined);
-  });
-  return (await Promise.all(answers)).flatMap((answer) => answer?.records ?? []).map(({ Id }) => Id);
+export function deletedAmong(objectName: string, ids: readonly string[]): Promise<string[]> {
+  return idsAtServer(objectName, ids, { more: "AND IsDeleted = true", isDeleted: true }).catch(() => []);
 }
 
 /** Deletes which of the device's records of these objects the server has no more. */
 export async function askForDeletions(step: SyncEvent, objects: readonly string[]): Promise<void> {
-  for (const object of objects.filter((name) => step._isTableInDatabase(name))) {
-    const query = `SELECT Id FROM ${sqlName(object)} WHERE NOT ${IS_LOCAL}`;
-    for (const ids of batchesOf(await step._readIds(query))) {
-      const reply = await step._commonSyncObjectRecordBatch(object, ids);
-      await takeDeletions(step, object, absentFrom(reply, object));
-    }
+  for (const value of objects.filter((name) => step._isTableInDatabase(name))) {
+    const values = await step._readIds(`SELECT Id FROM ${sqlName(value)} WHERE NOT ${IS_LOCAL}`);
+    for await (const { absent } of readAtServer(step, [{ value, values }])) await takeDeletions(step, value, absent);
   }
 }

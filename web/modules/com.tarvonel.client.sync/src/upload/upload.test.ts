@@ -26,7 +26,7 @@ import { Office } from "../testing/office.ts";
 import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import "../upload.ts";
-import { SyncGetDeleteEvents } from "./get-delete-events.ts";
+import { SyncGetDeleteEvents } from "./get-event-changes.ts";
 import { SyncPutDelete } from "./put-delete.ts";
 import { SyncPutInsert } from "./put-insert.ts";
 import { SyncPutUpdate } from "./put-update.ts";

@@ -1,3 +1,4 @@
+/** What others have done to the technician's appointments, tasks and whatever these are about. */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -5,7 +6,33 @@ import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
 import { listedIn, SyncGetEvents } from "../steps/get-events.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
+import { takeDeletions } from "./forget-records.ts";
 import type { Responder } from "./sync-data-event.ts";
+
+/** An office that edits a search or a price rule deletes its rows and writes new ones, which only come with the configuration. */
+const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];
+
+/** For runs that ask for them by themselves. */
+export class SyncGetInsertEvents extends SyncGetEvents {
+  protected override async perform(): Promise<void> {
+    const changes = await this._syncGetChanges("INSERT");
+    await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "insert.incremental");
+  }
+}
+
+/** Deletes what others have deleted at the server. What the next configuration replaces as a whole holds until then. */
+export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
+  protected override async perform(): Promise<void> {
+    await this.responseHandler(await this._syncGetChanges("DELETE"));
+  }
+
+  async responseHandler(content: unknown): Promise<void> {
+    const configured = ["Document", ...OF_CONFIGURATION.map(KLOR.getCustomObjectName)];
+    for (const { value, values } of this._resultToObjectReqs(content as ServiceData)) {
+      if (!configured.includes(value)) await takeDeletions(this, value, values);
+    }
+  }
+}
 
 /** Fetches what has changed on the server, and keeps the appointments to those that it lists. */
 export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
@@ -38,4 +65,7 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   }
 }
 
-KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetUpdateEvents", SyncGetUpdateEvents);
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetInsertEvents", SyncGetInsertEvents);
+api.Class("SyncGetDeleteEvents", SyncGetDeleteEvents);
+api.Class("SyncGetUpdateEvents", SyncGetUpdateEvents);

@@ -1,11 +1,15 @@
+/** Lines of which the server doesn't tell by itself: they have moved, or their order has. */
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { IS_LOCAL } from "../purge/pending-work.ts";
-import { absentFrom } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
+import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeAway } from "./forget-records.ts";
 
 declare module "../api.ts" {
@@ -37,10 +41,8 @@ export async function fetchMovedLines(step: SyncEvent): Promise<void> {
   const found = (await Promise.all(answers)).flatMap((answer) => answer ?? []);
   const moved = found.flatMap((batch) => batch.moved);
   await step._commonSyncObjectRecords([{ value: lines, values: moved }], "update.incremental");
-  for (const hidden of batchesOf(found.flatMap((batch) => batch.hidden))) {
-    const reply = await step._commonSyncObjectRecordBatch(lines, hidden);
-    await takeAway(step, lines, absentFrom(reply, lines));
-  }
+  const hidden = { value: lines, values: found.flatMap((batch) => batch.hidden) };
+  for await (const { absent } of readAtServer(step, [hidden])) await takeAway(step, lines, absent);
 }
 
 /**
@@ -59,4 +61,24 @@ async function findMoved(batch: { Id: string; owner: string }[], orders: string,
     moved: [...seen].flatMap(([id, owner]) => (owners.has(owner) ? [] : id!)),
     hidden: batch.flatMap(({ Id, owner }) => (seen.has(Id) || !seenOwners.has(owner) ? [] : Id)),
   };
+}
+
+/**
+ * The server no longer tells of lines in orders that the office has given to a colleague. Where the technician had worked on one
+ * before, its sum would be made anew without what the colleague has put on it.
+ */
+export async function fetchOthersLines(step: SyncEvent): Promise<void> {
+  if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are made anew in one pass only
+  const computed = (await readComputedFields()).map(({ recordId }) => currentIdOf(recordId));
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  if (computed.length === 0 || !(await step._getColumns(orders))?.["OwnerId"]) return;
+  if (!(await step._getColumns(lines))?.[orders]) return;
+  const query = `SELECT Id FROM ${sqlName(orders)}
+    WHERE Id IN (${sqlLiteral(computed)}) AND NOT ${IS_LOCAL} AND OwnerId <> ${sqlLiteral(step._getUserId())}`;
+  const ids = await step._readIds(query);
+  if (ids.length === 0) return;
+  step._setState("ORDERS_LACKING_LINES", ids);
+  const values = await idsAtServer(lines, ids, { field: orders });
+  await step._commonSyncObjectRecords([{ value: lines, values }], "update.incremental");
+  step._setState("ORDERS_LACKING_LINES", undefined);
 }
