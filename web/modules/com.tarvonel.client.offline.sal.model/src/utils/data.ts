@@ -16,8 +16,8 @@ import { writeSyncRecords } from "./sync-data/change-log.ts";
 
 export type { RecordData } from "./data/column-values.ts";
 export type { UpdatedValues } from "./data/compare-rows.ts";
-export type { Written } from "./data/planned-writes.ts";
 export type { ReferenceValue } from "./data/read-record.ts";
+export type { Written } from "./data/write-intent.ts";
 
 /** Reads and writes records of the local database. */
 export class Data extends BaseObject {

@@ -1,6 +1,7 @@
 import type { DescribedField } from "../meta-data/describes.ts";
 import type { FieldValues } from "../sync-data/change.ts";
 import { COUNTED } from "../sync-data/counted-fields.ts";
+import { withBothEnds } from "./both-ends.ts";
 
 /** A stored row. */
 export type StoredRow = Record<string, string | number | null>;
@@ -21,19 +22,17 @@ export function compareRows(
   fields: readonly DescribedField[] = [],
 ): UpdatedValues {
   const described = new Set(fields.map(({ name }) => name));
-  const oldValues: FieldValues = { Id: after["Id"] };
-  const newValues: FieldValues = { Id: after["Id"] };
-  let isUpdated = false;
-  if (before[COUNTED]) oldValues[COUNTED] = before[COUNTED];
-  for (const column of Object.keys(after)) {
-    const form = (value: unknown) => (described.has(column) ? (value ?? "") : comparable(value));
-    const [old, new_] = [form(before[column]), form(after[column])];
-    if (column === "Id" || column === COUNTED || old === new_) continue;
-    oldValues[column] = old;
-    newValues[column] = new_;
-    isUpdated = true;
-  }
-  return { oldValues, newValues, isUpdated };
+  const valueIn = (row: StoredRow, column: string) =>
+    described.has(column) ? (row[column] ?? "") : comparable(row[column]);
+  const { Id, [COUNTED]: counted, ...others } = after;
+  const changed = Object.entries(others).filter(([column]) => valueIn(before, column) !== valueIn(after, column));
+  const columns = Object.keys(withBothEnds(Object.fromEntries(changed), others));
+  const valuesOf = (row: StoredRow) => Object.fromEntries(columns.map((column) => [column, valueIn(row, column)]));
+  return {
+    oldValues: { Id, ...(before[COUNTED] && { [COUNTED]: before[COUNTED] }), ...valuesOf(before) },
+    newValues: { Id, ...valuesOf(after) },
+    isUpdated: changed.length > 0,
+  };
 }
 
 /** The value, or the empty text for all that stands for none. */

@@ -4,7 +4,7 @@ import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
 import type { Change } from "../sync-data/change.ts";
 import { currentIdOf, getOwnerId, removeOpenRecord } from "../sync-data/open-records.ts";
-import { type Plan, runPlans } from "./planned-writes.ts";
+import { type Plan, runPlans } from "./write-intent.ts";
 
 export interface DeleteRequest {
   Id: string;

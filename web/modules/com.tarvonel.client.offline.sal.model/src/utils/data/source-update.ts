@@ -12,10 +12,10 @@ import { allIdsOf } from "../sync-data/open-records.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
-import { runPlans, type Written } from "./planned-writes.ts";
 import { hasRight } from "./rights.ts";
 import { knownRow, rememberRow } from "./row-as-read.ts";
 import { TIMES, wantedBy } from "./typed-values.ts";
+import { runPlans, type Written } from "./write-intent.ts";
 import { planUpdate } from "./write-record.ts";
 
 export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type" | "layout_id">;

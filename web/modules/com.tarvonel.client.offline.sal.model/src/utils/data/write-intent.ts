@@ -36,11 +36,26 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   first?: string[];
 }
 
+/** A write that can go alone or with others. */
+export interface Plan {
+  write: PlannedWrite;
+  /** Tells what has come of it. */
+  finish(stored: Stored): Written;
+  /** Undoes what is remembered of a write that didn't happen. */
+  takeBack?(): void;
+}
+
 export interface Stored extends Pick<Change, "intents" | "logged"> {
   intents: number[];
   /** The columns of an update. */
   before: StoredRow;
   after: StoredRow;
+}
+
+export interface Written {
+  isInsert: boolean;
+  /** For the change log; none when the record was like this already. */
+  change: Change | null;
 }
 
 interface NotedRow {
@@ -55,31 +70,26 @@ interface NotedRow {
 }
 
 /**
- * Writes records in one transaction with the notes, the two looks at what is updated, and what the logs hold of it all.
- * `also` are statements that hold or fail with them. Answers for each write, in the same order; nothing for an update
- * whose record isn't there.
+ * Runs all of them or none, in one transaction with the notes, the two looks at what is updated, and what the logs hold of it all.
+ * `also` are statements that hold or fail with them. Answers in the same order; nothing for an update whose record isn't there.
  */
-export async function runWithIntents(
-  writes: readonly PlannedWrite[],
-  also: readonly string[] = [],
-): Promise<(Stored | undefined)[]> {
-  const rows = await runAsOne<NotedRow>([
-    ...notesOf(writes),
-    ...writes.flatMap(statementsFor),
-    ...also,
-    outcomeOf(writes),
-  ]);
+export async function runPlans(plans: readonly Plan[], also: readonly string[] = []): Promise<(Written | undefined)[]> {
+  const writes = plans.map(({ write }) => write);
+  const statements = [...notesOf(writes), ...writes.flatMap(statementsFor), ...also, outcomeOf(writes)];
+  const rows = await runAsOne<NotedRow>(statements).fail(() => {
+    for (const plan of plans) plan.takeBack?.();
+  });
   const noted = groupsOf(rows, ({ klor_id }) => klor_id); // a line that stands in two sections may be written twice
   const last = rows.find(({ klor_logged }) => klor_logged);
   const logged = last && seenRows(last.klor_logged, last.klor_writes);
-  return writes.map(({ Id, operation }) => {
-    const notes = noted.get(Id) ?? [];
+  return plans.map(({ write, finish, takeBack }) => {
+    const notes = noted.get(write.Id) ?? [];
     const stored = notes[0]?.klor_after;
-    if (notes.length === 0 || (operation === "update" && !stored)) return undefined;
+    if (notes.length === 0 || (write.operation === "update" && !stored)) return void takeBack?.();
     const before = beforeAll(notes.map(beforeUnlogged));
     const found = rowOf(stored || "{}");
     const after = Object.fromEntries(Object.keys(before).map((column) => [column, found[column]!]));
-    return { intents: notes.map((note) => Number(note.klor_intent)), logged, before, after };
+    return finish({ intents: notes.map((note) => Number(note.klor_intent)), logged, before, after });
   });
 }
 

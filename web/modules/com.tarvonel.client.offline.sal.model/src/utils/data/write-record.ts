@@ -15,9 +15,8 @@ import { comparable, compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { noteDispute } from "./disputes.ts";
 import { newIdFor } from "./local-ids.ts";
-import { type Plan, runPlans, type Written } from "./planned-writes.ts";
 import { knownRow, rememberSaved } from "./row-as-read.ts";
-import { forgetIntents } from "./write-intent.ts";
+import { forgetIntents, type Plan, runPlans, type Written } from "./write-intent.ts";
 
 export interface WriteRequest {
   /**
@@ -132,9 +131,7 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
     takeBack: rememberSaved(data, known ? values : { ...givenIn(data), ...values }),
     finish({ intents, logged, before, after }) {
       const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
-      const oldValues = withBothEnds(changed.oldValues, before);
-      const newValues = withBothEnds(changed.newValues, after);
-      if (isUpdated) return { isInsert: false, change: { ...change, oldValues, newValues, intents, logged } };
+      if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents, logged } };
       forgetIntents(intents);
       return { isInsert: false, change: null };
     },

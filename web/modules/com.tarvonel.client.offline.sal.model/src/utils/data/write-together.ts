@@ -5,9 +5,8 @@ import { execQuery, logger } from "../query.ts";
 import { type Change, isLocalId } from "../sync-data/change.ts";
 import { type DeleteRequest, deleteRecord, planDeletion } from "./delete-record.ts";
 import { belongsToItself, WITHIN_ITSELF } from "./own-parts.ts";
-import { type Plan, runPlans, type Written } from "./planned-writes.ts";
 import { knownRow } from "./row-as-read.ts";
-import type { PlannedWrite } from "./write-intent.ts";
+import { type Plan, type PlannedWrite, runPlans, type Written } from "./write-intent.ts";
 import { planInsert, planUpdate, type WriteRequest, writeRecord } from "./write-record.ts";
 
 export type RecordRequest = WriteRequest | DeleteRequest;
