@@ -1,7 +1,7 @@
 /**
  * Who wins when a technician and somebody else have changed the same record. Each field counts by itself:
  *
- * 1. Where only one of them has changed it, that value counts, here and at the office.
+ * 1. Where only one of them has changed it, that value counts, here and at the office. Who types the former value back hasn't changed it.
  * 2. What people do side by side goes together: of 3 visits, one more on each side makes 5. So do the answers of a checklist and what is
  *    measured at a machine; only the same answer or reading counts as the same field. What formulas have found is computed anew.
  * 3. Where both have changed it and want the same, there is nothing to decide.
