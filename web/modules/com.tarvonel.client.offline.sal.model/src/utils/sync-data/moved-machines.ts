@@ -9,7 +9,7 @@ import { caching } from "../cache/table-cache.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "./change.ts";
-import type { Edit } from "./merge.ts";
+import { type Edit, isSame } from "./merge.ts";
 
 export type Machine = { Id: string } & FieldValues;
 
@@ -181,8 +181,4 @@ function idOf({ Id }: { Id: string }): string {
 
 function only(names: readonly string[], machine: FieldValues): FieldValues {
   return Object.fromEntries(names.map((name) => [name, machine[name] ?? ""]));
-}
-
-function isSame(one: unknown, other: unknown): boolean {
-  return (one ?? "") === (other ?? "");
 }
