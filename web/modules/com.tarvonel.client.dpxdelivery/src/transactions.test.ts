@@ -906,6 +906,21 @@ it("goes on with a new order of which a line could not be saved, also when the p
   await save(again);
 });
 
+it("gives back what was typed before the power went into a new order that was stored only at the second try", async () => {
+  const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  technician.device.refused = "INSERT INTO";
+  expect(await page.save(CONFIRMED)).toHaveProperty("error");
+  technician.device.refused = undefined;
+  await page.save(CONFIRMED);
+  page.type("ZAVAZ__City__c", "Malente");
+  writeDraft(page);
+  await technician.restart();
+  const again = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  expect([again.engine.recordId, again.valueOf("ZAVAZ__City__c")]).toEqual([page.engine.recordId, "Malente"]);
+  again.engine.draft.forget();
+  again.cancel();
+});
+
 it("keeps apart what is typed for two new orders at the same time, also when the power goes", async () => {
   const PROBLEM = "ZAVAZ__Problem_Description__c";
   const problems = ["Boiler leaks", "Pump is loud"];
