@@ -7,7 +7,6 @@ export * from "./upload/put-update.ts";
 export * from "./upload/successive-updates.ts";
 export * from "./upload/sync-data-event.ts";
 
-import "./upload/get-advanced-criteria-incremental.ts";
 import "./upload/get-criteria-changes.ts";
 import "./upload/get-event-changes.ts";
 import "./upload/untold-changes.ts";

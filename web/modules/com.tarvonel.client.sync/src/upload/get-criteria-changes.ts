@@ -1,5 +1,7 @@
 /** What others have done to the records that the org's criteria choose. */
 import { KLOR } from "#lib/utils";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "../steps/get-download-criteria.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -38,7 +40,44 @@ export class SyncGetDeleteDownloadCriteria extends SyncEvent implements Responde
   }
 }
 
+/** Brings up to date what the org's advanced criteria choose, and the files that belong to it. */
+export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
+  protected override async perform(): Promise<void> {
+    await this._syncGetAdvDownloadCriteria({
+      lastSyncTime: await this._getLastSyncTime("UPDATE"),
+      insertHandler: (requests) => this._commonSyncObjectRecords(requests, "insert.incremental"),
+      updateHandler: (requests) => this.#update(requests),
+      deleteHandler: (ids) => this.#delete(ids),
+    });
+  }
+
+  /** Screens show the new name at once. The new date comes with the file, which may have changed, too. */
+  async _updateLocalAttachments(ids: string[]): Promise<void> {
+    for (const { Id, Name, Description } of await this._getRecordsByIds<Attachment>("Attachment", ids)) {
+      const values = { name: Name, description: Description };
+      await this._initSQLServiceRequest({ query: update<string>("SFAttachments", values, { Id }) });
+    }
+  }
+
+  async #update(requests: ObjectRequest[]): Promise<void> {
+    const attachments = requests.filter(({ value }) => value === "Attachment").flatMap(({ values }) => values);
+    await this._commonSyncObjectRecords(requests, "update.incremental");
+    await this._updateLocalAttachments(attachments);
+  }
+
+  async #delete(ids: string[]): Promise<void> {
+    for (const { value, values } of await this._byObject(ids)) await takeAway(this, value, values);
+  }
+}
+
+interface Attachment {
+  Id: string;
+  Name: string;
+  Description: string;
+}
+
 const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetAdvDownloadCriteriaIncremental", SyncGetAdvDownloadCriteriaIncremental);
 api.Class("SyncGetInsertDownloadCriteria", SyncGetInsertDownloadCriteria);
 api.Class("SyncGetUpdateDownloadCriteria", SyncGetUpdateDownloadCriteria);
 api.Class("SyncGetDeleteDownloadCriteria", SyncGetDeleteDownloadCriteria);

@@ -36,6 +36,9 @@ const RESPONDERS: Record<string, string>[] = [
 
 const AROUND_INSERTS: ActionKind[] = ["AfterInsert", "BeforeUpdate"];
 
+/** Asks the server to take updates only with the next page. */
+const BREAK = { key: "After_Insert_Web_Service", value: "true" };
+
 /** The server may go on for so long with what a web service has set off. */
 const SERVER_WORK = 2000;
 
@@ -192,18 +195,18 @@ export class OneCallSync extends SyncDataEvent {
 
   /** Asks for a break between inserts and updates when web services have to be called there. */
   async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
-    const prepared = UPLOAD_PARTS.map((name) => ({ name, ...this._getState(`ONE_CALL_SYNC.${name}`) }));
-    const hasInserts = Boolean(prepared.find(({ name }) => name === "PUT_INSERT")!.syncEvent);
-    const isBroken = hasInserts && (await this.isSyncBreakRequired());
-    if (!hasInserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE")) await callWebServices(this, ["BeforeUpdate"]);
+    const inserts = this._getState("ONE_CALL_SYNC.PUT_INSERT");
+    const isBroken = Boolean(inserts) && (await this.isSyncBreakRequired());
+    if (!inserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE")) await callWebServices(this, ["BeforeUpdate"]);
 
     const clientId = this._getClientId();
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
-    const parts = prepared.flatMap(({ name, syncEvent, valueMap = [] }): UploadEntry[] => {
-      if (!syncEvent) return [];
-      this.#preparedBy[name] = syncEvent;
-      const more = isBroken && name === "PUT_INSERT" ? [{ key: "After_Insert_Web_Service", value: "true" }] : [];
-      const body = { eventType: "SYNC", eventName: name, value: clientId, valueMap: [stamp, ...valueMap, ...more] };
+    const parts = UPLOAD_PARTS.flatMap((name): UploadEntry[] => {
+      const prepared = this._getState(`ONE_CALL_SYNC.${name}`);
+      if (!prepared) return [];
+      this.#preparedBy[name] = prepared.syncEvent;
+      const entries = isBroken && prepared === inserts ? [...prepared.valueMap, BREAK] : prepared.valueMap;
+      const body = { eventType: "SYNC", eventName: name, value: clientId, valueMap: [stamp, ...entries] };
       return [{ key: name, lstInternal_Request: [body] }];
     });
     const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, stamp, ...parts];
