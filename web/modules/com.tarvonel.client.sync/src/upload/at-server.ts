@@ -17,7 +17,7 @@ export async function idsAtServer(
   return (await Promise.all(questions.map(ask))).flatMap(({ records }) => records.map(({ Id }) => Id));
 }
 
-/** What the server has of these records, in batches. Nothing of it is stored. `absent` are those that it has no more, or not for this technician. */
+/** What the server has of these records; nothing of it is stored. `absent` are those that it has no more, or not for this technician. */
 export async function* readAtServer(step: SyncEvent, requests: readonly ObjectRequest[]) {
   for (const { value: objectName, values } of requests) {
     for (const batch of batchesOf(values)) {

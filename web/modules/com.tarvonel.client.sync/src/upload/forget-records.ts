@@ -69,15 +69,16 @@ export async function takeAway(step: SyncEvent, objectName: string, ids: string[
   if (removed) await takeAway(step, lines, await linesOf(step, removed.gone));
 }
 
-interface Rest {
-  /** Selects the ids of records that aren't deleted. */
+/** Statements that select ids. */
+interface Exceptions {
+  /** Their records aren't deleted. */
   needed: string;
-  /** Selects, after that, those with which something is still to be done. */
+  /** With these something is still to be done. Read after the others are deleted. */
   staying: string;
 }
 
-/** Deletes the records without the rest, and forgets what was still to be done with them. */
-async function remove(step: SyncEvent, objectName: string, ids: string[], { needed, staying }: Rest) {
+/** Deletes the records with these exceptions, and forgets what was still to be done with them. */
+async function remove(step: SyncEvent, objectName: string, ids: string[], { needed, staying }: Exceptions) {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;
   const listed = `Id IN (${sqlLiteral(ids)})`;
   const queryArray = [
