@@ -12,7 +12,7 @@ import { UPLOAD_PARTS, type UploadBody, type UploadEntry } from "./run-state.ts"
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { whenSent } from "./turns.ts";
 import { fetchMovedLines, fetchOthersLines } from "./untold-lines.ts";
-import { type ActionKind, callWebServices, readActions } from "./web-service-actions.ts";
+import type { ActionKind } from "./web-service-actions.ts";
 
 interface ReplyEntry extends ValueMapEntry {
   lstInternal_Response?: ValueMapEntry[];
@@ -85,7 +85,7 @@ export class OneCallSync extends SyncDataEvent {
   async #finish(hasSent: boolean): Promise<void> {
     for (const name of UPLOAD_PARTS) this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
-    const served = await callWebServices(this, ["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
+    const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     const goesAgain =
       !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).includes("again");
     if (served.length > 0 || goesAgain) {
@@ -151,7 +151,7 @@ export class OneCallSync extends SyncDataEvent {
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
       }
       if (isBroken && page["PUT_INSERT"]) {
-        await callWebServices(this, AROUND_INSERTS);
+        await this._triggerWebserviceActions(AROUND_INSERTS);
         request = await this.#withoutRefused(request);
       }
       this.#updateLastSyncTime(page);
@@ -197,7 +197,7 @@ export class OneCallSync extends SyncDataEvent {
   async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
     const inserts = this._getState("ONE_CALL_SYNC.PUT_INSERT");
     const isBroken = Boolean(inserts) && (await this.isSyncBreakRequired());
-    if (!inserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE")) await callWebServices(this, ["BeforeUpdate"]);
+    if (!inserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE")) await this._triggerWebserviceActions(["BeforeUpdate"]);
 
     const clientId = this._getClientId();
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
@@ -216,7 +216,7 @@ export class OneCallSync extends SyncDataEvent {
 
   /** Whether web services wait to be called between inserts and updates. */
   async isSyncBreakRequired(): Promise<boolean> {
-    return (await readActions(this, AROUND_INSERTS)).length > 0;
+    return (await this._getWebserviceActions(AROUND_INSERTS)).length > 0;
   }
 
   async #handleGroup(group: Record<string, string>, page: Page, uploads: readonly Upload[] = []): Promise<void> {

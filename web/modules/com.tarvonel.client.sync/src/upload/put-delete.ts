@@ -32,7 +32,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     await this._markAsSent(ids, true);
     const fieldsOf = (values: string[]) => [{ key: "Fields", valueMap: values.map((value) => ({ value })) }];
     const entries = going.map(({ value, values }) => ({ key: "Object_Name", value, valueMap: fieldsOf(values) }));
-    this.setStateForSyncRequest("PUT_DELETE", entries);
+    this.setStateForSyncRequest("PUT_DELETE", { data: { valueMap: entries } }, this);
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {

@@ -6,13 +6,14 @@ import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
+import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
-import type { SyncRecords } from "../syncevent/change-log.ts";
+import type { SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import { forgetIncomplete, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
-import { goneHere, settle } from "./forget-records.ts";
+import { goneHere, linesOf, settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
 import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
@@ -63,7 +64,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       ...this.#entriesFor("Parent_Object", "master", found, going),
       ...this.#entriesFor("Child_Object", "detail", found, going),
     ];
-    this.setStateForSyncRequest("PUT_INSERT", entries);
+    this.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: entries } }, this);
     await this.#beginAtSent(marked, going, found);
   }
 
@@ -168,9 +169,12 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
 
   /** The technician may have decided so since the sync began. The next one deletes them here. */
   async #readGivenUp(): Promise<Waiting> {
-    const conflicts = Object.values(await this._getSyncConflicts("insert"));
-    const givenUp = conflicts.filter(({ override_flag }) => override_flag === "CLIENT_DELETE");
-    return Object.fromEntries(givenUp.map(({ Id }) => [Id, "decision"]));
+    const conflicts = Object.values(await this._getSyncConflicts());
+    const idsOf = (decision: SyncConflict["override_flag"], isMeant: (conflict: SyncConflict) => boolean) =>
+      conflicts.filter((each) => each.override_flag === decision && isMeant(each)).map(({ Id }) => Id);
+    const givenUp = idsOf("CLIENT_DELETE", ({ operation }) => operation === "insert");
+    const goneOrders = idsOf("SERVER_OVERRIDE", ({ error_message }) => error_message === DELETED);
+    return Object.fromEntries([...givenUp, ...(await linesOf(this, goneOrders))].map((id) => [id, "decision"]));
   }
 
   /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */

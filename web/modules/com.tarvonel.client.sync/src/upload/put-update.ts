@@ -80,7 +80,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
     const entries = [...this.#entriesFor(found, "UPDATE"), ...this.#entriesFor(insisted, "CLIENT_OVERRIDE")];
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
-    if (entries.length > 0) this.setStateForSyncRequest("PUT_UPDATE", [insertTime, ...entries]);
+    const valueMap = entries.length > 0 ? [insertTime, ...entries] : [];
+    this.setStateForSyncRequest("PUT_UPDATE", { data: { valueMap } }, this);
     const first = Object.keys(insisted.records).filter(
       (id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true",
     );

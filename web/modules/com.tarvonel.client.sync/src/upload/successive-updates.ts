@@ -9,7 +9,6 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./forget-records.ts";
-import { readReferences, replacingReferences } from "./local-references.ts";
 import { SyncDataEvent } from "./sync-data-event.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;
@@ -33,15 +32,9 @@ export class SuccessiveUpdates extends SyncDataEvent {
       await this.#replay(rows);
     }
     await this.#takeBackDeleted();
-    const references = await readReferences((request) => this._initSQLServiceRequest(request));
-    const remoteIds = SyncData.getOpenRecordRemoteIds();
-    const queryArray = replacingReferences(references, remoteIds);
-    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+    const references = await this._updateUnsyncableRecords(SyncData.getOpenRecordRemoteIds());
     await this._doSyncConflictDeletes();
-    await emptyDeadReferences(
-      this,
-      references.filter(({ localId }) => !Object.hasOwn(remoteIds, localId)),
-    );
+    await emptyDeadReferences(this, references);
   }
 
   /** Where the answer to a change got lost and the technician has gone on, only the server knows at what that begins. */

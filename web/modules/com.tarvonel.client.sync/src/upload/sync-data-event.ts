@@ -10,12 +10,12 @@ import { isHidden } from "../syncevent/object-describes.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { readAtServer } from "./at-server.ts";
 import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
-import { noteReferences } from "./local-references.ts";
+import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 import type { UploadPart } from "./run-state.ts";
 import { type Outcomes, type Turns, whenAnswered } from "./turns.ts";
 import { deletedAmong } from "./untold-deletions.ts";
-import { forgetCallsFor } from "./web-service-actions.ts";
+import { type Action, type ActionKind, callWebServices, forgetCallsFor, readActions } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
 export interface Responder extends SyncEvent {
@@ -30,9 +30,11 @@ export class SyncDataEvent extends SyncEvent {
     return super._initSQLServiceRequest({ isVital: request.query?.startsWith("SELECT"), ...request });
   }
 
-  /** Stores what the step would send. All steps together send one request. */
-  setStateForSyncRequest(this: Responder, name: UploadPart, valueMap: ValueMapEntry[]): void {
-    if (valueMap.length > 0) this._setState(`ONE_CALL_SYNC.${name}`, { valueMap, syncEvent: this });
+  /** Stores what a step would send by itself. All go as one request, in which the first step for a part also handles its answer. */
+  setStateForSyncRequest(name: UploadPart, { data }: { data: { valueMap: ValueMapEntry[] } }, step: Responder): void {
+    if (data.valueMap.length === 0) return;
+    const { valueMap = [], syncEvent = step } = this._getState(`ONE_CALL_SYNC.${name}`) ?? {};
+    this._setState(`ONE_CALL_SYNC.${name}`, { valueMap: [...valueMap, ...data.valueMap], syncEvent });
   }
 
   /**
@@ -51,7 +53,12 @@ export class SyncDataEvent extends SyncEvent {
     });
   }
 
-  /** Takes out the records that can't go in this pass, of several sets of which one request is made. Answers them. */
+  /** Takes out the records that can't go in this pass. Answers whether there were any. */
+  _filterUnsyncableRecords(found: SyncRecords): boolean {
+    return this._holdBack([found]).length > 0;
+  }
+
+  /** The same for several sets of which one request is made. Answers the records. */
   _holdBack(sets: readonly SyncRecords[], facts: Partial<Facts> = {}): string[] {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
     for (const found of sets) noteReferences(found, references);
@@ -108,6 +115,26 @@ export class SyncDataEvent extends SyncEvent {
   async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<void> {
     const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...ids] });
     if (ids.length > 0) await this._initSQLServiceRequest({ query });
+  }
+
+  /** Lets records name others by the ids that the server has given these. Answers what names records without one. */
+  async _updateUnsyncableRecords(remoteIds: Readonly<Record<string, string>>): Promise<NamedRecord[]> {
+    const references = await readReferences((request) => this._initSQLServiceRequest(request));
+    const queryArray = replacingReferences(references, remoteIds);
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+    return references.filter(({ localId }) => !Object.hasOwn(remoteIds, localId));
+  }
+
+  /** The calls of web services that saves have asked for. */
+  _getWebserviceActions(kinds: ActionKind[]): PromiseLike<Action[]> {
+    return readActions(this, kinds);
+  }
+
+  /** Makes them, and calls back whatever has come of it. Answers the ids of the records for which it has called any. */
+  async _triggerWebserviceActions(kinds: ActionKind[], callback?: () => void): Promise<string[]> {
+    const served = await callWebServices(this, kinds);
+    callback?.call(this);
+    return served;
   }
 
   _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {

@@ -499,6 +499,18 @@ describe("an order that somebody deletes while the technician only adds a line",
   });
 });
 
+it("asks nothing more about a new line once they have read that its order is gone", async () => {
+  org.ownCode.push(({ object, record, crm }) => {
+    if (object === LINE && !crm.find(record[ORDER])) throw new Refusal(400, "ENTITY_IS_DELETED");
+  });
+  await device.save(LINE, { [ORDER]: KNOWN }, KNOWN);
+  await sendFromOffice("PUT_DELETE", { value: KNOWN });
+  await device.sync();
+  device.device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE' WHERE Id = '${KNOWN}'`);
+  await device.sync();
+  expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
+});
+
 it.each<[string, () => Promise<unknown>]>([
   ["typed on its page", async () => new Draft(() => `PAGE_INPUT.${KNOWN}.WO_EDIT`).writeAtOnce({ city: "Oslo" })],
   ["answered in its checklist", () => device.save(CHECKLIST, { ZAVAZ__What_Id__c: KNOWN })],

@@ -1,12 +1,12 @@
 import { KLOR } from "#lib/utils";
 import { SyncDataEvent } from "./sync-data-event.ts";
-import { type ActionKind, callWebServices } from "./web-service-actions.ts";
+import type { ActionKind } from "./web-service-actions.ts";
 
 /** Calls the web services of one kind, in runs that take their steps one by one. */
 function stepFor(kind: ActionKind): typeof SyncDataEvent {
   return class extends SyncDataEvent {
     protected override async perform(): Promise<void> {
-      await callWebServices(this, [kind]);
+      await this._triggerWebserviceActions([kind]);
     }
   };
 }
