@@ -3,12 +3,13 @@
  *
  * 1. Where only one of them has changed it, that value counts, here and at the office. Who types the former value back hasn't changed it.
  * 2. What people do side by side goes together: of 3 visits, one more on each side makes 5. So do the answers of a checklist and what is
- *    measured at a machine; only the same answer or reading counts as the same field. What formulas have found is computed anew.
+ *    measured at a machine; only the same answer or reading counts as the same field. What formulas have found is computed anew. A
+ *    number that somebody has typed is a value like any other.
  * 3. Where both have changed it and want the same, there is nothing to decide.
  * 4. Where they want different things, the technician is asked. Until then nothing that was typed into the record goes up, the device
  *    shows what was typed here, and the office what was typed there.
  * 5. Where the answer to a change got lost, the office may have taken it: its value there is then the technician's own, also in
- *    another spelling. The change goes up once more, and what was typed since goes on from it.
+ *    another spelling. The change goes up once more, as one with what was typed since.
  * 6. Where the office has deleted what was changed here, or what a new line belongs to, the technician is asked, too. Only the office can
  *    bring it back.
  * 7. Where the technician has deleted what others have changed since, they are asked before it goes.
