@@ -27,6 +27,7 @@ import {
   type FieldValues,
   isLocalId,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { isFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { host } from "../host.ts";
 import { changeAtLaptop, updateOf } from "../laptop.ts";
 import { requiredFields } from "../listed-fields.ts";
@@ -34,7 +35,6 @@ import { readRows } from "../read-rows.ts";
 import type { Values } from "../requests.ts";
 import { readConfiguration } from "../stored-configuration.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
-import { readCached } from "./own-cache.ts";
 import {
   baseIn,
   entryIn,
@@ -156,8 +156,7 @@ async function keep(planned: readonly Planned[]): Promise<void> {
   else {
     await refuseSent(planned);
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
-    const { UserId } = JSON.parse((await readCached("UserInfo")) ?? "{}") as { UserId?: string };
-    const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting, UserId), ...localReferences(edit)]);
+    const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
     await runAsOne([...planned.flatMap(rowStatements), ...entries, markPending()]);
     void showAtLaptop(planned);
   }
@@ -289,23 +288,26 @@ function incompleteEntry({ objectName, values, isComplete }: Planned): string[] 
 
 /**
  * What the technician has found in the changed fields. A sync may have brought somebody else's words since his page was read: these he
- * doesn't know, and the next one asks him.
+ * doesn't know, and the next one asks him. Who has changed the record last doesn't tell: a colleague may have done so before.
  */
-function foundBy(technician: string | undefined, { fields, difference, before, asRead }: Planned): FieldValues {
+function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
   const isPageOld =
     asRead?.["LastModifiedDate"] !== undefined && asRead["LastModifiedDate"] !== before?.["LastModifiedDate"];
-  const found = isPageOld && before?.["LastModifiedById"] !== technician ? asRead : difference?.oldValues;
-  return Object.fromEntries(fields.map(({ name }) => [name, found?.[name] ?? ""]));
+  const found = fields.map(({ name }) => {
+    const [stored, read] = [difference?.oldValues[name], withServerId(asRead?.[name])];
+    return [name, (isPageOld && !isFormOf(read, stored) ? read : stored) ?? ""];
+  });
+  return Object.fromEntries(found);
 }
 
-function ownEntries(edit: Planned, waiting: readonly LoggedRecord[], technician?: string): string[] {
+function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): string[] {
   const { objectName, operation, values, fields, isComplete, isStored } = edit;
   const ids = changeLog().allIdsOf(values.Id);
   if (operation === "delete") return [...withoutEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
   const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
   const earlier = waiting.find(({ Id }) => ids.includes(Id));
   if (operation === "update" && fields.length === 0 && !earlier) return [];
-  const changed = operation === "insert" ? {} : foundBy(technician, edit);
+  const changed = operation === "insert" ? {} : foundBy(edit);
   const before = earlier ? baseIn(earlier) : {};
   const isWhole = !before || (isStored && operation === "update");
   const base = isWhole ? undefined : { ...changed, ...before };

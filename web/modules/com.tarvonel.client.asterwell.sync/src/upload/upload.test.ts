@@ -732,6 +732,7 @@ it.each([FILLER, "a0I_local_1_1"])(
     const { state } = await device.sync({ type: "incremental" });
     const Id = state!.insertRecordsMap[0]?.remoteId ?? opened;
     await (await Office.open(org)).change(MACHINE, { Id, Name: "Typed there", ZAVAZ__Status__c: "Retired" });
+    await change(MACHINE, Id, { ZAVAZ__Wear__c: "12" }); // so the technician is the last who has changed it
     await device.sync({ type: "incremental" });
     const edit = (values: Record<string, string>) =>
       SyncData.writeRecords([

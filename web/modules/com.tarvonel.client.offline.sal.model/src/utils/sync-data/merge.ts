@@ -158,7 +158,7 @@ export function isSame(one: unknown, other: unknown): boolean {
 }
 
 /** The server keeps texts in a form of its own, such as without blanks at the end. */
-function isFormOf(sent: unknown, held: unknown): boolean {
+export function isFormOf(sent: unknown, held: unknown): boolean {
   return wordsIn(sent) !== "" && wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held);
 }
 
