@@ -4,7 +4,7 @@ import {
   objectOf,
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -19,7 +19,7 @@ import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal
 import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { SyncRun } from "../sync-run.ts";
-import { CHANGED_SINCE, refusal } from "./conflicts.ts";
+import { CHANGED_SINCE, dispute, refusal, yielding } from "./conflicts.ts";
 import { readSent, rememberSent } from "./sent-values.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
@@ -50,17 +50,45 @@ export async function sendChanges(sync: SyncRun): Promise<void> {
   await mergeAndSend(sync, waiting.filter(isReady));
 }
 
-async function mergeAndSend(sync: SyncRun, changes: readonly Change[]): Promise<void> {
-  if (changes.length === 0) return;
-  const [versions, sent] = [await readVersions(sync, changes), await readSent()];
-  const merged = changes.map((change) => {
-    const until = undisputedUntil(sync, change, versions.get(change.Id), sent.get(change.Id));
-    return { ...change, until: until === change.until ? undefined : until }; // else the org would object for ever
-  });
-  const disputed = merged.filter(({ until }) => !until);
-  await settle(disputed.map(({ Id, objectName }) => refusal(Id, objectName, CHANGED_SINCE)));
-  const undisputed = merged.filter(({ until }) => until);
+async function mergeAndSend(sync: SyncRun, given: readonly Change[]): Promise<void> {
+  if (given.length === 0) return;
+  const [versions, sent] = [await readVersions(sync, given), await readSent()];
+  const notes: string[] = [];
+  const undisputed: Change[] = [];
+  for (const before of given) {
+    const { Id, objectName, decidedUntil } = before;
+    const [version, gone] = [versions.get(Id), sent.get(Id)];
+    const change = version ? withoutTakenBack(before, gone) : before;
+    const until = change && undisputedUntil(sync, change, version, gone);
+    const isObjected = until === before.until; // the org would do so for ever
+    if (!change) notes.push(yielding(Id, objectName));
+    else if (!until || isObjected)
+      notes.push(dispute(Id, objectName, version?.LastModifiedDate ?? sync.http.firstSentAt));
+    else undisputed.push({ ...change, until });
+    if (change && until && version && decidedUntil) notes.push(...beginningAt(version, change));
+  }
+  await settle(notes);
   await send(sync, undisputed);
+}
+
+/** Who types the former value back hasn't changed it, unless the org may have got another one meanwhile. Nothing where none is left. */
+function withoutTakenBack(change: Change, sent: readonly FieldValues[] = []): Change | undefined {
+  const { edits, hidden, decidedUntil, record } = change;
+  if (!edits || decidedUntil || Object.keys(hidden).length > 0) return change;
+  const isChanged = ([name, before]: [string, unknown]) => {
+    const values = [edits.mine, ...sent].flatMap((each) => (name in each ? String(each[name] ?? "") : []));
+    return before === null || values.some((value) => value !== String(before));
+  };
+  const changed = Object.entries(edits.base).filter(isChanged);
+  return changed.length > 0 ? { ...change, edits: editsIn(Object.fromEntries(changed), record) } : undefined;
+}
+
+/** Once the technician has preferred his version to the org's, his change begins there: whatever comes between, he isn't asked again. */
+function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change): string[] {
+  if (!edits) return [];
+  const base = Object.keys(edits.base).map((name) => [name, version[name] ?? ""]);
+  const fields = logged({ ...Object.fromEntries(base), ...hidden });
+  return [update<string>("ClientSyncLog", fields, { Id, LastModifiedDate: changedAt })];
 }
 
 /** What the org has in the changed fields. */
@@ -88,10 +116,10 @@ function undisputedUntil(
   if (!version) return afterSecond(decidedUntil || known);
   const { LastModifiedDate: changed } = version;
   const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
-  const isMerged = edits && merge([...gone, edits], version).disputed.length === 0;
-  const isNoted = Object.values(edits?.base ?? {}).some((value) => value !== null);
-  const isKnown = changed <= decidedUntil || (!isNoted && changed <= known); // without what stood there only dates can tell
-  if (!isMerged && !isKnown) return undefined;
+  // without what stood there only dates can tell
+  const isNews = (name: string) => edits?.base[name] !== null || changed > known;
+  const isDisputed = edits ? merge([...gone, edits], version).disputed.some(isNews) : changed > known;
+  if (isDisputed && changed > decidedUntil) return undefined;
   const begun = `${(http.firstSentAt ?? startedAt).slice(0, 19)}.000Z`; // the same for most of them, which go together
   return [begun, afterSecond(changed)].sort()[1];
 }

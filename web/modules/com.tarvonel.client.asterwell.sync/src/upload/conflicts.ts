@@ -8,18 +8,33 @@ import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 export const CHANGED_SINCE = "LMD conflict";
 
 /**
- * Writes down what the org has against a record, in place of what it had before. Where others have changed it meanwhile, the technician
- * decides; any other change is tried again. What he has decided while this sync was asking the org still counts.
+ * Writes down what the org has against a record, in place of what it had before. Any change is tried again. What the technician has decided
+ * while this sync was asking the org still counts.
  */
-export function refusal(Id: string, ObjectName: string, reason: string): string {
-  const [Type, Message] = reason === CHANGED_SINCE ? ["conflict", MODIFIED_ONLINE] : ["error", reason];
-  const row = { Id, ObjectName, Type, Message, CreatedDate: new Date().toISOString() };
-  const Action = Type === "conflict" || isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
+export function refusal(Id: string, ObjectName: string, Message: string): string {
+  const Action = isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
+  return noting({ Id, ObjectName, Type: "error", Message, CreatedDate: new Date().toISOString(), Action });
+}
+
+/** Others have changed the record meanwhile: the technician decides about what they had done by then, and about nothing later. */
+export function dispute(Id: string, ObjectName: string, until = new Date().toISOString()): string {
+  const CreatedDate = new Date(until.replace(/^(\S+) (\S+)$/, "$1T$2Z")).toISOString();
+  return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" });
+}
+
+/** The technician has taken back whatever he had changed: the org's version counts. */
+export function yielding(Id: string, ObjectName: string): string {
+  const CreatedDate = new Date().toISOString();
+  return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "SERVER_OVERRIDE" });
+}
+
+function noting(conflict: Record<string, string>): string {
   const told = `instr(Message, ${sqlLiteral(CLOSED)})`;
-  return `${insertInto<string>("ClientSyncConflict", { ...row, Action })} ON CONFLICT (Id) DO UPDATE
+  return `${insertInto<string>("ClientSyncConflict", conflict)} ON CONFLICT (Id) DO UPDATE
     SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
       Message = excluded.Message || iif(${told}, '; ' || substr(Message, ${told}), ''),
-      Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, excluded.Action)`;
+      Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')
+        OR (Type, CreatedDate) = ('conflict', excluded.CreatedDate), Action, excluded.Action)`;
 }
 
 /** Where the technician has something to decide about the record anyway, he reads both. */

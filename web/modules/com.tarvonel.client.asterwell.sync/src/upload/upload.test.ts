@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
+import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { SaveRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/save-record";
@@ -722,6 +723,71 @@ it("asks no longer about others' changes when they have taken them back", async 
   const both = { Name: "Typed later", ZAVAZ__Serial_Lot_Number__c: "77", ZAVAZ__Status__c: "Retired" };
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(both).join())).toMatchObject([both]);
   expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([both]);
+});
+
+it("leaves a field to others once the technician has typed its former value back, also where he was asked about it", async () => {
+  const [{ Name: before }] = device.read<{ Name: string }>(`SELECT Name FROM ${MACHINE} WHERE Id = '${FILLER}'`) as [
+    { Name: string },
+  ];
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
+  passSeconds(2);
+  for (const _ of [1, 2]) await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict" }]);
+  await change(MACHINE, FILLER, { Name: before });
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  const there = await atOrg(MACHINE, `Id = '${FILLER}'`);
+  expect([...there, ...device.read(`SELECT Name FROM ${MACHINE} WHERE Id = '${FILLER}'`)]).toMatchObject([
+    { Name: "Typed there" },
+    { Name: "Typed there" },
+  ]);
+});
+
+it.each([
+  "while the next sync looks at it again",
+  "and the org's own code stumbles over it then",
+  "about what had come right before the request",
+])("asks only once where the technician prefers his version %s", async (when) => {
+  const decide = () => device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
+  const disagree = async () => (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  if (when.includes("right before")) {
+    const { offer } = SyncRun.prototype;
+    vi.spyOn(SyncRun.prototype, "offer").mockImplementationOnce(async function (this: SyncRun, ...question) {
+      await disagree();
+      return offer.apply(this, question);
+    } as typeof offer);
+  } else await disagree();
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Type: "conflict", Action: "" }]);
+  passSeconds(2);
+  if (when.includes("stumbles")) org.switches.mishaps.push({ kind: "trigger fails", on: "Typed here", times: 2 });
+  if (when.includes("looks")) {
+    const { findAllowed } = Http.prototype;
+    vi.spyOn(Http.prototype, "findAllowed").mockImplementationOnce(async function (this: Http, ...question) {
+      decide();
+      return findAllowed.apply(this, question);
+    } as typeof findAllowed);
+  } else decide();
+  for (const _ of [1, 2]) await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed here" }]);
+});
+
+it("asks anew about what others type after the technician's decision, also when a first sync comes between", async () => {
+  const other = await Office.open(org);
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await other.change(MACHINE, { Id: FILLER, Name: "Typed there" });
+  passSeconds(2);
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
+  await other.change(MACHINE, { Id: FILLER, Name: "Typed later" });
+  passSeconds(2);
+  await device.sync({ type: "initial", IBs: [FILLER] });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Type: "conflict", Action: "" }]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed later" }]);
 });
 
 it.each([FILLER, "a0I_local_1_1"])(

@@ -47,8 +47,7 @@ const SETTLED = `SELECT Id FROM ClientSyncConflict
 /** Not where others have changed the record: they may have taken their value back since. */
 const UNDECIDED = `SELECT Id FROM ClientSyncConflict
   WHERE Action <> 'CLIENT_OVERRIDE' AND NOT (Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS})`;
-const DECIDED = "SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'";
-const LAST_SYNC = "SELECT datetime(Value) FROM ClientCache WHERE Key = 'LastDataSyncTime'";
+const DECIDED = "Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'";
 
 /** Without what stands below an incomplete record, and changes about which the technician has to decide first. */
 export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
@@ -72,7 +71,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
     const seen = new Set(fields.flatMap((field) => ("updateable" in field ? field.name : [])));
     // in one statement: he may be typing right now, and what he has typed has to stand with its own time
     const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt,
-        iif(log.Id IN (${DECIDED}), (${LAST_SYNC}), '') AS decidedUntil
+        coalesce((SELECT datetime(CreatedDate) FROM ClientSyncConflict WHERE Id = log.Id AND ${DECIDED}), '') AS decidedUntil
       FROM ClientSyncLog AS log JOIN ${sqlName(objectName)} AS record ON record.Id = log.Id
       WHERE ObjectName = '${objectName}' AND Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`;
     type Times = Pick<WaitingChange, "changedAt" | "decidedUntil">;
