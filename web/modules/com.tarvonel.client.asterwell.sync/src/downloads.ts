@@ -14,6 +14,7 @@ import { RecordNameSyncProvider } from "./providers/record-names.ts";
 import type { SyncProvider } from "./providers/sync-provider.ts";
 import { IBTemplateSyncProvider } from "./providers/templates.ts";
 import type { SyncRun } from "./sync-run.ts";
+import { forgetAskedAbout } from "./upload/conflicts.ts";
 import { forgetLostEdits } from "./upload/lost-edits.ts";
 import { forgetSent } from "./upload/sent-values.ts";
 import { forgetAttempt } from "./upload/unanswered.ts";
@@ -48,7 +49,7 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
     ...forgetGivenUp(sync),
     ...placed,
     ...providers.flatMap((provider) => provider.cleanup()),
-    ...("LastDataSyncTime" in cached ? [forgetSent, allIsFetched] : []),
+    ...("LastDataSyncTime" in cached ? [forgetSent, forgetAskedAbout, allIsFetched] : []),
     ...Object.entries(cached).map(([key, value]) => caching(key, value)),
   ]);
   tellTimes(cached);

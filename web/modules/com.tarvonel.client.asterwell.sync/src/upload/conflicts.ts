@@ -1,4 +1,5 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -16,10 +17,19 @@ export function refusal(Id: string, ObjectName: string, Message: string): string
   return noting({ Id, ObjectName, Type: "error", Message, CreatedDate: new Date().toISOString(), Action });
 }
 
+/** In the cache, with a record's id: what the org had when the technician was asked about it. */
+export const ASKED_ABOUT = "AskedAbout.";
+
+export const forgetAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE '${ASKED_ABOUT}%'
+  AND substr(Key, ${ASKED_ABOUT.length + 1}) NOT IN (SELECT Id FROM ClientSyncConflict)`;
+
 /** Others have changed the record meanwhile: the technician decides about what they had done by then, and about nothing later. */
-export function dispute(Id: string, ObjectName: string, until = new Date().toISOString()): string {
-  const CreatedDate = new Date(until.replace(/^(\S+) (\S+)$/, "$1T$2Z")).toISOString();
-  return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" });
+export function dispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): string[] {
+  const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
+  return [
+    noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" }),
+    caching(ASKED_ABOUT + Id, JSON.stringify(version)),
+  ];
 }
 
 /** The technician has taken back whatever he had changed: the org's version counts. */

@@ -748,6 +748,7 @@ it.each([
   "while the next sync looks at it again",
   "and the org's own code stumbles over it then",
   "about what had come right before the request",
+  "and others change another field before he syncs",
 ])("asks only once where the technician prefers his version %s", async (when) => {
   const decide = () => device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
   const disagree = async () => (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
@@ -770,6 +771,9 @@ it.each([
       return findAllowed.apply(this, question);
     } as typeof findAllowed);
   } else decide();
+  if (when.includes("another")) {
+    await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
+  }
   for (const _ of [1, 2]) await device.sync({ type: "incremental" });
   expect([...conflicts(), ...waiting()]).toEqual([]);
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed here" }]);

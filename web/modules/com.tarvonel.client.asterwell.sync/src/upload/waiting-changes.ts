@@ -16,14 +16,15 @@ import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
+import { ASKED_ABOUT } from "./conflicts.ts";
 
 export interface WaitingChange {
   Id: string;
   objectName: string;
   /** Differs as soon as the record is changed again. */
   changedAt: string;
-  /** The technician prefers his version to what others had changed by then. */
-  decidedUntil: string;
+  /** What the org had when the technician was asked, if he prefers his own version. */
+  decided?: FieldValues;
   /** Nothing where the whole record counts as changed. */
   edits?: Edit;
   /** What stood before in changed fields that the office hides now: they wait until the technician may see them again. */
@@ -47,7 +48,9 @@ const SETTLED = `SELECT Id FROM ClientSyncConflict
 /** Not where others have changed the record: they may have taken their value back since. */
 const UNDECIDED = `SELECT Id FROM ClientSyncConflict
   WHERE Action <> 'CLIENT_OVERRIDE' AND NOT (Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS})`;
-const DECIDED = "Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'";
+const DECIDED = `SELECT coalesce(Value, json_object('LastModifiedDate', datetime(CreatedDate)))
+  FROM ClientSyncConflict AS conflict LEFT JOIN ClientCache ON Key = '${ASKED_ABOUT}' || conflict.Id
+  WHERE conflict.Id = log.Id AND Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'`;
 
 /** Without what stands below an incomplete record, and changes about which the technician has to decide first. */
 export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
@@ -71,12 +74,12 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
     const seen = new Set(fields.flatMap((field) => ("updateable" in field ? field.name : [])));
     // in one statement: he may be typing right now, and what he has typed has to stand with its own time
     const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt,
-        coalesce((SELECT datetime(CreatedDate) FROM ClientSyncConflict WHERE Id = log.Id AND ${DECIDED}), '') AS decidedUntil
+        (${DECIDED}) AS version
       FROM ClientSyncLog AS log JOIN ${sqlName(objectName)} AS record ON record.Id = log.Id
       WHERE ObjectName = '${objectName}' AND Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`;
-    type Times = Pick<WaitingChange, "changedAt" | "decidedUntil">;
-    const rows = await execQuery<StoredRecord & Pick<LoggedRecord, "Fields"> & Times>({ query });
-    return rows.flatMap(({ Fields, changedAt, decidedUntil, ...others }) => {
+    type Entry = Pick<LoggedRecord, "Fields"> & { changedAt: string; version: string | null };
+    const rows = await execQuery<StoredRecord & Entry>({ query });
+    return rows.flatMap(({ Fields, changedAt, version, ...others }) => {
       const record = others as StoredRecord;
       const base = baseIn({ Fields });
       const changed = Object.entries(base ?? {});
@@ -86,7 +89,8 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
       if (isAllHidden && operation === "update") return []; // a new record goes without them
       const edits = base && editsIn(Object.fromEntries(shown), record);
       const localReferences = references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
-      return { Id: record.Id, objectName, changedAt, decidedUntil, edits, hidden, record, localReferences };
+      const decided = version ? JSON.parse(version) : undefined;
+      return { Id: record.Id, objectName, changedAt, decided, edits, hidden, record, localReferences };
     });
   });
   return (await Promise.all(found)).flat();

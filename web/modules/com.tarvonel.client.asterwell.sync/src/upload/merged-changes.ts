@@ -1,0 +1,108 @@
+/** What the technician has changed in known records, merged with what the org has there now. */
+
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import type { SyncRun } from "../sync-run.ts";
+import { dispute, yielding } from "./conflicts.ts";
+import { readSent } from "./sent-values.ts";
+import type { WaitingChange } from "./waiting-changes.ts";
+
+export interface Change extends WaitingChange {
+  /** What others have changed before that is nothing to argue about. */
+  until?: string;
+}
+
+type Version = StoredRecord & { LastModifiedDate: string };
+
+/** Answers what can go, and statements that note the rest: it is in dispute, or nothing of it is left. */
+export async function mergeWithOrg(
+  sync: SyncRun,
+  given: readonly Change[],
+): Promise<{ undisputed: Change[]; notes: string[] }> {
+  const [versions, sent] = [await readVersions(sync, given), await readSent()];
+  const notes: string[] = [];
+  const undisputed: Change[] = [];
+  for (const before of given) {
+    const { Id, objectName } = before;
+    const [version, gone] = [versions.get(Id), sent.get(Id)];
+    const change = version ? withoutTakenBack(before, gone) : before;
+    const until = change && undisputedUntil(sync, change, version, gone);
+    const isObjected = until === before.until; // the org would do so for ever
+    if (!change) notes.push(yielding(Id, objectName));
+    else if (!until || isObjected)
+      notes.push(...dispute(Id, objectName, version ?? { LastModifiedDate: begunAt(sync) }));
+    else undisputed.push({ ...change, until });
+    if (change?.decided && until && version) notes.push(...beginningAt(version, change));
+  }
+  return { undisputed, notes };
+}
+
+/** Who types the former value back hasn't changed it, unless the org may have got another one meanwhile. Nothing where none is left. */
+function withoutTakenBack(change: Change, sent: readonly FieldValues[] = []): Change | undefined {
+  const { edits, hidden, decided, record } = change;
+  if (!edits || decided || Object.keys(hidden).length > 0) return change;
+  const isChanged = ([name, before]: [string, unknown]) => {
+    const values = [edits.mine, ...sent].flatMap((each) => (name in each ? String(each[name] ?? "") : []));
+    return before === null || values.some((value) => value !== String(before));
+  };
+  const changed = Object.entries(edits.base).filter(isChanged);
+  return changed.length > 0 ? { ...change, edits: editsIn(Object.fromEntries(changed), record) } : undefined;
+}
+
+/** Once the technician has preferred his version to the org's, his change begins there: whatever comes between, he isn't asked again. */
+function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change): string[] {
+  if (!edits) return [];
+  const base = Object.keys(edits.base).map((name) => [name, version[name] ?? ""]);
+  const fields = logged({ ...Object.fromEntries(base), ...hidden });
+  return [update<string>("ClientSyncLog", fields, { Id, LastModifiedDate: changedAt })];
+}
+
+/** What the org has in the changed fields. */
+async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<Map<string, Version>> {
+  const versions: Version[] = [];
+  for (const [objectName, own] of groupsOf(changes, (change) => change.objectName)) {
+    const fields = new Set(["Id", "LastModifiedDate", ...own.flatMap(({ edits }) => Object.keys(edits?.base ?? {}))]);
+    const ids = own.map(({ Id }) => Id);
+    for (const condition of conditionsFor("Id", ids)) {
+      const query = `SELECT ${[...fields]} FROM ${objectName} WHERE ${condition}`;
+      versions.push(...toStoredValues(objectName, await sync.http.findAllowed<Version>(query)));
+    }
+  }
+  return new Map(versions.map((version) => [version.Id, version]));
+}
+
+/** Nothing where the technician has to decide. Where the org doesn't show its version, it has the last word. */
+function undisputedUntil(
+  sync: SyncRun,
+  { edits, record, decided }: Change,
+  version?: Version,
+  sent: readonly FieldValues[] = [],
+): string | undefined {
+  const known = String(record["LastModifiedDate"]);
+  const decidedUntil = String(decided?.["LastModifiedDate"] ?? "");
+  if (!version) return afterSecond(decidedUntil || known);
+  const { LastModifiedDate: changed } = version;
+  const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
+  const familiar = { base: {}, mine: decided ?? {} };
+  // without what stood there only dates can tell
+  const isNews = (name: string) => edits?.base[name] !== null || changed > known;
+  const isDisputed = edits ? merge([...gone, familiar, edits], version).disputed.some(isNews) : changed > known;
+  if (isDisputed && changed > decidedUntil) return undefined;
+  return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1]; // the same for most of them, which go together
+}
+
+/** By the org's clock, as records are dated. */
+function begunAt({ http, startedAt }: SyncRun): string {
+  return (http.firstSentAt ?? startedAt).slice(0, 19).replace("T", " ");
+}
+
+/** The org dates to the second. A new record has no date before it has come back. */
+function afterSecond(time: string): string {
+  return new Date((Date.parse(`${time.replace(" ", "T")}Z`) || 0) + 1000).toISOString();
+}
