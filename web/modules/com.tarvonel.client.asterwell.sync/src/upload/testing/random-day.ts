@@ -93,25 +93,30 @@ export class RandomDay {
     await this.#sync();
   }
 
-  /** The technician can only follow the org where others were faster; what it refuses is tried again. */
+  /** Where others were faster, the technician prefers his version or theirs; what the org refuses is tried again. */
   async decide(): Promise<void> {
-    for (const object of [PLACE, MACHINE]) await this.#followOrg(object);
-    this.device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE' WHERE Type = 'conflict'");
+    for (const object of [PLACE, MACHINE]) await this.#decideAbout(object);
   }
 
-  async #followOrg(object: string): Promise<void> {
+  async #decideAbout(object: string): Promise<void> {
     const disputed = this.onDevice(object, "Id IN (SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict')");
     if (disputed.length === 0) return;
     const there = new Map((await this.atOrg(object)).map((thing) => [thing.Id, thing]));
-    for (const { Id, name } of disputed) {
+    for (const { Id, name, ...texts } of disputed) {
       const [entry] = this.device.read<{ Fields: string }>(`SELECT Fields FROM ClientSyncLog WHERE Id = '${Id}'`);
       const changed = Object.keys(JSON.parse(entry!.Fields));
       if (!changed.some((field) => this.#shared.has(`${Id} ${field}`))) {
         throw new Error(`The technician is asked about ${name}, of which nobody else has changed ${changed}`);
       }
-      this.diary.push(`follows the org in ${name}`);
+      const isOwn = this.#chance.happens(0.4);
+      this.diary.push(`${isOwn ? "prefers his own version of" : "follows the org in"} ${name}`);
+      const Action = isOwn ? "CLIENT_OVERRIDE" : "SERVER_OVERRIDE";
+      this.device.run(`UPDATE ClientSyncConflict SET Action = '${Action}' WHERE Id = '${Id}' AND Type = 'conflict'`);
       const orgs = there.get(Id)!;
-      for (const field of FIELDS[object]!) this.typed.keep(name, field, orgs[field] ?? "");
+      for (const field of FIELDS[object]!) {
+        this.typed.keep(name, field, (isOwn && changed.includes(field) ? texts[field] : orgs[field]) ?? "");
+      }
+      if (isOwn) continue;
       if (object === MACHINE && this.made.has(name)) this.made.set(name, [orgs.place ?? ""]);
     }
   }
