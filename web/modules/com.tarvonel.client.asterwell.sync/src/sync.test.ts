@@ -355,6 +355,8 @@ it.each([
     { ...typed, Type: "error", Message: expect.stringMatching(/Status "Retired"$/) },
   ]);
   device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
+  const there = { Id: String(typed!["Id"]), ZAVAZ__Status__c: "Shipped" }; // nothing to ask the technician about
+  await (await Office.open(org)).change("ZAVAZ__Installed_Product__c", there);
   await device.sync({ type: "incremental" });
   closing.mockRestore();
   expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);

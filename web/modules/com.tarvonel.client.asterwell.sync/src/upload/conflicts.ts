@@ -32,7 +32,7 @@ export function dispute(Id: string, ObjectName: string, version: { LastModifiedD
   ];
 }
 
-/** The technician has taken back whatever he had changed: the org's version counts. */
+/** Nothing is left of what the technician had changed: the org's version counts. */
 export function yielding(Id: string, ObjectName: string): string {
   const CreatedDate = new Date().toISOString();
   return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "SERVER_OVERRIDE" });

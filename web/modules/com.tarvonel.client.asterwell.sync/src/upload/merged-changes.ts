@@ -31,7 +31,7 @@ export async function mergeWithOrg(
   for (const before of given) {
     const { Id, objectName } = before;
     const [version, gone] = [versions.get(Id), sent.get(Id)];
-    const change = version ? withoutTakenBack(before, gone) : before;
+    const change = version ? stillWanted(sync, before, gone) : before;
     const until = change && undisputedUntil(sync, change, version, gone);
     const isObjected = until === before.until; // the org would do so for ever
     if (!change) notes.push(yielding(Id, objectName));
@@ -43,16 +43,21 @@ export async function mergeWithOrg(
   return { undisputed, notes };
 }
 
-/** Who types the former value back hasn't changed it, unless the org may have got another one meanwhile. Nothing where none is left. */
-function withoutTakenBack(change: Change, sent: readonly FieldValues[] = []): Change | undefined {
-  const { edits, hidden, decided, record } = change;
-  if (!edits || decided || Object.keys(hidden).length > 0) return change;
-  const isChanged = ([name, before]: [string, unknown]) => {
+/**
+ * Leaves to others what the office has closed, and what was typed back: that is no change, unless the org may have got another value
+ * meanwhile. Nothing where the technician wants nothing else.
+ */
+function stillWanted(sync: SyncRun, change: Change, sent: readonly FieldValues[] = []): Change | undefined {
+  const { objectName, edits, hidden, decided, record } = change;
+  if (!edits) return change;
+  const open = new Set(sync.describe(objectName).fields.flatMap(({ name, updateable }) => (updateable ? name : [])));
+  const isTakenBack = (name: string, before: unknown) => {
     const values = [edits.mine, ...sent].flatMap((each) => (name in each ? String(each[name] ?? "") : []));
-    return before === null || values.some((value) => value !== String(before));
+    return !decided && before !== null && values.every((value) => value === String(before));
   };
-  const changed = Object.entries(edits.base).filter(isChanged);
-  return changed.length > 0 ? { ...change, edits: editsIn(Object.fromEntries(changed), record) } : undefined;
+  const wanted = Object.entries(edits.base).filter(([name, before]) => open.has(name) && !isTakenBack(name, before));
+  if (wanted.length === 0 && Object.keys(hidden).length === 0) return undefined;
+  return { ...change, edits: editsIn(Object.fromEntries(wanted), record) };
 }
 
 /** Once the technician has preferred his version to the org's, his change begins there: whatever comes between, he isn't asked again. */
