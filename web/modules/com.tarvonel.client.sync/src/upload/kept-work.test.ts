@@ -265,6 +265,23 @@ it("asks where the office types the same while a corrected change goes up: nobod
   expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__City__c: "Bergen" }, { error_type: "conflict" }]);
 });
 
+it.each([
+  ["all", {}],
+  ["a part", { ZAVAZ__Visit_Note__c: "Use the gate" }],
+])("asks nothing where a colleague changes what was typed back after a refusal: %s of it", async (_, left) => {
+  device.set("IPAD018_SET016", "true");
+  const [before] = device.read<{ ZAVAZ__City__c: string }>(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", ZAVAZ__Company__c: "", ...left });
+  await device.sync(); // no order goes without a customer
+  await device.save(ORDER, { Id: KNOWN, ...before, ZAVAZ__Company__c: CUSTOMER });
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+  await device.sync();
+  const select = `SELECT ZAVAZ__City__c, ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE Id = '${KNOWN}'`;
+  const both = [...device.read(select), ...(await technician.query(select))];
+  const merged = { ZAVAZ__City__c: "Bergen", ...left };
+  expect([both, ...conflicts(), ...unsent()]).toMatchObject([[merged, merged]]);
+});
+
 it("asks about a colleague's word that came while the power was gone, when the technician goes on with the page", async () => {
   device.set("IPAD018_SET016", "true");
   const page = await Data.getRecord({ Id: KNOWN });

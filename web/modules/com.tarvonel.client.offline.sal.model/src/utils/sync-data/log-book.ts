@@ -116,7 +116,7 @@ function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
 
 /**
  * Who types the former value back wants nothing there any more: what the office has now counts. But not where it may have got what was
- * there in between, or has something against the record.
+ * there in between, or the technician is being asked about the record. One that was refused still goes up: that settles it.
  */
 function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): string[] {
   if (operation !== "update" || !oldValues || !newValues) return [];
@@ -126,8 +126,11 @@ function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): strin
   if (Object.keys(newValues).every((field) => field === "Id" || fields.includes(field))) return [];
   const before = Object.entries(oldValues).filter(([field]) => [...fields, "Id", COUNTED].includes(field));
   const values = { old_values: textOf(Object.fromEntries(before)), new_values: textOf({ Id, ...left }) };
-  const statement = fields.length > 0 ? update("ClientSyncLog", values, { Id }) : deleteFrom("ClientSyncLog", { Id });
-  return [`${statement} AND coalesce(sent, '') <> 'true' AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`];
+  const isUnsent = "AND coalesce(sent, '') <> 'true' AND Id NOT IN (SELECT Id FROM ClientSyncConflict";
+  return [
+    ...(fields.length > 0 ? [] : [`${deleteFrom("ClientSyncLog", { Id })} ${isUnsent})`]),
+    `${update("ClientSyncLog", values, { Id })} ${isUnsent} WHERE error_type = 'conflict')`,
+  ];
 }
 
 function textOf(values?: FieldValues | null): string {
