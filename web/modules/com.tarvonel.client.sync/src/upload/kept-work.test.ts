@@ -266,10 +266,11 @@ it("asks where the office types the same while a corrected change goes up: nobod
 });
 
 it.each([
-  ["all", {}],
-  ["a part", { ZAVAZ__Visit_Note__c: "Use the gate" }],
-])("asks nothing where a colleague changes what was typed back after a refusal: %s of it", async (_, left) => {
-  device.set("IPAD018_SET016", "true");
+  ["all of it, whole records go up", "false", {}],
+  ["all of it, changed fields go up", "true", {}],
+  ["a part", "true", { ZAVAZ__Visit_Note__c: "Use the gate" }],
+])("asks nothing where a colleague changes what was typed back after a refusal: %s", async (_, isMerging, left) => {
+  device.set("IPAD018_SET016", isMerging);
   const [before] = device.read<{ ZAVAZ__City__c: string }>(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", ZAVAZ__Company__c: "", ...left });
   await device.sync(); // no order goes without a customer

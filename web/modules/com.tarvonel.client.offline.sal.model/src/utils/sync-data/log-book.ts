@@ -3,6 +3,7 @@ import { withBothEnds } from "../data/both-ends.ts";
 import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange } from "./change.ts";
 import { beforeAll, COUNTED } from "./counted-fields.ts";
+import { tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 import { logOf, type Side } from "./which-log.ts";
 
@@ -116,7 +117,7 @@ function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
 
 /**
  * Who types the former value back wants nothing there any more: what the office has now counts. But not where it may have got what was
- * there in between, or the technician is being asked about the record. One that was refused still goes up: that settles it.
+ * there in between, or the technician is being asked about the record. Where nothing is left of a refused change, that is settled.
  */
 function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): string[] {
   if (operation !== "update" || !oldValues || !newValues) return [];
@@ -126,10 +127,12 @@ function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): strin
   if (Object.keys(newValues).every((field) => field === "Id" || fields.includes(field))) return [];
   const before = Object.entries(oldValues).filter(([field]) => [...fields, "Id", COUNTED].includes(field));
   const values = { old_values: textOf(Object.fromEntries(before)), new_values: textOf({ Id, ...left }) };
-  const isUnsent = "AND coalesce(sent, '') <> 'true' AND Id NOT IN (SELECT Id FROM ClientSyncConflict";
+  const statement = fields.length > 0 ? update("ClientSyncLog", values, { Id }) : deleteFrom("ClientSyncLog", { Id });
+  const refused = { Id, operation: "update", error_type: "error" } as const;
   return [
-    ...(fields.length > 0 ? [] : [`${deleteFrom("ClientSyncLog", { Id })} ${isUnsent})`]),
-    `${update("ClientSyncLog", values, { Id })} ${isUnsent} WHERE error_type = 'conflict')`,
+    `${statement} AND coalesce(sent, '') <> 'true'
+      AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`,
+    `${deleteFrom("ClientSyncConflict", refused)} AND Id NOT IN (SELECT Id FROM ClientSyncLog) AND NOT ${tellsOfLoss()}`,
   ];
 }
 
