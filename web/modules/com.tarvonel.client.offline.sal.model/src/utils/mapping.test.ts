@@ -210,7 +210,8 @@ it("adds what it counts to what others have counted, whatever comes in between, 
   await SyncData.logInterruptedWrites();
   expect(merged()).toBe(12);
 
-  device.run("UPDATE ClientSyncLog SET old_values = json_remove(old_values, '$.counted')");
+  const before = `json_set(json_remove(old_values, '$.counted'), '$.${VISITS}', '1.0')`; // as it was sent
+  device.run(`UPDATE ClientSyncLog SET old_values = ${before}`);
   device.fill("ClientCache", [{ key: `COUNTED_FIELDS.${Id}`, value: JSON.stringify({ [VISITS]: [1, 2, 3] }) }]);
   for (const statement of countsOfEarlierVersions()) device.run(statement);
   expect(merged()).toBe(12);

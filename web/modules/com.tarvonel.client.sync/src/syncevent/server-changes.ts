@@ -90,7 +90,7 @@ export class StepServerChanges extends StepRecordDownloads {
   async _beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
     await mergeEdits(records, (edits, record) => {
       const empty = Object.fromEntries(edits.flatMap(({ base }) => Object.keys(base).map((field) => [field, ""])));
-      const mine = isWhole ? { ...empty, ...record } : record;
+      const mine = withNumbers(isWhole ? { ...empty, ...record } : record, edits);
       return merge([...edits, { base: {}, mine }], mine);
     });
   }
@@ -117,6 +117,16 @@ export class StepServerChanges extends StepRecordDownloads {
     const { answer, sent = {} } = copy;
     return Object.fromEntries(Object.entries(answer).filter(([field]) => field in sent));
   }
+}
+
+/** What was sent has them as texts, 12 as "12.0": compared with the server's, they would look like somebody else's change. */
+function withNumbers(record: SyncRecord, edits: readonly Edit[]): SyncRecord {
+  const isNumber = (field: string) =>
+    edits.some(({ base, mine }) => typeof base[field] === "number" || typeof mine[field] === "number");
+  const numbers = Object.entries(record).filter(
+    ([field, value]) => value && isNumber(field) && Number.isFinite(+value),
+  );
+  return { ...record, ...Object.fromEntries(numbers.map(([field, value]) => [field, Number(value)])) };
 }
 
 /** What stood there before may be somebody else's. */

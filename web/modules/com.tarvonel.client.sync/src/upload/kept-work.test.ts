@@ -255,6 +255,30 @@ it.each(["known", "new"])("adds up the visits that two devices have counted for 
   expect([...(await read()), ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Count__c: 2 }]);
 });
 
+it("asks nothing when a number of a new order is corrected after the power went with the answer", async () => {
+  const total = "ZAVAZ__Estimated_Total__c";
+  const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Harbour 7", [total]: 11 });
+  await device.save(ORDER, { Id, [total]: 12 });
+  const { post } = device.device.technician;
+  const sending = new Promise<void>((arrive) => {
+    device.device.technician.post = async (path, body, headers) => {
+      const answer = await post<never>(path, body, headers);
+      device.device.requestsLeft = 0;
+      arrive();
+      return answer;
+    };
+  });
+  void device.sync();
+  await sending;
+  device.device.technician.post = post;
+  await device.restart();
+  await device.takeUp();
+  await device.save(ORDER, { Id, [total]: 13 });
+  await device.sync();
+  const orders = await technician.query(`SELECT ${total} FROM ${ORDER} WHERE ZAVAZ__Street__c = 'Harbour 7'`);
+  expect([...orders, ...conflicts(), ...unsent()]).toMatchObject([{ [total]: 13 }]);
+});
+
 it("asks where the office types the same while a corrected change goes up: nobody has insisted on that", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", ZAVAZ__Company__c: "" });
   await device.sync(); // no order goes without a customer

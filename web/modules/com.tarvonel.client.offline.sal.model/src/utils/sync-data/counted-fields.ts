@@ -52,7 +52,7 @@ export function countsOfEarlierVersions(): string[] {
   const notes = "COUNTED_FIELDS.";
   const isCounted = ["old_values", "new_values"].map((values) => {
     const value = `json_extract(${values}, '$."' || count.key || '"')`;
-    return `coalesce(nullif(${value}, ''), 0) IN (SELECT value FROM json_each(count.value))`;
+    return `coalesce(nullif(${value}, ''), 0) + 0 IN (SELECT value FROM json_each(count.value))`;
   });
   const logs = ["ClientSyncLog", "ClientSuccSyncLog"].map((log) => {
     const key = `'${notes}' || ${log}.Id`;
