@@ -31,8 +31,7 @@ export async function mergeEdits(
       const { edits, disputed } = mergeRecord(own.map(editIn), record);
       const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
       if (rewritten.length > 0) merged.push(id);
-      const stored = own.flatMap((change, index) => storing(change, edits[index]!));
-      return [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...stored];
+      return [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...storing(own, edits)];
     }),
   );
   return merged;
@@ -62,15 +61,19 @@ function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { bas
   return [update("ClientSuccSyncLog", values, { Id, change_type: changeType })];
 }
 
-/** In the record, as far as others' changes have gone into the technician's. */
-function storing({ Id, newValues }: LoggedChange, { base, mine }: Edit): string[] {
-  const changed = Object.entries(mine).filter(([field, value]) => value !== newValues![field]);
-  return changed.map(([field, value]) => {
+/** In the record, as far as others' changes have gone into the technician's. It holds what was typed last. */
+function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): string[] {
+  const last = new Map(changes.flatMap(({ newValues }, at) => Object.keys(newValues!).map((field) => [field, at])));
+  return Array.from(last, ([field, at]) => {
+    const { Id, newValues } = changes[at]!;
+    const [{ base, mine }, before] = [edits[at]!, newValues![field]];
+    const value = mine[field];
+    if (value === before) return [];
     const column = sqlName(field);
     // who is just saving further answers keeps them, and whoever counts another visit
-    const answers = field === answersField() && withAnswers(column, changedAnswers(newValues![field], value));
-    const count = countedIn(base).includes(field) && adding(field, Number(value) - Number(newValues![field]));
+    const answers = field === answersField() && withAnswers(column, changedAnswers(before, value));
+    const count = countedIn(base).includes(field) && adding(field, Number(value) - Number(before));
     const assignment = `${column} = ${answers || count || sqlLiteral(value as SqlValue)}`;
     return `UPDATE ${sqlName(getTableForId(Id)!)} SET ${assignment} WHERE Id = ${sqlLiteral(Id)}`;
-  });
+  }).flat();
 }

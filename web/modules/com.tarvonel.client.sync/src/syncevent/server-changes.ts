@@ -6,6 +6,7 @@ import {
   type ComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { COUNTED, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import {
   type Edit,
   isSame,
@@ -74,8 +75,8 @@ export class StepServerChanges extends StepRecordDownloads {
     const mergeRecord = (edits: Edit[], record: SyncRecord) => {
       const id = String(record["Id"]);
       const gone = { base: {}, mine: answers.get(record)! };
-      const versions = areOnTheirWay ? edits.map((edit) => ({ ...edit, isOnItsWay: true })) : edits;
-      const merged = merge([...versions, gone], record, kindsIn(record, computed));
+      const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
+      const merged = merge([...edits, ...arrived, gone], record, kindsIn(record, computed));
       if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;
@@ -117,6 +118,14 @@ export class StepServerChanges extends StepRecordDownloads {
     const { answer, sent = {} } = copy;
     return Object.fromEntries(Object.entries(answer).filter(([field]) => field in sent));
   }
+}
+
+/** The server may have got the record as it was before an edit, or after it. What was counted certainly follows. */
+function versionsOf({ base, mine }: Edit): Edit[] {
+  const isTyped = ([field]: [string, unknown]) => field !== COUNTED && !countedIn(base).includes(field);
+  return [base, mine].map((values) => {
+    return { base: {}, mine: Object.fromEntries(Object.entries(values).filter(isTyped)), isOnItsWay: true };
+  });
 }
 
 /** What was sent has them as texts, 12 as "12.0": compared with the server's, they would look like somebody else's change. */

@@ -5,11 +5,17 @@ import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import {
+  countedIn,
+  IS_COUNTED,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
-import type { SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
+import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
+import type { ReducedDescribe, SyncRecord } from "../syncevent/described-records.ts";
+import { valuesForServer } from "../syncevent/server-values.ts";
 import { forgetIncomplete, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
@@ -46,6 +52,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const found = await this._getSyncRecords("insert");
     await this.#leaveOutDeleted(found);
     await leaveOutUnseenOwners(this, found);
+    await this.#leaveOutCounts(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     this._setState("UNSYNCABLE_RECORDS", {}); // who names what may have changed since the last pass
     const waiting = { ...(await readIncomplete(this)), ...(await this.#readGivenUp()) };
@@ -205,6 +212,27 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const empty = found.ids.filter((id) => !going.has(id));
     await settle(this, await goneHere(this, empty));
     this._filterSyncRecordsById(found, [...going]);
+  }
+
+  /**
+   * What has been counted since a record first went, or is being counted right now, follows as a change. So it is certain with which
+   * number the server has begun, whichever sending it has taken.
+   */
+  async #leaveOutCounts({ records, syncLogRecords, describe }: SyncRecords): Promise<void> {
+    await SyncData.writeSyncRecords({}); // saves that have begun are in the log then
+    const query = `SELECT Id, old_values FROM ClientSuccSyncLog WHERE ${IS_COUNTED} ORDER BY rowid`;
+    const since = await this._initSQLServiceRequest<Pick<LogRow, "Id" | "old_values">>({ query });
+    const sentBefore = Object.values(syncLogRecords).filter(({ Id }) => this.#sentBefore.has(Id));
+    for (const { Id, old_values } of [...since.reverse(), ...sentBefore]) {
+      const record = records[Id];
+      if (!record?.["Id"]) continue;
+      const before = KLOR.toObject<SyncRecord>(old_values || "{}");
+      const begun = valuesForServer(before, describe[Id.slice(0, 3)] as ReducedDescribe, { isInsert: true });
+      for (const field of countedIn(before)) {
+        delete record[field];
+        if (field in begun) record[field] = begun[field];
+      }
+    }
   }
 
   /** Where new records name each other, one begins without that. The rest follows as if it had been typed meanwhile. */

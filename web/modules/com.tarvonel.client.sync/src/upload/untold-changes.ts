@@ -57,10 +57,10 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
       const time = String(toStoredTime(LastModifiedDate));
+      // dates tell no two changes of the same second apart, such as the org's own answer to what has just gone up
+      const isLate = time >= lastSync;
       const isNews = time !== known.get(Id);
-      const isForeign = time >= lastSync && LastModifiedById !== user;
-      // one that is known may have come in a sync that was cut off before the technician was asked
-      const isUntold = computed.has(Id) ? isNews && !isForeign : isNews || isForeign;
+      const isUntold = computed.has(Id) ? isNews && !(isLate && LastModifiedById !== user) : isNews || isLate;
       return isUntold || incomplete.has(Id) || turns[Id] === "again" ? Id : [];
     });
   }

@@ -9,8 +9,11 @@ import type { FieldValues } from "./change.ts";
 /** Holds the names of the fields in which nobody has typed. */
 export const COUNTED = "counted";
 
+/** Whether a logged change counts something. */
+export const IS_COUNTED = `instr(old_values, '"${COUNTED}":') > 0`;
+
 /** Selects the ids of known records whose counts wait for upload. */
-export const WAITING_COUNTS = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(old_values, '"${COUNTED}":') > 0`;
+export const WAITING_COUNTS = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND ${IS_COUNTED}`;
 
 export function countedIn(before: FieldValues): string[] {
   return String(before[COUNTED] ?? "")
