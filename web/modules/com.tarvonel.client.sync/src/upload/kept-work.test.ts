@@ -255,6 +255,31 @@ it.each(["known", "new"])("adds up the visits that two devices have counted for 
   expect([...(await read()), ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Count__c: 2 }]);
 });
 
+it("counts a visit once that is counted just as a new order goes up for the second time", async () => {
+  const visits = new Visits();
+  const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Harbour 7" });
+  org.switches.mishaps = [{ kind: "trigger fails", on: "ONE_CALL_SYNC" }]; // nobody knows whether it has arrived
+  await device.sync();
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" }); // the sync first asks about this one
+  org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }]; // nor what the office has made of it
+  await asSyncBegins(() => visits.count(device, Id, "new"));
+  org.switches.mishaps = [];
+  decide("CLIENT_OVERRIDE");
+  for (const _ of [1, 2]) await device.sync();
+  const count = await technician.query(`SELECT ${COUNT} FROM ${ORDER} WHERE ZAVAZ__Street__c = 'Harbour 7'`);
+  expect([...count, ...conflicts()]).toMatchObject([{ [COUNT]: 1 }]);
+});
+
+it("shows the technician's own answer where a colleague's comes in between two of theirs", async () => {
+  const answers = (given: object) => ({ Id: SHEET, [ANSWERS]: JSON.stringify(given) });
+  device.device.run(insertInto<string>(CHECKLIST, answers({})));
+  await device.save(CHECKLIST, answers({ Q1: "Yes" }));
+  await (await Office.open(org)).change(CHECKLIST, answers({ Q5: "Theirs" }));
+  await asSyncBegins(() => device.save(CHECKLIST, answers({ Q1: "Yes", Q5: "Mine" })));
+  const [sheet] = device.read<Record<string, string>>(`SELECT ${ANSWERS} FROM ${CHECKLIST} WHERE Id = '${SHEET}'`);
+  expect(JSON.parse(sheet![ANSWERS]!)).toMatchObject({ Q1: "Yes", Q5: "Mine" });
+});
+
 it("asks nothing when a number of a new order is corrected after the power went with the answer", async () => {
   const total = "ZAVAZ__Estimated_Total__c";
   const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Harbour 7", [total]: 11 });

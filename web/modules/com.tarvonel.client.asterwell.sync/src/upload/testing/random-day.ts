@@ -116,8 +116,10 @@ export class RandomDay {
       for (const field of FIELDS[object]!) {
         this.typed.keep(name, field, (isOwn && changed.includes(field) ? texts[field] : orgs[field]) ?? "");
       }
-      if (isOwn) continue;
-      if (object === MACHINE && this.made.has(name)) this.made.set(name, [orgs.place ?? ""]);
+      const places = this.made.get(name);
+      // the power may have gone before an earlier decision was heard of
+      if (object === MACHINE && places)
+        this.made.set(name, isOwn ? [...places, texts.place ?? ""] : [orgs.place ?? ""]);
     }
   }
 

@@ -149,7 +149,11 @@ export class RandomDay {
     const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
     const decision = isGivingUp ? givenUp : "'CLIENT_OVERRIDE'";
     device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${decision} WHERE Id = '${Id}'`);
-    if (!isLast && this.chance.happens(0.3)) await this.#type(device, form, sheet);
+    if (isLast || !this.chance.happens(0.3)) return;
+    await this.#type(device, form, sheet);
+    if (isGivingUp) return;
+    const [corrected] = this.#sheetsOn(device, form, `Id = '${Id}'`); // what they insist on by now
+    for (const field of changed) this.typed.keep(name, field, corrected?.texts[field] ?? "");
   }
 
   /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
