@@ -9,7 +9,7 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { refreshWaitingHeaders } from "./completed-orders.ts";
+import { readChangedLines, refreshWaitingHeaders } from "./completed-orders.ts";
 import { findComputedLines } from "./only-computed.ts";
 
 /** So many fit into the address of a query. */
@@ -32,15 +32,19 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     );
     const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = await this._readIds(query, { isVital: true });
+    // to lines and files the org's own code may have answered in the same second, and a visit may have been counted on another device
+    const headers = (await readChangedLines(this)).map(({ header }) => header);
+    const watched = new Set([...headers, ...(await readShared(this))]);
+    const isWatched = (id: string) => watched.has(id) || Boolean(this._getState("FILES_LEFT_BEHIND"));
     for (const { value, values: own } of await this._byObject(ids)) {
-      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(value, batch));
+      const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(value, batch, isWatched));
       const values = (await Promise.all(answers)).flat();
       await this._commonSyncObjectRecords([{ value, values }], "update.incremental");
     }
   }
 
   /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
-  async #untoldAmong(objectName: string, ids: string[]): Promise<string[]> {
+  async #untoldAmong(objectName: string, ids: string[], isWatched: (id: string) => boolean): Promise<string[]> {
     const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
     if (!answer?.records) return ids;
@@ -57,10 +61,10 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
       const time = String(toStoredTime(LastModifiedDate));
-      // dates tell no two changes of the same second apart, such as the org's own answer to what has just gone up
-      const isLate = time >= lastSync;
       const isNews = time !== known.get(Id);
-      const isUntold = computed.has(Id) ? isNews && !(isLate && LastModifiedById !== user) : isNews || isLate;
+      const isLate = time >= lastSync;
+      const isForeign = isLate && LastModifiedById !== user;
+      const isUntold = computed.has(Id) ? isNews && !isForeign : isNews || isForeign || (isLate && isWatched(Id));
       return isUntold || incomplete.has(Id) || turns[Id] === "again" ? Id : [];
     });
   }
