@@ -7,7 +7,8 @@
  *    number that somebody has typed is a value like any other.
  * 3. Where both have changed it and want the same, there is nothing to decide.
  * 4. Where they want different things, the technician is asked. Until then nothing that was typed into the record goes up, the device
- *    shows what was typed here, and the office what was typed there.
+ *    shows what was typed here, and the office what was typed there. Who insists has the last word on all that they have typed into the
+ *    record.
  * 5. Where the answer to a change got lost, the office may have taken it: its value there is then the technician's own, also in
  *    another spelling. The change goes up once more, as one with what was typed since.
  * 6. Where the office has deleted what was changed here, or what a new line belongs to, the technician is asked, too. Only the office can
