@@ -3,20 +3,20 @@ import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { readAtServer } from "./at-server.ts";
-import { readChangedLines } from "./completed-orders.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
-
-type Sent = ReadonlyMap<string, SyncRecord>;
 
 /**
  * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
  * together with what they send. And those on which they insist count from what the server holds now.
  */
-export async function noteHeldBefore(step: SyncDataEvent, sent: Sent, insisted: readonly string[]): Promise<void> {
+export async function noteHeldBefore(
+  step: SyncDataEvent,
+  touched: readonly string[],
+  insisted: readonly string[],
+): Promise<void> {
   const query = `SELECT Id FROM ClientSyncLog
     WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
   const drafted = new Set(await step._readIds(query));
-  const touched = [...sent.keys(), ...(await readChangedLines(step)).map(({ header }) => header)];
   const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id) || insisted.includes(id);
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];

@@ -219,6 +219,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
    * number the server has begun, whichever sending it has taken.
    */
   async #leaveOutCounts({ records, syncLogRecords, describe }: SyncRecords): Promise<void> {
+    if (filled(records).length === 0) return;
     await SyncData.writeSyncRecords({}); // saves that have begun are in the log then
     const query = `SELECT Id, old_values FROM ClientSuccSyncLog WHERE ${IS_COUNTED} ORDER BY rowid`;
     const since = await this._initSQLServiceRequest<Pick<LogRow, "Id" | "old_values">>({ query });

@@ -85,7 +85,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const first = Object.keys(insisted.records).filter(
       (id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true",
     );
-    await noteHeldBefore(this, this.#sent, first);
+    await noteHeldBefore(this, [...this.#sent.keys(), ...lines.map(({ header }) => header)], first);
     await this._markAsSent([...this.#sent.keys()], true);
     const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
     await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
