@@ -3,7 +3,7 @@ import { cdp, userEvent } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel, CalendarCarouselOptions } from "#toolkit/calendar/carousel";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
-import { missLongPresses, pause } from "#toolkit/testing/pointers";
+import { missLongPresses, mouse, pause } from "#toolkit/testing/pointers";
 import type { Model } from "#toolkit/toolkit";
 import { prepareCalendar, showCalendar, storeOf } from "./testing/calendar.ts";
 
@@ -217,7 +217,11 @@ describe("events", () => {
     }
     const [first, second] = calendar.view.element.querySelectorAll<HTMLElement>("[eventID]");
     await userEvent.click(first!);
-    await userEvent.click(second!, { delay: 1000 });
+    const { x, y } = second!.getBoundingClientRect();
+    const start = Date.now();
+    await mouse("mousePressed", start, x + 5, y + 5);
+    await vi.waitFor(() => expect(heard).toHaveLength(2), { timeout: 5000 });
+    await mouse("mouseReleased", start + 1000, x + 5, y + 5);
     expect(heard).toEqual(["eventtap <b>08</b>", "eventlongpress Next day"]);
     expect([first, second].map((bar) => bar!.classList.contains("event-bar-selected"))).toEqual([false, true]);
     calendar.view.deselectEventBars();
