@@ -42,14 +42,15 @@ function idOf({ Id }: SyncRecord): string {
 }
 
 /**
- * They decide about what has arrived: an answer that got lost before counts no more. Who is being asked already, or has decided,
- * isn't asked again.
+ * They decide about what has arrived: an answer that got lost before counts no more, and neither does a word that was about an earlier
+ * version. Who is being asked already, or gives up the change, isn't asked again.
  */
 function disputing(Id: string): string[] {
-  const isUndisputed = "AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')";
+  const isUnasked = `AND Id NOT IN (SELECT Id FROM ClientSyncConflict
+    WHERE error_type = 'conflict' AND coalesce(override_flag, '') <> 'CLIENT_OVERRIDE')`;
   return [
-    `${update("ClientSyncLog", { sent: "" }, { Id })} ${isUndisputed}`,
-    `${deleteFrom("ClientSyncConflict", { Id })} ${isUndisputed}`,
+    `${update("ClientSyncLog", { sent: "" }, { Id })} ${isUnasked}`,
+    `${deleteFrom("ClientSyncConflict", { Id })} ${isUnasked}`,
     asking(Id, `WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict)`),
   ];
 }

@@ -249,6 +249,18 @@ describe("when two devices have changed the same record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  it("a word is about what they have seen: what others type after it is asked about, too", async () => {
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Knock" });
+    decide("CLIENT_OVERRIDE");
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring" });
+    await device.sync();
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen", note: "Ring" }]);
+    expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+    decide("CLIENT_OVERRIDE");
+    await device.sync();
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Knock" }]);
+  });
+
   it("a word that comes too late isn't taken for given", async () => {
     decide("CLIENT_OVERRIDE");
     const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
@@ -1187,9 +1199,10 @@ it.each<[string, string, string, string, (given: Record<string, string>) => obje
     const known = { ...answers({ Q7: "Before" }), CreatedDate: "2026-01-05 08:00:00" };
     tablet.device.run(insertInto<string>(object, known));
     await tablet.save(object, answers({ Q7: "Mine" }));
+    await colleague.change(object, answers({ Q7: "Theirs" }));
+    await tablet.sync();
+    tablet.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE' WHERE error_type = 'conflict'");
     await colleague.change(object, answers({ Q7: "Theirs", Q8: "Later" }));
-    const decided = { Id, operation: "update", error_type: "conflict", override_flag: "CLIENT_OVERRIDE" } as const;
-    tablet.device.run(insertInto("ClientSyncConflict", decided));
     // at first it cannot be read which changes have to be joined with those of others
     for (const refused of ["WHERE operation = 'update' EXCEPT", undefined]) {
       tablet.device.refused = refused;

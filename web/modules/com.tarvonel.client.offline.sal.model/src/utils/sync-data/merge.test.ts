@@ -46,21 +46,21 @@ it.each<Example>([
     when: "others have changed one field in another way, and taken back another",
     edits: [edit({ city: "Moss", note: "Ring", zip: "1" }, { city: "Oslo", note: "Knock", zip: "2" })],
     theirs: { city: "Bergen", note: "Ring" },
-    merged: [edit({ city: "Moss", note: "Ring", zip: "1" }, { city: "Oslo", note: "Knock", zip: "2" })],
+    merged: [edit({ city: "Bergen", note: "Ring", zip: "1" }, { city: "Oslo", note: "Knock", zip: "2" })],
     disputed: ["city"],
   },
   {
     when: "others have changed no more than the letters' case",
     edits: [city("oslo", "Moss")],
     theirs: { city: "OSLO" },
-    merged: [city("oslo", "Moss")],
+    merged: [city("OSLO", "Moss")],
     disputed: ["city"],
   },
   {
     when: "others have typed the same digits with a point",
     edits: [city("", "15 l")],
     theirs: { city: "1.5 l" },
-    merged: [city("", "15 l")],
+    merged: [city("1.5 l", "15 l")],
     disputed: ["city"],
   },
   {
@@ -85,7 +85,7 @@ it.each<Example>([
     when: "the answer got lost, and others have changed a number since",
     edits: [city(1, 15, true)],
     theirs: { city: 1.5 },
-    merged: [city(1, 15, true)],
+    merged: [city(1.5, 15, true)],
     disputed: ["city"],
   },
   {
@@ -113,6 +113,13 @@ it.each<Example>([
     merged: [visits(2, 2, true)],
   },
   {
+    when: "a counted visit may be among three others",
+    edits: [visits(1, 2, true)],
+    theirs: { city: 4 },
+    merged: [visits(4, 5, true)],
+    disputed: ["city"],
+  },
+  {
     when: "a visit has gone up with the rest of a new record, and another one was counted since",
     edits: [visits(1, 3), edit({}, { city: 2 })],
     theirs: { city: 2 },
@@ -122,7 +129,7 @@ it.each<Example>([
     when: "somebody has typed the number during a sync, after a visit was counted",
     edits: [visits(1, 2), city(2, 7)],
     theirs: { city: 3 },
-    merged: [visits(1, 2), city(2, 7)],
+    merged: [visits(3, 2), city(2, 7)],
     disputed: ["city"],
   },
   {
@@ -137,7 +144,7 @@ it.each<Example>([
     edits: [city(answers({ a: "1" }), answers({ a: "2" }))],
     theirs: { city: answers({ a: "3", b: "x" }) },
     kind: "answered",
-    merged: [city(answers({ a: "1", b: "x" }), answers({ a: "2", b: "x" }))],
+    merged: [city(answers({ a: "3", b: "x" }), answers({ a: "2", b: "x" }))],
     disputed: ["city"],
   },
   {
@@ -158,7 +165,7 @@ it.each<Example>([
     edits: [city(readings({ bar: 1, rpm: 1 }), readings({ bar: 2, rpm: 1 }))],
     theirs: { city: readings({ bar: 5, rpm: 9 }) },
     kind: "measured",
-    merged: [city(readings({ bar: 1, rpm: 9 }), readings({ bar: 2, rpm: 9 }))],
+    merged: [city(readings({ bar: 5, rpm: 9 }), readings({ bar: 2, rpm: 9 }))],
     disputed: ["city"],
   },
   {
@@ -166,7 +173,7 @@ it.each<Example>([
     edits: [city(readings({ bar: 1 }), readings({ bar: 2 }))],
     theirs: { city: readings({ rpm: 9 }) },
     kind: "measured",
-    merged: [city(readings({ bar: 1 }), readings({ bar: 2 }))],
+    merged: [city(readings({ rpm: 9 }), readings({ bar: 2 }))],
     disputed: ["city"],
   },
 ])("decides when $when", ({ edits, theirs, kind, merged, disputed = [] }) => {

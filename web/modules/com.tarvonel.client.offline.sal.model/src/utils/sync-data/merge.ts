@@ -7,8 +7,8 @@
  *    number that somebody has typed is a value like any other.
  * 3. Where both have changed it and want the same, there is nothing to decide.
  * 4. Where they want different things, the technician is asked. Until then nothing that was typed into the record goes up, the device
- *    shows what was typed here, and the office what was typed there. Who insists has the last word on all that they have typed into the
- *    record.
+ *    shows what was typed here, and the office what was typed there. Who insists has the last word on what they were asked about: what
+ *    others type after that raises a new question.
  * 5. Where the answer to a change got lost, the office may have taken it: its value there is then the technician's own, also in
  *    another spelling. The change goes up once more, as one with what was typed since.
  * 6. Where the office has deleted what was changed here, or what a new line belongs to, the technician is asked, too. Only the office can
@@ -44,7 +44,10 @@ export type Kind = "answered" | "measured" | "counted" | "noted" | "computed";
 export interface Merged {
   /** The same edits, on top of what the server has now. */
   edits: Edit[];
-  /** Fields about which the technician has to decide. They stay as they were, of answers and readings only the contested ones. */
+  /**
+   * Fields about which the technician has to decide. Their edits, too, begin at what the server has now: that is what they are asked
+   * about, and only what comes later is news again.
+   */
   disputed: string[];
   /** Whether others have something else where formulas have filled in what they found. */
   isComputedElsewhere: boolean;
@@ -57,27 +60,26 @@ interface Change {
   isOnItsWay?: boolean;
 }
 
-/** `base` is only given where it isn't theirs. */
 interface Joined {
-  base?: unknown;
   mine: unknown;
   isDisputed?: boolean;
 }
 
-/** Puts the technician's change on top of another value; nothing where they don't go together. */
-type Join = (change: Change, theirs: unknown) => Joined | undefined;
+/** Puts the technician's change on top of another value. */
+type Join = (change: Change, theirs: unknown) => Joined;
 
 const keepMine: Join = ({ mine }) => ({ mine });
+const ask: Join = ({ mine }) => ({ mine, isDisputed: true });
 
 const JOINS: Record<Kind, Join> = {
   answered: joiningParts(ANSWERS),
   measured: joiningParts(READINGS),
   counted: ({ base, mine, isOnItsWay }, theirs) => {
     const [before, after, there] = [base, mine, theirs].map((value) => Number(value || 0)) as [number, number, number];
-    if (!isOnItsWay) return { mine: withoutNoise(there + after - before) };
-    // what is on its way may be among theirs: how much of it, nobody knows where others have counted, too
+    // what is on its way may be among theirs: whether it is, nobody knows where others have counted, too
     const arrived = (there - before) / (after - before);
-    return arrived >= 0 && arrived <= 1 ? { mine } : { base, mine, isDisputed: true };
+    if (isOnItsWay && arrived >= 0 && arrived <= 1) return { mine };
+    return { mine: withoutNoise(there + after - before), isDisputed: isOnItsWay };
   },
   noted: keepMine,
   computed: keepMine,
@@ -101,31 +103,26 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
       touching.some(({ mine }) => name in mine) &&
       !(isCounted ? begun : known).some((values) => name in values && isSame(values[name], value)) &&
       (isCounted || !arrived.some((values) => isFormOf(values[name], value)));
-    const joined = kind && isNews ? onTop(touching, name, value, JOINS[kind]) : undefined;
-    const outcomes = joined ?? (isNews ? undefined : onTop(touching, name, value, keepMine));
-    if (!outcomes || outcomes.some(({ isDisputed }) => isDisputed)) merged.disputed.push(name);
     if (isNews && kind === "computed") merged.isComputedElsewhere = true;
-    for (const [index, { base, mine }] of outcomes?.entries() ?? []) {
-      const edit = touching[index]!;
-      if (!isSame(edit.base[name], base)) edit.base[name] = base ?? "";
-      if (name in edit.mine) edit.mine[name] = mine;
-    }
+    const join = isNews ? (kind ? JOINS[kind] : ask) : keepMine;
+    if (putOnTop(touching, name, value, join)) merged.disputed.push(name);
   }
   return merged;
 }
 
-/** What was typed during a sync goes on from what was there before. */
-function onTop(edits: Edit[], name: string, theirs: unknown, join: Join): Joined[] | undefined {
-  const joined: Joined[] = [];
+/** What was typed during a sync goes on from what was there before. Answers whether any of it is in dispute. */
+function putOnTop(edits: readonly Edit[], name: string, theirs: unknown, join: Join): boolean {
   let latest = theirs;
+  let isAnyDisputed = false;
   for (const { base, mine, isOnItsWay } of edits) {
     const change = { base: base[name], mine: mine[name], isOnItsWay };
-    const outcome = name in mine ? join(change, latest) : { mine: latest };
-    if (!outcome) return undefined;
-    joined.push({ base: latest, ...outcome });
-    latest = outcome.mine;
+    if (!isSame(base[name], latest)) base[name] = latest ?? "";
+    if (!(name in mine)) continue;
+    const { mine: joined, isDisputed } = join(change, latest);
+    isAnyDisputed ||= Boolean(isDisputed);
+    latest = mine[name] = joined;
   }
-  return joined;
+  return isAnyDisputed;
 }
 
 /** Values that are stored as one text, such as the answers of a checklist. */
@@ -144,12 +141,9 @@ function joiningParts({ read, write }: Parts): Join {
       const contested = own.filter(([name, value]) => {
         return ![value, before.get(name)].some((each) => isSameAnswer(there.get(name), each));
       });
-      const joined = { mine: write(theirs, own, mine) };
-      if (contested.length === 0) return joined;
-      const begun = contested.map(([name]) => [name, before.get(name)] as const);
-      return { ...joined, base: write(theirs, begun, base), isDisputed: true };
+      return { mine: write(theirs, own, mine), isDisputed: contested.length > 0 };
     } catch {
-      return undefined; // one of the texts can't be read, or has no place for it
+      return { mine, isDisputed: true }; // one of the texts can't be read, or has no place for it
     }
   };
 }
