@@ -156,25 +156,29 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
    */
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
     const isMerging = this._getState("IsFieldMergeEnabled");
-    const computed = (await readComputedFields()).map(({ recordId }) => recordId);
-    const own = isMerging ? [] : await this.#changedByUser(disputed);
-    const joined = new Set([...computed, ...(await readShared(this)), ...own]);
-    const doubtful = disputed.filter((id) => joined.has(id));
     const news = new Set<string>();
-    await this._commonSyncObjectRecords(await this._byObject(doubtful), "update.incremental", async (records) => {
+    await this._commonSyncObjectRecords(await this._byObject(disputed), "update.incremental", async (records) => {
       for (const id of await this._findConflicts(records)) news.add(id);
       const isLate = ({ LastModifiedDate }: SyncRecord) => String(LastModifiedDate) >= this.#lastAnswer;
       if (!isMerging) for (const record of records.filter(isLate)) news.add(String(record["Id"]));
     });
     const contested = await this._getSyncConflicts("update");
+    const joined = isMerging ? disputed : await this.#joinedAmong(disputed);
     const turns = this._getState("TURNS") ?? {};
     return Object.fromEntries(
-      doubtful.flatMap((id): [string, Turn][] => {
+      joined.flatMap((id): [string, Turn][] => {
         if (contested[id]?.error_type === "conflict") return [];
         if (turns[id] !== "sent again") return [[id, "again"]];
         return news.has(id) ? [[id, "next sync"]] : [];
       }),
     );
+  }
+
+  /** Of whole records those that the server may take the next time. */
+  async #joinedAmong(ids: readonly string[]): Promise<string[]> {
+    const computed = (await readComputedFields()).map(({ recordId }) => recordId);
+    const joined = new Set([...computed, ...(await readShared(this)), ...(await this.#changedByUser(ids))]);
+    return ids.filter((id) => joined.has(id));
   }
 
   async #changedByUser(ids: readonly string[]): Promise<string[]> {

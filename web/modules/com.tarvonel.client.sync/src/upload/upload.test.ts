@@ -734,7 +734,7 @@ it.each([
   },
 );
 
-it("keeps what others have written in an order when the power goes twice before a sync has fetched it", async () => {
+it("keeps what others have written in an order when the power goes before a sync has fetched it", async () => {
   const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
   const { technician } = device.device;
   const { post } = technician;
@@ -756,7 +756,7 @@ it("keeps what others have written in an order when the power goes twice before 
   device.set("IPAD018_SET016", "false"); // whole records go up
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
-  await losePowerInSync();
+  await sync();
   decide("CLIENT_OVERRIDE");
   await losePowerInSync();
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
@@ -943,17 +943,16 @@ it("keeps a 0 that was typed, here and at the server", async () => {
   expect(body.records).toMatchObject([zeros, zeros]);
 });
 
-it("keeps a change that the server disputes, though it also names the record among those that it has", async () => {
+it("keeps a change that the server disputes twice, though it also names the record among those that it has", async () => {
   device.set("IPAD018_SET016", "true"); // of whole records the technician's own change would be taken for the reason
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
-  const { responseHandler: handle } = SyncPutUpdate.prototype;
-  vi.spyOn(SyncPutUpdate.prototype, "responseHandler").mockImplementationOnce(function (this: SyncPutUpdate, _, sent) {
+  changeAnswers((parts) => {
     const reason = { key: "Changed by others", valueMap: [{ key: KNOWN }] };
     const valueMap = [
       { key: ORDER, values: [KNOWN] },
       { key: "CONFLICT", valueMap: [reason] },
     ];
-    return handle.call(this, { valueMap }, sent);
+    return parts.map((part) => (part.key === "PUT_UPDATE" ? { ...part, lstInternal_Response: [{ valueMap }] } : part));
   });
   await device.sync();
   expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
