@@ -11,7 +11,11 @@ import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { asking } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { adding, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
-import type { Edit, Merged } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import {
+  type Edit,
+  isSame,
+  type Merged,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRecord } from "./described-records.ts";
 
 /**
@@ -31,7 +35,8 @@ export async function mergeEdits(
       const { edits, disputed } = mergeRecord(own.map(editIn), record);
       const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
       if (rewritten.length > 0) merged.push(id);
-      return [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...storing(own, edits)];
+      const question = disputed.length > 0 ? disputing(id) : edits.every(isAgreed) ? [agreeing(id)] : [];
+      return [...question, ...rewritten, ...storing(own, edits)];
     }),
   );
   return merged;
@@ -53,6 +58,16 @@ function disputing(Id: string): string[] {
     `${deleteFrom("ClientSyncConflict", { Id })} ${isUnasked}`,
     asking(Id, `WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict)`),
   ];
+}
+
+/** The server has all that the technician wants. */
+function isAgreed({ base, mine }: Edit): boolean {
+  return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
+}
+
+/** Others have come to the same meanwhile: there is nothing left to decide. */
+function agreeing(Id: string): string {
+  return deleteFrom("ClientSyncConflict", { Id, operation: "update", error_type: "conflict" });
 }
 
 function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): string[] {

@@ -261,6 +261,13 @@ describe("when two devices have changed the same record", () => {
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Knock" }]);
   });
 
+  it("nobody has to decide any more once others have typed the same", async () => {
+    device.set("IPAD018_SET016", "true"); // to whole records the org objects once more
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+    await device.sync();
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
   it("a word that comes too late isn't taken for given", async () => {
     decide("CLIENT_OVERRIDE");
     const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
@@ -955,7 +962,7 @@ it("keeps a change that the server disputes twice, though it also names the reco
     return parts.map((part) => (part.key === "PUT_UPDATE" ? { ...part, lstInternal_Response: [{ valueMap }] } : part));
   });
   await device.sync();
-  expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
+  expect(unsent()).toEqual([{ Id: KNOWN }]);
 });
 
 it("tells in the technician's language what the office no longer takes, until they have read it, also in another one", async () => {

@@ -5,7 +5,7 @@
  * 2. What people do side by side goes together: of 3 visits, one more on each side makes 5. So do the answers of a checklist and what is
  *    measured at a machine; only the same answer or reading counts as the same field. What formulas have found is computed anew. A
  *    number that somebody has typed is a value like any other.
- * 3. Where both have changed it and want the same, there is nothing to decide.
+ * 3. Where both have changed it and want the same, there is nothing to decide, or no longer.
  * 4. Where they want different things, the technician is asked. Until then nothing that was typed into the record goes up, the device
  *    shows what was typed here, and the office what was typed there. Who insists has the last word on what they were asked about: what
  *    others type after that raises a new question.
