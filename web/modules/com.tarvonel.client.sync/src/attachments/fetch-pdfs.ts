@@ -3,6 +3,7 @@ import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { PDFS_OF_REPORTS, pdfNameOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { readRows } from "../upload/read-rows.ts";
@@ -38,9 +39,7 @@ export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: D
 
 /** Deletes the PDFs of those of the reports that the technician has deleted while the server was making them. */
 export async function deleteUnwantedPdfs(step: SyncEvent, reports: readonly Report[]): Promise<void> {
-  const logs = ["ClientSyncLog", "ClientSuccSyncLog"];
-  const query = logs.map((log) => `SELECT Id FROM ${log} WHERE operation = 'delete'`).join(" UNION ");
-  const deleted = new Set((await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
+  const deleted = new Set(await step._readIds(`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
   const unwanted = reports.filter(({ Id }) => deleted.has(Id));
   if (unwanted.length === 0 || !(await noteNewPdfs(step, unwanted))) return;
   const pdfs = await step._initSQLServiceRequest<{ Id: string }>({

@@ -15,6 +15,7 @@ import {
   lossOf,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { isSame } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { LogRow } from "../syncevent/change-log.ts";
@@ -100,11 +101,8 @@ function writeNote(step: SyncEvent, note: Note): Promise<void> {
 async function valuesOfNewRecords(step: SyncEvent, { name }: ObjectDescribe, closed: readonly ClosableField[]) {
   const fields = withoutBoxes(closed).map((field) => field.name);
   if (fields.length === 0) return [];
-  const [waiting, typedMeanwhile] = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-    (log) => `SELECT Id FROM ${log} WHERE operation = 'insert'`,
-  );
   const rows = await step._initSQLServiceRequest<FieldValues>({
-    query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (${waiting} UNION ${typedMeanwhile})`,
+    query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'insert')`,
     isVital: true,
   });
   const filled = rows.flatMap((row) =>
@@ -157,12 +155,10 @@ async function typedIn(
   if (fields.length === 0) return [];
   const isTold = `instr(error_message, ${sqlLiteral(CLOSED)})`;
   const disputed = `SELECT Id FROM ClientSyncConflict WHERE NOT (${conflicts}) OR ${isTold}`;
-  const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-    (log) => `SELECT log.Id, edit.key AS field, edit.value FROM ${log} AS log, json_each(nullif(new_values, '')) AS edit
-      WHERE operation = '${operation}' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}
-      AND edit.key IN (${sqlLiteral(fields.map(({ name }) => name))}) AND log.Id NOT IN (${disputed})`,
-  );
-  const query = waiting.join(" UNION ALL ");
+  const query = `SELECT log.Id, edit.key AS field, edit.value
+    FROM ${BOTH_LOGS} AS log, json_each(nullif(new_values, '')) AS edit
+    WHERE operation = '${operation}' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}
+      AND edit.key IN (${sqlLiteral(fields.map(({ name }) => name))}) AND log.Id NOT IN (${disputed})`;
   const rows = await readRows<{ Id: string; field: string; value: unknown }>(step, { query, isVital: true });
   if (!rows) throw new Error("What was typed in closed fields cannot be read"); // it would go up without a word
   return typedOf(rows);

@@ -6,6 +6,7 @@ import { forgetConfiguration } from "#modules/com.tarvonel.client.offline.sal.mo
 import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { StepChangeLog } from "./change-log.ts";
@@ -262,8 +263,7 @@ function statementsKeepingRows(
 /** Records of which the server doesn't know yet what the technician has entered in this field. */
 function editedIn(column: string): string {
   const name = sqlLiteral(`"${column}"`);
-  return `SELECT Id FROM ClientSyncLog WHERE instr(new_values, ${name})
-    UNION SELECT Id FROM ClientSuccSyncLog WHERE instr(new_values, ${name})
+  return `SELECT Id FROM ${BOTH_LOGS} WHERE instr(new_values, ${name})
     UNION SELECT Id FROM ClientWriteIntent WHERE instr(before, ${name})`;
 }
 

@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { fieldKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/field-key";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, askServer } from "./requests.ts";
@@ -124,10 +125,8 @@ function nameInReply({ parentReferenceName, parentName, fieldName }: SearchField
 /** Nor those that the technician has deleted here, which the server still has until the next sync. */
 async function withoutKnown(found: FoundRecord[], table: string): Promise<FoundRecord[]> {
   const ids = sqlLiteral(found.map(({ Id }) => Id));
-  const deleted = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-    (log) => `SELECT Id FROM ${log} WHERE operation = 'delete'`,
-  );
-  const query = [`SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})`, ...deleted].join(" UNION ");
+  const query = `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})
+    UNION SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`;
   const rows = await askDevice<{ Id: string }[]>({ query });
   const known = new Set(rows.map(({ Id }) => Id));
   return found.filter(({ Id }) => !known.has(Id));

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { LogRow } from "../syncevent/change-log.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
@@ -20,9 +21,7 @@ export async function findComputedLines(step: SyncEvent, ids: readonly string[])
   const fieldsOf = (id: string) => filled.flatMap(([field, lines]) => (lines.includes(id) ? field : []));
   const candidates = ids.filter((id) => fieldsOf(id).length > 0);
   if (candidates.length === 0) return [];
-  const isChanged = `operation = 'update' AND Id IN (${sqlLiteral(candidates)})`;
-  const query = `SELECT Id, new_values FROM ClientSyncLog WHERE ${isChanged}
-    UNION ALL SELECT Id, new_values FROM ClientSuccSyncLog WHERE ${isChanged} AND change_type = 'client'`;
+  const query = `SELECT Id, new_values FROM ${BOTH_LOGS} WHERE operation = 'update' AND Id IN (${sqlLiteral(candidates)})`;
   const changes = await step._initSQLServiceRequest<Pick<LogRow, "Id" | "new_values">>({ query });
   const typed = changes.filter((change) => !isOnlyComputed(change, fieldsOf(change.Id))).map(({ Id }) => Id);
   return candidates.filter((id) => changes.some(({ Id }) => Id === id) && !typed.includes(id));

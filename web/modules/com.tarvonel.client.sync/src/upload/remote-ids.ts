@@ -20,6 +20,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { statementsForNew } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import { editIn, editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { type NamedRecord, type Read, readReferences, replacingReferences } from "./local-references.ts";
 
 export interface InsertedRecord {
@@ -47,10 +48,9 @@ export async function lookAtDevice(read: Read): Promise<Device> {
       WHERE field IN (SELECT name FROM pragma_table_info(column1))`,
   });
   const logged = "coalesce(old_values, '') || coalesce(new_values, '')";
-  const values = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-    (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
-  );
-  const rows = await read<{ text: string }>({ query: values.join(" UNION ALL ") });
+  const rows = await read<{ text: string }>({
+    query: `SELECT ${logged} AS text FROM ${BOTH_LOGS} WHERE text LIKE '%local_%'`,
+  });
   const query = `SELECT key, value AS text FROM ClientCache WHERE ${IS_ABOUT_RECORD}`;
   const drafts = await read<{ key: string; text: string }>({ query });
   return {

@@ -45,9 +45,7 @@ export class SuccessiveUpdates extends SyncDataEvent {
   }
 
   async #replay(rows: Waiting[]): Promise<void> {
-    const changes = rows
-      .filter(({ change_type }) => change_type === "client")
-      .map((row) => SyncData.parseSyncRecord(row));
+    const changes = rows.map((row) => SyncData.parseSyncRecord(row));
     const deletes = changes.filter(({ operation }) => operation === "delete");
     const inserts = changes.filter(({ Id, operation }) => operation === "insert" && isLocalId(Id));
     const updates = changes.filter((change) => !deletes.includes(change) && !inserts.includes(change));
@@ -103,9 +101,9 @@ export class SuccessiveUpdates extends SyncDataEvent {
 }
 
 /** Leaves a row that has changed since it was read. Letter case counts, which the column itself would ignore. */
-function removalOf({ Id, change_type, operation, new_values }: Waiting): string {
-  return `DELETE FROM ClientSuccSyncLog WHERE Id = ${sqlLiteral(Id)} AND change_type = ${sqlLiteral(change_type)}
-    AND operation = ${sqlLiteral(operation)} AND coalesce(new_values, '') COLLATE BINARY = ${sqlLiteral(new_values ?? "")}`;
+function removalOf({ Id, operation, new_values }: Waiting): string {
+  return `DELETE FROM ClientSuccSyncLog WHERE Id = ${sqlLiteral(Id)} AND operation = ${sqlLiteral(operation)}
+    AND coalesce(new_values, '') COLLATE BINARY = ${sqlLiteral(new_values ?? "")}`;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SuccessiveUpdates", SuccessiveUpdates);

@@ -5,6 +5,7 @@ import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.of
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -27,10 +28,8 @@ type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>
 export class SyncFetchUntoldChanges extends SyncEvent {
   protected override async perform(): Promise<void> {
     await refreshWaitingHeaders(this);
-    const edits = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-      (log) => `SELECT Id FROM ${log} WHERE operation = 'update'`,
-    );
-    const query = `${edits.join(" UNION ")} EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
+    const query = `SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'update'
+      EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = await this._readIds(query, { isVital: true });
     // to lines and files the org's own code may have answered in the same second, and a visit may have been counted on another device
     const headers = (await readChangedLines(this)).map(({ header }) => header);

@@ -8,6 +8,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
 import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { viewport } from "#toolkit/toolkit";
 import { holdLandscape } from "#toolkit/touch/orientation";
 import type { RecordHome } from "../home/record-home.ts";
@@ -88,8 +89,7 @@ export class Gearlens extends BaseObject {
  * be deleted again.
  */
 async function sendChanges(): Promise<void> {
-  const duringSync = "SELECT Id FROM ClientSuccSyncLog WHERE change_type = 'client'";
-  const query = `SELECT Id FROM ClientSyncLog UNION ${duringSync} LIMIT 1`;
+  const query = `SELECT Id FROM ${BOTH_LOGS} LIMIT 1`;
   const waiting = await withFallback(execQuery({ query }), () => []);
   if (waiting.length > 0) getConsole()?.getSyncImpl?.()?.performAggressiveSync();
 }

@@ -6,6 +6,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
 import type { Change } from "./change.ts";
+import { BOTH_LOGS } from "./logged-rows.ts";
 
 export interface ComputedFields {
   recordId: string;
@@ -48,15 +49,11 @@ export async function readComputedFields(): Promise<ComputedFields[]> {
  * any more whose line a deleted one was, but it may come back.
  */
 export async function forgetSentFields(except: readonly string[]): Promise<void> {
-  const logs = ["ClientSyncLog", "ClientSuccSyncLog"];
-  const waiting = logs
-    .flatMap((log) => ["Id", "parent_id"].map((column) => `SELECT coalesce(${column}, '') FROM ${log}`))
-    .join(" UNION ");
-  const deleted = logs.map((log) => `SELECT 1 FROM ${log} WHERE operation = 'delete'`).join(" UNION ");
+  const waiting = `SELECT Id FROM ${BOTH_LOGS} UNION SELECT coalesce(parent_id, '') FROM ${BOTH_LOGS}`;
   const recordId = `substr(key, ${COMPUTED_FIELDS.length + 1})`;
   await execQuery({
     query: `DELETE FROM ClientCache
       WHERE key LIKE '${COMPUTED_FIELDS}%' AND ${recordId} NOT IN (${waiting}) AND ${recordId} NOT IN (${sqlLiteral(except)})
-        AND NOT EXISTS (${deleted})`,
+        AND NOT EXISTS (SELECT 1 FROM ${BOTH_LOGS} WHERE operation = 'delete')`,
   });
 }

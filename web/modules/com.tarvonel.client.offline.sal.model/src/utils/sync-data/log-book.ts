@@ -75,12 +75,11 @@ export class LogBook {
     if (operation === "delete") return [deleteFrom(table, { Id: allIdsOf(Id) }), insertInto(table, row)];
     if (!isStored) return [insertInto(table, row)];
 
-    const side = this.side === "upload" ? {} : { change_type: this.side };
     const { old_values, new_values } = row;
     return [
-      ...(others.length > 0 ? [deleteFrom(table, { Id: others, ...side })] : []),
+      ...(others.length > 0 ? [deleteFrom(table, { Id: others })] : []),
       // a sync may have given the row its new id since it was read, or have taken it away
-      update(table, { Id, operation, old_values, new_values }, { Id: allIdsOf(Id), ...side }),
+      update(table, { Id, operation, old_values, new_values }, { Id: allIdsOf(Id) }),
       insertIfNotUpdated(table, row),
     ];
   }

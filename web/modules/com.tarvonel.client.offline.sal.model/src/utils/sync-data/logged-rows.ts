@@ -1,6 +1,6 @@
 /** What the logs hold of records already, for whoever has to merge something with it. */
 import type { Outcome } from "#lib/utils";
-import { bindSqlValues } from "#lib/utils/sql-literal";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { execQuery } from "../query.ts";
 
@@ -13,6 +13,10 @@ export interface SeenRows {
 }
 
 const COLUMNS = "Id, parent_id, record_type, operation, modified_at, old_values, new_values";
+
+/** As one table: what the next upload sends, and what is saved while a sync runs. */
+export const BOTH_LOGS = `(SELECT ${COLUMNS}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog
+  UNION ALL SELECT ${COLUMNS}, '', object_name, change_type FROM ClientSuccSyncLog)`;
 
 /** The rows of both logs, of records and of the lines of headers. */
 export function readRows(recordIds: string[], headerIds: string[] = []): Outcome<LoggedRow[]> {
@@ -30,10 +34,6 @@ export function seenRows(logged: unknown, writes: unknown): SeenRows {
 }
 
 function rowsOf(recordIds: string[], headerIds: string[] = []): string {
-  const wanted = headerIds.length > 0 ? "(Id IN (?) OR parent_id IN (?))" : "Id IN (?)";
-  const ids = headerIds.length > 0 ? [recordIds, headerIds] : [recordIds];
-  const query = `SELECT ${COLUMNS}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog WHERE ${wanted}
-    UNION ALL SELECT ${COLUMNS}, '', object_name, change_type FROM ClientSuccSyncLog
-    WHERE change_type = 'client' AND ${wanted}`;
-  return bindSqlValues(query, [...ids, ...ids]);
+  const ofHeaders = headerIds.length > 0 ? ` OR parent_id IN (${sqlLiteral(headerIds)})` : "";
+  return `SELECT * FROM ${BOTH_LOGS} WHERE Id IN (${sqlLiteral(recordIds)})${ofHeaders}`;
 }
