@@ -4,6 +4,7 @@ import { runExtension } from "../extensions/run-extension.ts";
 import { declareSteps } from "../syncevent/declare-steps.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { namedIn } from "./get-events.ts";
 
 /** Entries that the server wants back with the next question; the first two also say that there is more. */
 const PLACES = ["PARTIAL_EXECUTED_OBJECT", "PARTIAL_EXECUTED_CHECKLIST"];
@@ -31,7 +32,7 @@ export class SyncGetChecklistData extends SyncEvent {
       });
       if (!reply) return { ...listed, values: [] }; // the run has failed, and will ask for all of them again
       const entries: ValueMapEntry[] = reply.valueMap ?? [];
-      for (const { key, value } of entries) if (key === listed.value) listed.values.push(...idsIn(value));
+      for (const { key, value } of entries) if (key === listed.value) listed.values.push(...namedIn(value));
       const sentBack = entries.filter(({ key = "" }) => SENT_BACK.includes(key));
       question = entries.some(announcesMore) ? { values: reply.values, valueMap: [...sentBack, ...since] } : undefined;
     }
@@ -62,11 +63,6 @@ export class PopulateTarvonelProcessForChecklist extends SyncEvent {
 
 function announcesMore({ key = "", value, values }: ValueMapEntry): boolean {
   return PLACES.includes(key) && Boolean(value || values?.length);
-}
-
-function idsIn(text: unknown): string[] {
-  const records = KLOR.toObject(text);
-  return Array.isArray(records) ? records.map(({ Id }: { Id: string }) => Id) : [];
 }
 
 declareSteps("syncchecklist", {

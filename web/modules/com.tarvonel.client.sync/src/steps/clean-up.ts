@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
 import { LOCATION_CONSENT } from "../impl/sync-settings.ts";
-import { SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
 
 const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
@@ -32,24 +31,11 @@ export class SyncCleanUpSelect extends SyncEvent {
 export class SyncFailedRequestIds extends SyncEvent {
   protected override async perform(): Promise<void> {
     if (!this._tempTableCreated("ClientCache")) return;
-    await this.#keepFailedIds();
-    await this.#keepRefusal();
-  }
-
-  async #keepFailedIds(): Promise<void> {
-    const query = `SELECT value FROM ClientCache WHERE key = '${FAILED_IDS}'`;
-    const [row] = await this._initSQLServiceRequest<{ value: string }>({ query });
-    if (!row) return;
-    const copy = this._getTempTableName("ClientCache");
-    await this._initSQLServiceRequest({
-      query: SQLSchema.getInsertReplaceQuery("ClientCache", { key: FAILED_IDS, value: row.value }, false, copy),
-    });
-  }
-
-  /** On phones silence is consent: who has refused to be located would be located again after a reset. */
-  async #keepRefusal(): Promise<void> {
-    if ((await this._getCache(LOCATION_CONSENT)) === "DONTALLOW")
-      await this._setTempCache(LOCATION_CONSENT, "DONTALLOW");
+    const failedIds = await this._getCache(FAILED_IDS);
+    if (failedIds) await this._setTempCache(FAILED_IDS, failedIds);
+    // on phones silence is consent: who has refused to be located would be located again after a reset
+    const consent = await this._getCache(LOCATION_CONSENT);
+    if (consent === "DONTALLOW") await this._setTempCache(LOCATION_CONSENT, consent);
   }
 }
 

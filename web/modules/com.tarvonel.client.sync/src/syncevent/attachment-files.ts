@@ -1,5 +1,4 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
@@ -133,9 +132,7 @@ export class StepAttachmentFiles extends StepUserInfo {
   /** Answers the row as it was before, or null. A file that has changed on the server has to be fetched again. */
   async _insertUpdateAttachmentMetadata(row: Partial<LocalFile> & { Id: string }): Promise<LocalFile | null> {
     const { Id, ...values } = row;
-    const [before = null] = await this._initSQLServiceRequest<LocalFile>({
-      query: `SELECT * FROM SFAttachments WHERE Id = ${sqlLiteral(Id)}`,
-    });
+    const before = (await this._getRecord<LocalFile>("SFAttachments", Id)) ?? null;
     if (before && isOlder(before, values.last_modified_date)) values.downloaded ??= "false";
     const queryArray = [
       update("SFAttachments", values, { Id }),

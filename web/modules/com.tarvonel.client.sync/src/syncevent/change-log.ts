@@ -88,26 +88,21 @@ export class StepChangeLog extends StepRecordNames {
     return found;
   }
 
-  /** Hands over the records of each object, tier after tier; the objects go on side by side. */
+  /** Hands over the records of each object, tier after tier. */
   async _getSyncRecordsByObjectOrder(
     this: SyncEvent,
     operation: Operation,
-    handle: (
-      objectName: string | undefined,
-      records: Record<string, SyncRecord>,
-      all: SyncRecords,
-    ) => PromiseLike<void>,
+    handle: (name: string | undefined, records: SyncRecords["records"], all: SyncRecords) => PromiseLike<void>,
   ): Promise<void> {
     const all = await this._getSyncRecords(operation);
-    const sendObject = async (keyPrefix: string) => {
+    for (const [keyPrefix, { name }] of Object.entries(all.describe)) {
       for (const tier of all.byOrder) {
-        const group = Object.values(tier).flatMap((records) => Object.entries(records));
-        const own = group.filter(([id]) => id.startsWith(keyPrefix));
-        const objectName = all.describe[keyPrefix]?.name;
-        if (own.length > 0) await handle(objectName, structuredClone(Object.fromEntries(own)), all);
+        const own = Object.values(tier)
+          .flatMap(Object.entries)
+          .filter(([id]) => id.startsWith(keyPrefix));
+        if (own.length > 0) await handle(name, Object.fromEntries(own), all);
       }
-    };
-    await Promise.all(Object.keys(all.byObject).map(sendObject));
+    }
   }
 
   /** By id, of one operation or of all. */

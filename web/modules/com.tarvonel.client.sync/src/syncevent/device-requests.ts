@@ -70,11 +70,7 @@ export class StepDeviceRequests extends StepLifecycle {
 
   /** For work outside a run: waits for nobody, and nobody waits for it. */
   _unSyncronizedSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
-    const answer = new Deferred<Row[]>();
-    runStatements<Row>({ ...request, doRollBack: false })
-      .done((rows) => answer.resolve(rows))
-      .fail(() => answer.resolve([], this.#reportFailure(request.query)));
-    return answer.promise();
+    return this._initSQLServiceRequest<Row>({ ...request, doRollBack: false, dbSync: null });
   }
 
   /** Asks a service of the device, such as "Download". Answers null after a failure, and `done` also hears why. */

@@ -19,13 +19,8 @@ export class StepRecordWrites extends StepDescribedRecords {
   /** By key prefix. */
   readonly __tableNamesByKey: Record<string, string> = {};
 
-  async _insertRecord(this: SyncEvent, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
-    const rows = [records].flat();
-    const table = await this._ensureSObjectTempTableExists(objectName);
-    if (!this.#isReady(table, objectName) || rows.length === 0) return;
-    this.#announce("Insert", rows.length, "into", table);
-    const query = SQLSchema.getInsertQuery(objectName, this._convertRecordFieldTypes(objectName, rows), true, table);
-    await this._initSQLServiceRequest({ query, isVital: true });
+  _insertRecord(this: SyncEvent, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
+    return this._insertReplaceRecord(objectName, records);
   }
 
   async _insertReplaceRecord(this: SyncEvent, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
@@ -103,13 +98,8 @@ export class StepRecordWrites extends StepDescribedRecords {
   }
 
   /** Writes the whole record: a field that it lacks is empty from now on. */
-  async _updateRecordIncremental(this: SyncEvent, objectName: string, record: SyncRecord): Promise<void> {
-    const table = await this._ensureSObjectTableExists(objectName);
-    if (!this.#isReady(table, objectName)) return;
-    this.#announce("Insert/Replace", 1, "into", table);
-    const whole = this._convertRecordFieldTypes(objectName, this._setUndefinedRecordFieldValues(objectName, record));
-    const orUpdate = orUpdateInPlace(Object.keys(SQLSchema.getTableSchema(objectName).fields));
-    await this._initSQLServiceRequest({ query: SQLSchema.getInsertQuery(objectName, whole) + orUpdate });
+  _updateRecordIncremental(this: SyncEvent, objectName: string, record: SyncRecord): Promise<void> {
+    return this._insertReplaceRecordIncremental(objectName, record);
   }
 
   async _deleteRecord(table: string, ids: string | string[]): Promise<void> {
