@@ -13,7 +13,10 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { reasonsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
-import type { GivenUpMove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
+import {
+  type GivenUpMove,
+  notingGivenUp,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
 import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
@@ -21,7 +24,7 @@ import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
-import { bringPartsAlong, bringPartsBack, forgetMoves, noting, readGivenUpMoves } from "../upload/moved-machines.ts";
+import { bringPartsAlong, readGivenUpMoves } from "../upload/moved-machines.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -53,16 +56,14 @@ export class IncrementalSyncProvider extends SyncProvider {
     const providers = await download(sync, () => this.#restore());
     this.#givenUp = await readGivenUpMoves(sync.givenUp);
     await finish(sync, [...providers, this]);
-    await bringPartsBack(this.#givenUp);
-    await this.#showRestored();
-    if (this.#givenUp.length > 0) await execQuery({ query: forgetMoves });
     const haveFollowed = await bringPartsAlong();
-    if (haveFollowed || this.#givenUp.length > 0) await sendChanges(sync);
+    await this.#showRestored();
+    if (haveFollowed) await sendChanges(sync);
     await this.#noteUpdated();
   }
 
   override cleanup(): string[] {
-    return this.#givenUp.length > 0 ? [noting(this.#givenUp)] : [];
+    return this.#givenUp.flatMap(notingGivenUp);
   }
 
   /** The application beside this explorer has got the technician's version, and has left out the org's. */

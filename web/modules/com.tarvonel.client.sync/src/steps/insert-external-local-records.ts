@@ -1,12 +1,13 @@
 import { KLOR } from "#lib/utils";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { AWAITS_EXPLORER } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { SyncEvent } from "../syncevent.ts";
-import { forgetUnsent, tellOfUnsent } from "../upload/awaited-records.ts";
+import { forgetWaiting, tellOfUnsent } from "../upload/awaited-records.ts";
 
 /** Lets the installed-base explorer upload the records of its own that records of this application refer to. */
 export class InsertExternalLocalRecords extends SyncEvent {
   protected override async perform(): Promise<void> {
-    await forgetUnsent(this);
+    await forgetWaiting(this, AWAITS_EXPLORER);
     const query = "SELECT DISTINCT local_id FROM SyncDependentLog";
     const ids = (await this._initSQLServiceRequest<{ local_id: string }>({ query })).map(({ local_id }) => local_id);
     const own = await this.#ownAmong(ids);

@@ -6,9 +6,7 @@ import {
   type Device,
   followMoved,
   type GivenUpMove,
-  givenUpMove,
   type Machine,
-  rejoinParts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { SyncEvent } from "../syncevent.ts";
@@ -28,13 +26,9 @@ export async function readGivenUpMoves(step: SyncEvent, ids: readonly string[]):
     JOIN ClientSyncLog AS log ON log.Id = moved.Id JOIN ClientSyncConflict AS conflict ON conflict.Id = moved.Id
     WHERE moved.Id IN (${sqlLiteral(ids)})`;
   const rows = await step._initSQLServiceRequest<Machine & { old_values: string; isRefused: number }>({ query });
-  return rows.flatMap(({ old_values, isRefused, ...moved }) =>
-    givenUpMove(moved as Machine, KLOR.toObject<Machine>(old_values || "{}"), Boolean(isRefused)),
-  );
-}
-
-export async function bringPartsBack(step: SyncEvent, moves: readonly GivenUpMove[]): Promise<void> {
-  for (const move of moves) await rejoinParts(deviceOf(step), move);
+  return rows.map(({ old_values, isRefused, ...moved }) => {
+    return { moved: moved as Machine, before: KLOR.toObject(old_values || "{}"), isRefused: Boolean(isRefused) };
+  });
 }
 
 function machines(): string {

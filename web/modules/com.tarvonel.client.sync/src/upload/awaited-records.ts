@@ -24,10 +24,7 @@ export async function readIncomplete(step: SyncEvent): Promise<Waiting> {
 
 async function readPartsMovedAlong(step: SyncEvent): Promise<string[]> {
   const machines = packageName("Installed_Product__c");
-  const [known] = await step._initSQLServiceRequest({
-    query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
-  });
-  if (!known) return []; // not every device has machines
+  if (!step._isTableInDatabase(machines)) return [];
   const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
   const query = `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
     WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
@@ -50,13 +47,6 @@ export async function tellOfIncomplete(step: SyncEvent, held: readonly string[])
     await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }
 
-/** Before each upload: the value may be there by now, or nothing wait for it any more. */
-export async function forgetIncomplete(step: SyncEvent): Promise<void> {
-  const query = `DELETE FROM ClientSyncConflict WHERE error_message = ${sqlLiteral(INCOMPLETE)}
-    AND coalesce(override_flag, '') <> 'CLIENT_DELETE'`;
-  await step._initSQLServiceRequest({ query });
-}
-
 /** What names a new record of an explorer of its own waits until that has sent it. Where others have more to say, they come first. */
 export async function tellOfUnsent(
   step: SyncEvent,
@@ -73,9 +63,12 @@ export async function tellOfUnsent(
   }
 }
 
-/** Before the explorer is asked again. What the technician has decided still counts. */
-export async function forgetUnsent(step: SyncEvent): Promise<void> {
+/** What a record waits for may be there by now. What the technician has decided still counts. */
+export async function forgetWaiting(
+  step: SyncEvent,
+  notice: typeof INCOMPLETE | typeof AWAITS_EXPLORER,
+): Promise<void> {
   const query = `DELETE FROM ClientSyncConflict WHERE coalesce(override_flag, '') IN ('', 'CLIENT_OVERRIDE')
-    AND instr(error_message, ${sqlLiteral(AWAITS_EXPLORER)}) = 1`;
+    AND instr(error_message, ${sqlLiteral(notice)}) = 1`;
   await step._initSQLServiceRequest({ query });
 }

@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { isDescribed, type SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
@@ -37,17 +38,15 @@ export type Read = <Found extends object>(request: { query: string }) => Promise
 
 /** Who names records of the device: only what waits for upload can, or has been saved since it began. */
 export async function readReferences(read: Read): Promise<NamedRecord[]> {
-  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
-  const waiting = logs.join(" UNION ");
   const objects = await read<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe
-      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${waiting}))`,
+      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS}))`,
   });
   const references = objects.map(async ({ object_name: object }) => {
     const fields = referenceFields(await shareDescribe(object));
     if (fields.length === 0) return [];
     const isNamed = fields.map((field) => `${sqlName(field)} LIKE '%local_%'`).join(" OR ");
-    const query = `SELECT ${["Id", ...fields].map(sqlName)} FROM ${sqlName(object)} WHERE Id IN (${waiting}) AND (${isNamed})`;
+    const query = `SELECT ${["Id", ...fields].map(sqlName)} FROM ${sqlName(object)} WHERE Id IN (${UNSENT_IDS}) AND (${isNamed})`;
     return (await read<SyncRecord>({ query })).flatMap((record) =>
       fields
         .filter((field) => isLocalId(String(record[field])))

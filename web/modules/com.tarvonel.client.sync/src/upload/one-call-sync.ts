@@ -2,7 +2,8 @@ import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
-import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
+import type { ServerRequest, StepParameters, ValueMapEntry } from "../api.ts";
+import { namedIn } from "../steps/get-events.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { linesOf } from "./forget-records.ts";
@@ -62,9 +63,7 @@ export class OneCallSync extends SyncDataEvent {
     try {
       const { request, isBroken } = await this.getRequest(await this._getTimeOfLastAnswer());
       const uploads = uploadsIn(request);
-      const turns = { ...this._getState("TURNS") };
-      for (const { id } of uploads) turns[id] = whenSent(turns[id]);
-      this._setState("TURNS", turns);
+      this._goOn(idsOf(uploads), whenSent);
       await this.#exchange(request, isBroken);
       if (!this._getState("FAILED")) await this.#finish(uploads.length > 0); // else everything waits for the next sync
     } finally {
@@ -183,12 +182,8 @@ export class OneCallSync extends SyncDataEvent {
     const result = await super._sendOnce(request);
     if (result.failure?.isConnectionError) {
       request.data = withoutInsisting(request.data);
-      const turns = Object.entries(this._getState("TURNS") ?? {});
       // an objection may be to what it has taken then
-      this._setState(
-        "TURNS",
-        Object.fromEntries(turns.map(([id, turn]) => [id, turn === "sent again" ? "sent" : turn])),
-      );
+      this._goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (turn === "sent again" ? "sent" : turn!));
     }
     return result;
   }
@@ -228,8 +223,8 @@ export class OneCallSync extends SyncDataEvent {
       runner.__onEventStarted(step);
       this.#running.add(step);
       try {
-        const sent = uploads.filter(({ part }) => part === key).map(({ id }) => id);
-        await step.responseHandler(this.#contentFor(key, content, step), sent);
+        const sent = uploads.filter(({ part }) => part === key);
+        await step.responseHandler(this.#contentFor(key, content, step), idsOf(sent));
       } finally {
         this.#running.delete(step);
         this.__logger.info(`Event completion: ${step.getName()}`);
@@ -241,12 +236,12 @@ export class OneCallSync extends SyncDataEvent {
 
   #createStep(name: string): Responder {
     const runner = this.__parent as SyncEventCollection;
-    const handlers: Partial<StepHandlers> = {
-      onRequestCompleted: (request: RequestState) => runner.__onEventRequestCompleted(request),
-      onConnectionWarning: (step) => runner.__onEventConnectionWarning(step),
-      onConnectionLoss: (message: string) => runner.__onConnectionLoss(message),
+    const parameters: StepParameters = {
+      requestId: this.__requestId,
+      onRequestCompleted: runner.__onEventRequestCompleted,
+      onConnectionWarning: runner.__onEventConnectionWarning,
+      onConnectionLoss: runner.__onConnectionLoss,
     };
-    const parameters = { requestId: this.__requestId, ...handlers };
     return KLOR.create<Responder>(`com.tarvonel.client.sync.api.${name}`, parameters, name, runner);
   }
 
@@ -267,6 +262,10 @@ export class OneCallSync extends SyncDataEvent {
     if (!time) return;
     for (const kind of ["", "_UPDATE", "_INSERT", "_DELETE"] as const) this._setState(`LAST_SYNC_TIME${kind}`, time);
   }
+}
+
+function idsOf(uploads: readonly Upload[]): string[] {
+  return uploads.map(({ id }) => id);
 }
 
 function withoutInsisting(data: ServerRequest["data"]): ServerRequest["data"] {
@@ -292,9 +291,8 @@ function nextIndex({ valueMap }: ValueMapEntry, page: Page): unknown {
 /** The ids stand by themselves, or are those of whole records. */
 function deletedRecords({ valueMap }: ValueMapEntry): ObjectRequest[] {
   return (valueMap ?? []).map(({ key, value, values, valueMap: lists }) => {
-    const fields = lists?.find((list) => list.key === "Fields")?.value;
-    const records = KLOR.toObject<{ Id: string }[]>(String(fields ?? "[]"));
-    return { value: String(value ?? key), values: values?.length ? values : records.map(({ Id }) => Id) };
+    const records = lists?.find((list) => list.key === "Fields")?.value;
+    return { value: String(value ?? key), values: values?.length ? values : namedIn(records) };
   });
 }
 

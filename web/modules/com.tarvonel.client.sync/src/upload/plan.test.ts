@@ -46,6 +46,12 @@ it.each<[string, Record<string, object>, Partial<Facts>, object]>([
     { waiting: { [NEW]: "value" } },
     { [NEW]: "value", [OTHER]: "value", [KNOWN]: "value" },
   ],
+  [
+    "new records that others have asked for go at once with all that they name, and the rest stays",
+    { [NEW]: { Parent: OTHER }, [OTHER]: { Parent: THIRD }, [THIRD]: {}, [MEASUREMENT]: {} },
+    { wanted: [NEW] },
+    { [MEASUREMENT]: "request" },
+  ],
   ["an order goes together with its lines", { [LINE]: {}, [KNOWN]: {} }, { lines: LINES }, {}],
   [
     "but not before a line that still waits for a new record",

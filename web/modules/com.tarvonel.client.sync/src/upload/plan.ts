@@ -6,6 +6,7 @@ export type Reason =
   | "decision" // the technician decides, or the server has objected in this run
   | "value" // the explorer has stored it without a value that the office asks for, or something that it names
   | "id" // it names a new record that the server has yet to give an id
+  | "request" // others have asked for a few new records, and it isn't one of them
   | "files" // the office takes none any more once it gets this
   | "lines"; // the office may lock an order that is completed, and then refuses its lines
 
@@ -23,8 +24,8 @@ export interface Facts {
    * makes of them for these. The others only wait for lines that can't go yet.
    */
   last?: ReadonlySet<string>;
-  /** New records that name each other may go in one request. */
-  goTogether?: boolean;
+  /** Others have asked for these new records: they go in one request with all that they name, and with nothing else. */
+  wanted?: readonly string[];
 }
 
 /**
@@ -32,7 +33,7 @@ export interface Facts {
  * these begins, without naming the others.
  */
 export function planPass(ids: readonly string[], references: References, facts: Facts): Waiting {
-  const { turns, lines = [], last = new Set(), goTogether } = facts;
+  const { turns, lines = [], last = new Set(), wanted = [] } = facts;
   const waiting: Waiting = { ...facts.waiting };
   const own = new Set(ids);
   const isNew = (id: string) => isNewcomer(id, references);
@@ -46,7 +47,12 @@ export function planPass(ids: readonly string[], references: References, facts: 
   for (let found = ids.filter(isIncomplete); found.length > 0; found = ids.filter(isIncomplete)) {
     for (const id of found) waiting[id] = "value";
   }
-  if (goTogether) return waiting;
+  if (wanted.length > 0) {
+    const needed = new Set(wanted);
+    for (const id of needed) for (const name of waiting[id] ? [] : namedBy(id)) needed.add(name); // the loop comes to these, too
+    for (const id of ids) if (!needed.has(id)) waiting[id] ??= "request";
+    return waiting;
+  }
   for (const id of ids) if (namedBy(id).some(isNew)) waiting[id] ??= "id";
 
   const leadsTo = (goal: string, id: string, passed: Set<string>): boolean =>

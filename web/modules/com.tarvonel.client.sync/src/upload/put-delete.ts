@@ -21,7 +21,10 @@ type Answer = Record<string, { Sucess?: unknown; Sucess_?: unknown }> & { ERROR?
 /** Tells the server what the technician has deleted. */
 export class SyncPutDelete extends SyncDataEvent implements Responder {
   protected override async perform(): Promise<void> {
-    await this.#restoreUnwanted();
+    // where the server has refused a deletion, the technician may have decided that the record shall stay
+    const refused = Object.values(await this._getSyncConflicts("delete"));
+    const unwanted = refused.filter(({ override_flag }) => override_flag === "SERVER_OVERRIDE");
+    await this._takeServerVersions(unwanted.map(({ Id }) => Id));
     const undecided = await this.#askWhereChanged();
     this._setState("WAITING", Object.fromEntries(Array.from(undecided, (id) => [id, "decision"])));
     const turns = this._getState("TURNS") ?? {};
@@ -93,13 +96,6 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     const undecided = conflicts.filter(isUndecided).map(({ Id }) => Id);
     if (asked.size > 0) await this._setCache(ASKED, JSON.stringify(undecided.filter((id) => asked.has(id))));
     return new Set(undecided);
-  }
-
-  /** Where the server has refused a deletion, the technician may have decided that the record shall stay. */
-  async #restoreUnwanted(): Promise<void> {
-    const conflicts = Object.values(await this._getSyncConflicts("delete"));
-    const unwanted = conflicts.filter(({ override_flag }) => override_flag === "SERVER_OVERRIDE").map(({ Id }) => Id);
-    await this._takeServerVersions(unwanted);
   }
 }
 

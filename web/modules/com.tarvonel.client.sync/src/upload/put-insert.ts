@@ -10,13 +10,13 @@ import {
   IS_COUNTED,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
-import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { DELETED, INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { ReducedDescribe, SyncRecord } from "../syncevent/described-records.ts";
 import { valuesForServer } from "../syncevent/server-values.ts";
-import { forgetIncomplete, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
+import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { goneHere, linesOf, settle } from "./forget-records.ts";
@@ -26,7 +26,7 @@ import type { Waiting } from "./plan.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
-import { readOutcomes, type Turn } from "./turns.ts";
+import { readOutcomes } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 
 /** By object: the server's id for each id of the device. */
@@ -39,40 +39,50 @@ const CHANGES_NOTHING = `NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine
 export class SyncPutInsert extends SyncDataEvent implements Responder {
   /** Records that an earlier run has sent without hearing of it: others may have worked on them since. */
   #sentBefore = new Set<string>();
-  /** The log's rows of what this run sends. */
-  #sent: SyncRecords["syncLogRecords"] = {};
-  #records: SyncRecords["records"] = {};
+  /** What this run sends. */
+  #found: Pick<SyncRecords, "records" | "syncLogRecords"> = { records: {}, syncLogRecords: {} };
   /** By id: what the server shall hear after what waits for these records. */
   #later: SyncRecords["records"] = {};
 
   protected override async perform(): Promise<void> {
     await noteLateValues(this);
-    await forgetIncomplete(this);
-    const marked = await this.#markNew();
+    await forgetWaiting(this, INCOMPLETE);
     const found = await this._getSyncRecords("insert");
-    await this.#leaveOutDeleted(found);
+    const logged = Object.values(found.syncLogRecords);
+    this.#sentBefore = new Set(logged.filter(({ sent }) => sent === "true").map(({ Id }) => Id));
+    // a record that was deleted while a sync ran is still in the log, but has no values that could be sent
+    await settle(
+      this,
+      await goneHere(
+        this,
+        found.ids.filter((id) => !found.records[id]!["Id"]),
+      ),
+    );
     await leaveOutUnseenOwners(this, found);
     await this.#leaveOutCounts(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     this._setState("UNSYNCABLE_RECORDS", {}); // who names what may have changed since the last pass
     const waiting = { ...(await readIncomplete(this)), ...(await this.#readGivenUp()) };
-    const held = this._holdBack([found], { waiting, goTogether: wanted.length > 0 });
-    await tellOfIncomplete(this, held);
-    if (wanted.length > 0) this.#keepWanted(found, wanted);
-    else {
+    await tellOfIncomplete(this, this._holdBack([found], { waiting, wanted }));
+    if (wanted.length === 0) {
       await this.#openCircle(found);
       this.#later = await beginWithFirstStatus(this, found);
     }
 
-    this.#sent = found.syncLogRecords;
-    this.#records = found.records;
-    const going = new Set<string>();
-    const entries = [
-      ...this.#entriesFor("Parent_Object", "master", found, going),
-      ...this.#entriesFor("Child_Object", "detail", found, going),
-    ];
+    this.#found = found;
+    const idsOf = (type: "master" | "detail") =>
+      found.byOrder.flatMap((tier) => filled(tier[type] ?? {}).map(([id]) => id));
+    // each record goes once: a line with lines of its own stands in its own tier, and in theirs
+    const masters = new Set(idsOf("master"));
+    const details = new Set(idsOf("detail").filter((id) => isLocalId(id) && !masters.has(id)));
+    const entries = [...entriesFor("Parent_Object", masters, found), ...entriesFor("Child_Object", details, found)];
     this.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: entries } }, this);
-    await this.#beginAtSent(marked, going, found);
+    const first = [...masters, ...details].filter((id) => !this.#sentBefore.has(id));
+    // who deletes one of them from now on has to tell the server, even if its answer never arrives
+    await this._markAsSent(first, true);
+    // and what is typed changes what goes. If the server refuses an order as it is now, it gets the first status the next time
+    const formOf = (id: string) => ({ ...found.records[id], ...firstStatusIn(found.syncLogRecords[id]), Id: id });
+    await this._beginEditsAt(first.map(formOf), { isWhole: true });
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
@@ -80,15 +90,12 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
     const inserted = (await this._byObject(sent)).flatMap(({ value: object }) =>
       Object.entries(answer[object] ?? {})
-        .filter(([localId, serverId]) => serverId && this.#records[localId]) // it may also come twice, or have got none
+        .filter(([localId, serverId]) => serverId && this.#found.records[localId]) // it may also come twice, or have got none
         .map(([localId, serverId]) => ({ object, localId, serverId })),
     );
-    const known = inserted.filter(({ localId }) => !isLocalId(localId));
-    await settle(
-      this,
-      known.map(({ serverId }) => serverId),
-    );
-    if (known.length < inserted.length) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
+    const named = inserted.filter(({ localId }) => isLocalId(localId));
+    await settle(this, serverIdsOf(inserted.filter((record) => !named.includes(record))));
+    if (named.length > 0) await this.#takeOver(named);
     const taken = inserted.map(({ localId }) => localId);
     const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
     await this._noteOutcomes(outcomes, "insert");
@@ -100,30 +107,23 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
     const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
-    const made = notingMade(machines.map(({ serverId }) => serverId));
+    const made = notingMade(serverIdsOf(machines));
     const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted), ...notingTaken(changes), ...made];
     if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return;
-    const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
-    const turns: Record<string, Turn> = { ...this._getState("TURNS") };
-    for (const { localId, serverId } of inserted) {
-      remoteIds[localId] = serverId;
-      turns[serverId] = "taken";
-      SyncData.addOpenRecordRemoteId(localId, serverId);
-    }
-    this._setState("MAP_REMOTE_IDS", remoteIds);
-    this._setState("TURNS", turns);
+    const remoteIds = inserted.map(({ localId, serverId }) => [localId, serverId] as const);
+    for (const ids of remoteIds) SyncData.addOpenRecordRemoteId(...ids);
+    this._setState("MAP_REMOTE_IDS", { ...this._getState("MAP_REMOTE_IDS"), ...Object.fromEntries(remoteIds) });
+    this._goOn(serverIdsOf(inserted), () => "taken");
     const [waiting, references] = [this._getState("WAITING") ?? {}, this._getState("UNSYNCABLE_RECORDS") ?? {}];
     const awaited = new Set(Object.keys(waiting).flatMap((id) => (waiting[id] === "id" ? (references[id] ?? []) : [])));
     if (inserted.some(({ localId }) => awaited.has(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
     // from here on saves use the new ids; those that have begun before shall end first
     await SyncData.writeSyncRecords({});
 
+    const missing = new Set(await goneHere(this, remoteIds.flat()));
     // a save may have put the new id into the record already
-    const localIds = inserted.map(({ localId }) => localId);
-    const unseen = new Set(await goneHere(this, localIds));
-    const renamed = inserted.filter(({ localId }) => unseen.has(localId)).map(({ serverId }) => serverId);
-    const gone = new Set(await goneHere(this, renamed));
-    const records = inserted.map((record) => ({ ...record, isGone: gone.has(record.serverId) }));
+    const isGone = ({ localId, serverId }: InsertedRecord) => missing.has(localId) && missing.has(serverId);
+    const records = inserted.map((record) => ({ ...record, isGone: isGone(record) }));
     const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
     const joining = await joiningStatements(inserted, read);
     const queryArray = [...joining, ...renamingStatements(records, await lookAtDevice(read))];
@@ -131,19 +131,19 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     if (!isRenamed) return;
     if (joining.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
 
-    const ids = records.flatMap(({ serverId, isGone }) => (isGone ? [] : serverId));
+    const ids = serverIdsOf(inserted.filter((record) => !isGone(record)));
     await this._fetchLater(ids);
     const requests = await this._byObject(ids);
-    const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
+    const wereKnown = new Set(serverIdsOf(inserted.filter(({ localId }) => this.#sentBefore.has(localId))));
     const planned = await readPlannedEvents(this, requests);
     // what was being saved as the record went may have gone with it
-    const sent = inserted.filter(({ localId }) => !this.#sentBefore.has(localId));
-    const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#records[localId], Id }));
+    const sent = inserted.filter(({ serverId }) => !wereKnown.has(serverId));
+    const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#found.records[localId], Id }));
     await this._beginEditsAt(asSent, { isWhole: true });
-    const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
+    const received = await this._refreshRecordsFromServer(requests, wereKnown);
     // what the office's rules have filled in is nobody else's change to a page on which the record was made
     for (const record of received) {
-      const isOwn = !wereKnown.includes(String(record["Id"])) && record["LastModifiedById"] === this._getUserId();
+      const isOwn = !wereKnown.has(String(record["Id"])) && record["LastModifiedById"] === this._getUserId();
       if (isOwn) noteOwnForm(record);
     }
     // edits begin at what the server has by now: only then it is known which of them had come with the record
@@ -156,7 +156,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   #filledValues(localId: string): string {
-    const values = Object.entries(this.#records[localId] ?? {}).filter(
+    const values = Object.entries(this.#found.records[localId] ?? {}).filter(
       ([name, value]) => name !== "Id" && value !== "0.0",
     );
     return JSON.stringify(Object.fromEntries(values));
@@ -165,7 +165,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   /** What was sent for the first time has arrived as it was logged: where the server holds something else by now, that is newer. */
   #deliveries(inserted: readonly InsertedRecord[]): string[] {
     return inserted.flatMap(({ localId }) => {
-      const values = this.#sent[localId]?.new_values;
+      const values = this.#found.syncLogRecords[localId]?.new_values;
       if (!values || this.#sentBefore.has(localId)) return [];
       const later = this.#later[localId];
       const new_values = later ? JSON.stringify(later) : "";
@@ -182,36 +182,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const givenUp = idsOf("CLIENT_DELETE", ({ operation }) => operation === "insert");
     const goneOrders = idsOf("SERVER_OVERRIDE", ({ error_message }) => error_message === DELETED);
     return Object.fromEntries([...givenUp, ...(await linesOf(this, goneOrders))].map((id) => [id, "decision"]));
-  }
-
-  /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
-  async #markNew(): Promise<string[]> {
-    const sentBefore = "SELECT Id FROM ClientSyncLog WHERE operation = 'insert' AND sent = 'true'";
-    this.#sentBefore = new Set(await this._readIds(sentBefore));
-    return this._readIds(`UPDATE ClientSyncLog SET sent = 'true'
-      WHERE operation = 'insert' AND record_type <> 'attachment' AND coalesce(sent, '') <> 'true' RETURNING Id`);
-  }
-
-  /** What is typed from now on changes what goes to the server in this pass. The others have not been sent after all. */
-  async #beginAtSent(
-    marked: readonly string[],
-    going: ReadonlySet<string>,
-    { records, syncLogRecords }: SyncRecords,
-  ): Promise<void> {
-    const staying = marked.filter((id) => !going.has(id));
-    await this._markAsSent(staying, false);
-    // if the server refuses an order as it is now, it gets the first status the next time
-    const formOf = (id: string) => ({ ...records[id], ...firstStatusIn(syncLogRecords[id]), Id: id });
-    const sent = marked.filter((id) => going.has(id)).map(formOf);
-    await this._beginEditsAt(sent, { isWhole: true });
-  }
-
-  /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */
-  async #leaveOutDeleted(found: SyncRecords): Promise<void> {
-    const going = new Set(filled(found.records).map(([id]) => id));
-    const empty = found.ids.filter((id) => !going.has(id));
-    await settle(this, await goneHere(this, empty));
-    this._filterSyncRecordsById(found, [...going]);
   }
 
   /**
@@ -255,35 +225,20 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await SyncData.writeSyncRecords({ updateRecords, isSuccessive: true });
     this._setState("RECURSIVE_DATA_SYNC", true);
   }
+}
 
-  /** Others have asked for these records; they go with all new records that they refer to. */
-  #keepWanted(found: SyncRecords, wanted: readonly string[]): void {
-    const kept = new Set<string>();
-    const keep = (id: string) => {
-      if (kept.has(id) || !found.records[id]) return;
-      kept.add(id);
-      Object.values(found.records[id]).map(String).forEach(keep);
-    };
-    wanted.forEach(keep);
-    this._filterSyncRecordsById(found, [...kept]);
-  }
-
-  /** Each record goes once: a line with lines of its own stands in its own tier, and in theirs. */
-  #entriesFor(
-    key: string,
-    type: "master" | "detail",
-    { byOrder, describe }: SyncRecords,
-    going: Set<string>,
-  ): ValueMapEntry[] {
-    const own = new Map(byOrder.flatMap((tier) => filled(tier[type] ?? {})));
-    const isNew = (id: string) => !going.has(id) && (type === "master" || isLocalId(id));
-    const groups = groupsOf([...own.keys()].filter(isNew), (id) => describe[id.slice(0, 3)]!.name!);
-    return Array.from(groups, ([value, ids]) => {
-      for (const id of ids) going.add(id);
-      const valueMap = ids.map((id) => ({ key: id, value: JSON.stringify(own.get(id)) }));
+function entriesFor(key: string, ids: ReadonlySet<string>, { records, describe }: SyncRecords): ValueMapEntry[] {
+  return Array.from(
+    groupsOf([...ids], (id) => describe[id.slice(0, 3)]!.name!),
+    ([value, own]) => {
+      const valueMap = own.map((id) => ({ key: id, value: JSON.stringify(records[id]) }));
       return { key, value, valueMap: [{ key: "Fields", valueMap }] };
-    });
-  }
+    },
+  );
+}
+
+function serverIdsOf(inserted: readonly InsertedRecord[]): string[] {
+  return inserted.map(({ serverId }) => serverId);
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutInsert", SyncPutInsert);

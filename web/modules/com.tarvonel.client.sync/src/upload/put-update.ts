@@ -1,5 +1,4 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
@@ -9,11 +8,12 @@ import {
 import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import {
   type Machine,
+  notingGivenUp,
   notingMoved,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
-import { bringPartsBack, readGivenUpMoves } from "../steps/left-behind-machines.ts";
+import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { idsIn } from "../syncevent/service-data.ts";
@@ -25,7 +25,6 @@ import { settle } from "./forget-records.ts";
 import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
-import { readRows } from "./read-rows.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts";
 import { readShared } from "./untold-changes.ts";
@@ -55,14 +54,19 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const counted = isMerging ? await this._byObject(await this._readIds(WAITING_COUNTS)) : [];
     await this._commonSyncObjectRecords(counted, "update.incremental");
     await tellOfLateEdits(this);
-    const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
-    const rows = await readRows<SyncConflict>(this, { query });
-    if (!rows) return; // nobody knows which records are undecided, so none may overwrite the server's
+    const rows = Object.values(await this._getSyncConflicts("update"));
     const decided = (flag: SyncConflict["override_flag"], type: SyncConflict["error_type"]) =>
       rows.filter((row) => row.override_flag === flag && row.error_type === type).map(({ Id }) => Id);
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
     const found = await this._getSyncRecords("update");
-    const insisted = await this.#changesOf(decided("CLIENT_OVERRIDE", "conflict"));
+    const { syncLogRecords: logged } = found;
+    // what they insist on: the fields that they have changed, and no others. They may have changed only its lines
+    const own = decided("CLIENT_OVERRIDE", "conflict").map(
+      (Id) => logged[Id] ?? { Id, new_values: JSON.stringify({ Id }) },
+    );
+    const insisted = await this._getSyncRecordResults(own, "update", true);
+    const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
+    const givenUp = rows.filter(isGivenUp).map(({ Id }) => logged[Id] ?? { Id });
     const undecided = rows.map(({ Id }) => Id).filter((id) => !retried.includes(id) && !insisted.ids.includes(id));
     const waiting: Waiting = {
       ...(await readIncomplete(this)),
@@ -70,7 +74,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       ...Object.fromEntries(undecided.map((id) => [id, "decision"])),
     };
     const lines = await readChangedLines(this);
-    if (this._getState("FAILED")) return; // nothing leaves, and decisions still hold for the next sync
+    if (this._getState("FAILED")) return; // nobody knows what is undecided: nothing leaves, and decisions still hold for the next sync
     this._filterSyncRecordsById(
       found,
       found.ids.filter((id) => !insisted.ids.includes(id)),
@@ -87,16 +91,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     );
     await noteHeldBefore(this, [...this.#sent.keys(), ...lines.map(({ header }) => header)], first);
     await this._markAsSent([...this.#sent.keys()], true);
-    const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
-    await this.#takeServerVersions(rows.filter(isGivenUp).map(({ Id }) => Id));
-  }
-
-  /** What the technician insists on: the fields that they have changed, and no others. They may have changed only its lines. */
-  async #changesOf(ids: string[]): Promise<SyncRecords> {
-    const query = `SELECT * FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
-    const logged = await this._initSQLServiceRequest<LogRow>({ query });
-    const rows = ids.map((Id) => logged.find((row) => row.Id === Id) ?? { Id, new_values: JSON.stringify({ Id }) });
-    return this._getSyncRecordResults(rows, "update", true);
+    await this.#takeServerVersions(givenUp);
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
@@ -211,17 +206,13 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     });
   }
 
-  async #takeServerVersions(ids: string[]): Promise<void> {
-    const query = `SELECT Id, new_values FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
-    const givenUp = ids.length > 0 ? await this._initSQLServiceRequest<LogRow>({ query }) : [];
+  async #takeServerVersions(givenUp: readonly LogRow[]): Promise<void> {
+    const ids = givenUp.map(({ Id }) => Id);
     const moves = await readGivenUpMoves(this, ids);
     const restored = await this._takeServerVersions(ids);
     if (restored.length === 0) return;
-    await bringPartsBack(
-      this,
-      moves.filter(({ Id }) => restored.includes(Id)),
-    );
-    await this._initSQLServiceRequest({ query: forgetCallsFor(restored) });
+    const notes = moves.filter(({ moved }) => restored.includes(moved.Id)).flatMap(notingGivenUp);
+    await this._initSQLServiceRequest({ queryArray: [forgetCallsFor(restored), ...notes] });
     for (const fields of await readComputedFields()) {
       if (!restored.includes(fields.recordId)) continue;
       const change = givenUp.find(({ Id }) => Id === fields.recordId);

@@ -6,6 +6,7 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import {
   IS_ABOUT_RECORD,
   renamedDrafts,
@@ -68,8 +69,7 @@ export async function lookAtDevice(read: Read): Promise<Device> {
  */
 export async function joiningStatements(inserted: readonly InsertedRecord[], read: Read): Promise<string[]> {
   const here = new Set<string>();
-  for (const object of new Set(inserted.map((record) => record.object))) {
-    const own = inserted.filter((record) => record.object === object);
+  for (const [object, own] of groupsOf(inserted, (record) => record.object)) {
     const Id = own.flatMap(({ localId, serverId }) => [localId, serverId]);
     const rows = await read<{ Id: string }>({ query: selectFrom<string>(object, { Id }).replace("*", "Id") });
     for (const row of rows) here.add(row.Id);
@@ -116,10 +116,9 @@ export function renamingStatements(
         ...places.map(({ name, field }) => replaceIds(name, field, batch)),
       ];
     }),
-    ...[...new Set(remains.map(({ object }) => object))].flatMap((object) => {
-      const own = remains.filter((record) => record.object === object);
-      return batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch));
-    }),
+    ...[...groupsOf(remains, ({ object }) => object)].flatMap(([object, own]) =>
+      batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch)),
+    ),
     ...replacingReferences(references, ids),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).map(renamingInDrafts),

@@ -89,11 +89,8 @@ export class SuccessiveUpdates extends SyncDataEvent {
     const conflicts = Object.values(await this._getSyncConflicts("insert"));
     const givenUp = conflicts.filter(({ override_flag }) => override_flag === "CLIENT_DELETE");
     const files = givenUp.filter(({ parent_id }) => parent_id);
-    const records = givenUp.filter((conflict) => !files.includes(conflict));
-    await deleteHere(
-      this,
-      records.map(({ Id }) => Id),
-    );
+    const records = givenUp.flatMap(({ Id, parent_id }) => (parent_id ? [] : Id));
+    await deleteHere(this, records);
     if (files.length === 0) return;
     await deleteFiles(files.map(({ Id }) => Id));
     for (const recordId of new Set(files.map(({ parent_id }) => parent_id))) announceChangedFiles(recordId);

@@ -13,7 +13,7 @@ import { deleteHere, linesOf, settle, takeAway } from "./forget-records.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 import type { UploadPart } from "./run-state.ts";
-import { type Outcomes, type Turns, whenAnswered } from "./turns.ts";
+import { type Outcomes, type Turn, type Turns, whenAnswered } from "./turns.ts";
 import { deletedAmong } from "./untold-deletions.ts";
 import { type Action, type ActionKind, callWebServices, forgetCallsFor, readActions } from "./web-service-actions.ts";
 
@@ -87,9 +87,7 @@ export class SyncDataEvent extends SyncEvent {
    * about that, `needless` says how the record goes on.
    */
   async _noteOutcomes(outcomes: Outcomes, operation: Operation, needless: Turns = {}): Promise<void> {
-    const turns = { ...this._getState("TURNS") };
-    for (const [id, outcome] of outcomes) turns[id] = whenAnswered(turns[id], outcome, needless[id]);
-    this._setState("TURNS", turns);
+    const turns = this._goOn(outcomes.keys(), (turn, id) => whenAnswered(turn, outcomes.get(id)!, needless[id]));
     for (const [id, { kind, reason }] of outcomes) {
       if (turns[id] === "again") this._setState("RECURSIVE_DATA_SYNC", true);
       if (turns[id] === "taken" || turns[id] === "again" || needless[id] === "next sync") continue;
@@ -99,6 +97,14 @@ export class SyncDataEvent extends SyncEvent {
     const refused = [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind === "refused" && turns[id] === "over");
     const changed = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(refused)})`;
     if (refused.length > 0) await this._askAgain(await this._readIds(changed));
+  }
+
+  /** From where each of these records stands, `next` says where it goes. Answers all turns. */
+  _goOn(ids: Iterable<string>, next: (turn: Turn | undefined, id: string) => Turn): Turns {
+    const turns = { ...this._getState("TURNS") };
+    for (const id of ids) turns[id] = next(turns[id], id);
+    this._setState("TURNS", turns);
+    return turns;
   }
 
   /** What the server makes of these records comes at the end of the run, whatever this one has fetched of them before. */

@@ -26,21 +26,27 @@ export interface Device {
 
 /** A machine that the technician has moved, and of which he prefers the org's version after all. */
 export interface GivenUpMove {
-  Id: string;
   /** The changed fields, each with what stood there before. */
   before: FieldValues;
   /** The machine as the technician had moved it. */
-  moved: FieldValues;
+  moved: Machine;
   /** The org wants the machine to stay where it is. */
   isRefused: boolean;
 }
 
-/** None where neither its place nor its owner was changed. */
-export function givenUpMove(moved: Machine, before: FieldValues, isRefused: boolean): GivenUpMove[] {
+/** With its id: such a machine, until its parts have followed it. */
+const GIVEN_UP = "GivenUpMove.";
+
+/**
+ * Written down with the org's version: the power may go before the parts have followed it. Nothing where neither its place nor its
+ * owner was changed.
+ */
+export function notingGivenUp({ before, moved, isRefused }: GivenUpMove): string[] {
   const links = [...linksOfMachines(), packageName("Company__c")];
   const changed = Object.keys(before).filter((name) => name !== "Id");
   if (!changed.some((name) => links.includes(name))) return [];
-  return [{ Id: moved.Id, before, moved, isRefused: isRefused && changed.every((name) => links.includes(name)) }];
+  const move = { before, moved, isRefused: isRefused && changed.every((name) => links.includes(name)) };
+  return caching(GIVEN_UP + moved.Id, JSON.stringify(move));
 }
 
 interface Found extends Machine {
@@ -92,19 +98,20 @@ interface Note {
  * Where the office's own code names another topmost machine than it was told, it would do so again with each sync.
  */
 export async function followMoved(device: Device): Promise<boolean> {
+  const haveRejoined = await rejoinParts(device);
   const [machines, top] = [packageName("Installed_Product__c"), linksOfMachines()[1]!].map(sqlName);
   const notes = await device.read<Note>(`SELECT ${ID} AS Id, value,
       value IN (${sqlLiteral([UNTOLD, FOLLOWS])}, coalesce(${top}, '')) AS isAsTold,
       EXISTS (SELECT 1 FROM ${machines} WHERE Id NOT LIKE '%local%'
         AND (Id IN (${device.unsent}) OR Id IN (SELECT Id FROM ClientSyncConflict))) AS isAwaited
     FROM ClientCache LEFT JOIN ${machines} AS machine ON machine.Id = ${ID} WHERE key LIKE '${MOVED}%'`);
-  if (notes.length === 0) return false;
+  if (notes.length === 0) return haveRejoined;
   const staying = notes.filter(({ isAsTold }) => !isAsTold);
   const haveFollowed = await followWholes(device, notes.map(idOf), staying.map(idOf));
   const isOver = notes.every(({ value, isAwaited }) => !isAwaited && (value === FOLLOWS || value === STAYS));
   const looked = notes.flatMap(({ Id, isAsTold }) => note(Id, isAsTold ? FOLLOWS : STAYS));
   await device.run(isOver ? [`DELETE FROM ClientCache WHERE key LIKE '${MOVED}%'`] : looked);
-  return haveFollowed;
+  return haveRejoined || haveFollowed;
 }
 
 function followWholes(device: Device, moved: readonly string[], staying: readonly string[]): Promise<boolean> {
@@ -120,11 +127,22 @@ function followWholes(device: Device, moved: readonly string[], staying: readonl
   });
 }
 
+/** With the org's versions in place. */
+async function rejoinParts(device: Device): Promise<boolean> {
+  const notes = `FROM ClientCache WHERE key LIKE '${GIVEN_UP}%'`;
+  const givenUp = await device.read<{ move: string }>(`SELECT value AS move ${notes}`);
+  let haveRejoined = false;
+  for (const { move } of givenUp) if (await rejoin(device, JSON.parse(move))) haveRejoined = true;
+  if (givenUp.length > 0) await device.run([`DELETE ${notes}`]);
+  return haveRejoined;
+}
+
 /**
- * With the org's version in place. Parts come back with their machine, except where others have put them somewhere else. A part
+ * Parts come back with their machine, except where others have put them somewhere else. A part
  * that only went along goes along again, unless the org has refused just that: it would do so forever.
  */
-export async function rejoinParts(device: Device, { Id, before, moved, isRefused }: GivenUpMove): Promise<boolean> {
+async function rejoin(device: Device, { before, moved, isRefused }: GivenUpMove): Promise<boolean> {
+  const { Id } = moved;
   if (isRefused) await device.run(note(Id, STAYS));
   const [parent, top, ...place] = linksOfMachines() as [string, string, string, string];
   const owner = packageName("Company__c");
