@@ -33,7 +33,8 @@ interface Batch {
   ids: string[];
 }
 
-interface Job extends Batch {
+interface Job {
+  batch: Batch;
   store(reply: ServiceData): Promise<void>;
 }
 
@@ -43,6 +44,8 @@ type Ids = Record<string, true>;
 export const RECORDS_PER_REQUEST = 150;
 /** Of each step. */
 const REQUESTS_AT_ONCE = 3;
+/** Ids that the server neither sends nor calls gone are asked for no more often than this. */
+const PASSES = 3;
 const REPORTED_DUPLICATES = 100;
 
 /** Fetches records by their ids and stores them, batch after batch, so that memory holds a few hundred at a time. */
@@ -61,25 +64,40 @@ export class StepRecordDownloads extends StepSyncTimes {
     action: DownloadAction,
     compare?: Compare,
   ): Promise<string[]> {
-    const work = this.#batchesOf(requests, action).map(
-      (batch) =>
-        new Promise<string[]>((resolve, reject) => {
-          const store = (reply: ServiceData) =>
-            this._processTXFetchResult(batch.objectName, action, reply, { compare }).then(resolve, reject);
-          this.#waiting.push({ ...batch, store });
-        }),
-    );
-    while (this.#workers < REQUESTS_AT_ONCE && this.#waiting.length > 0) void this.#workOff();
-    return (await Promise.all(work)).flat();
+    const stored: string[] = [];
+    await this.#download(this.#batchesOf(requests, action), async (reply, { objectName }) => {
+      stored.push(...(await this._processTXFetchResult(objectName, action, reply, { compare })));
+    });
+    return stored;
   }
 
-  /** The server says of each record that it doesn't send that it is gone: nobody has to ask again. */
-  _commonSyncObjectRecordsWithInternalBatching(
+  /** Asks again for records that the server has left out without calling them gone. */
+  async _commonSyncObjectRecordsWithInternalBatching(
     this: SyncEvent,
     requests: readonly ObjectRequest[],
     action: DownloadAction,
   ): Promise<string[]> {
-    return this._commonSyncObjectRecords(requests, action);
+    const stored: string[] = [];
+    let batches = this.#batchesOf(requests, action);
+    for (let pass = 1; batches.length > 0; pass++) {
+      const missing: Batch[] = [];
+      const before = stored.length;
+      await this.#download(batches, async (reply, { objectName, ids }) => {
+        const gone = absentFrom(reply, objectName);
+        const received = await this._processTXFetchResult(objectName, action, reply);
+        stored.push(...received);
+        const settled = new Set([...gone, ...received]);
+        const left = ids.filter((id) => !settled.has(id));
+        if (left.length > 0) missing.push({ objectName, ids: left });
+      });
+      const isHopeless = pass === PASSES || stored.length === before || this._getState("FAILED");
+      if (isHopeless && missing.length > 0) {
+        this.__onError(`Records that the server does not send: ${missing.flatMap(({ ids }) => ids).join(", ")}`);
+        break;
+      }
+      batches = missing;
+    }
+    return stored;
   }
 
   /** Those of the records that the device doesn't have. */
@@ -180,12 +198,27 @@ export class StepRecordDownloads extends StepSyncTimes {
     });
   }
 
+  async #download(
+    this: SyncEvent,
+    batches: Batch[],
+    store: (reply: ServiceData, batch: Batch) => Promise<void>,
+  ): Promise<void> {
+    const work = batches.map(
+      (batch) =>
+        new Promise<void>((resolve, reject) => {
+          this.#waiting.push({ batch, store: (reply) => store(reply, batch).then(resolve, reject) });
+        }),
+    );
+    while (this.#workers < REQUESTS_AT_ONCE && this.#waiting.length > 0) void this.#workOff();
+    await Promise.all(work);
+  }
+
   /** Asks for the next batch while the last one is being written, but no further: downloads never outrun the database. */
   async #workOff(this: SyncEvent): Promise<void> {
     this.#workers++;
     let writing: Promise<void> | undefined;
     for (let job = this.#waiting.shift(); job; job = this.#waiting.shift()) {
-      const reply = await this._commonSyncObjectRecordBatch(job.objectName, job.ids);
+      const reply = await this._commonSyncObjectRecordBatch(job.batch.objectName, job.batch.ids);
       await writing;
       writing = job.store(reply);
     }
