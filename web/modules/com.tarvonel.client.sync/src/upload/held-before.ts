@@ -7,17 +7,13 @@ import type { SyncDataEvent } from "./sync-data-event.ts";
 
 /**
  * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
- * together with what they send. And those on which they insist count from what the server holds now.
+ * together with what they send.
  */
-export async function noteHeldBefore(
-  step: SyncDataEvent,
-  touched: readonly string[],
-  insisted: readonly string[],
-): Promise<void> {
+export async function noteHeldBefore(step: SyncDataEvent, touched: readonly string[]): Promise<void> {
   const query = `SELECT Id FROM ClientSyncLog
     WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
   const drafted = new Set(await step._readIds(query));
-  const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id) || insisted.includes(id);
+  const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id);
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];
   for await (const { objectName, records } of readAtServer(step, await step._byObject(ids))) {
@@ -29,6 +25,4 @@ export async function noteHeldBefore(
     const id = String(record["Id"]);
     step._noteAtServer(id, copies[id]?.sent ? { held: record } : { held: record, answer: undefined });
   }
-  // if the connection fails before their word has arrived, it still counts for this: they aren't asked again
-  await step._beginEditsAt(held.filter(({ Id }) => insisted.includes(String(Id))));
 }

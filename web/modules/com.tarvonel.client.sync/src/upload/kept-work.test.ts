@@ -446,13 +446,15 @@ describe("a word that comes when a sync has begun", () => {
     passSeconds();
     decide("CLIENT_OVERRIDE");
     const giveIn = deciding("SERVER_OVERRIDE");
-    const { post } = device.device.technician;
-    let questions = 0;
-    device.device.technician.post = async (path, body, headers) => {
-      // their word is read by now, and the sync looks what it is about
-      if (String(body).includes('"TX_FETCH"') && ++questions === 1) expect(await giveIn()).toBe(true);
-      return post<never>(path, body, headers);
-    };
+    const { _markAsSent: markAsSent } = SyncPutUpdate.prototype;
+    // their word is read by then, and the request not yet sent
+    vi.spyOn(SyncPutUpdate.prototype, "_markAsSent").mockImplementationOnce(async function (
+      this: SyncPutUpdate,
+      ...ids
+    ) {
+      expect(await giveIn()).toBe(true);
+      return markAsSent.apply(this, ids);
+    });
     await device.sync();
     await device.sync();
     const [order] = await technician.query(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);

@@ -86,10 +86,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
     const valueMap = entries.length > 0 ? [insertTime, ...entries] : [];
     this.setStateForSyncRequest("PUT_UPDATE", { data: { valueMap } }, this);
-    const first = Object.keys(insisted.records).filter(
-      (id) => isMerging && insisted.syncLogRecords[id]?.sent !== "true",
-    );
-    await noteHeldBefore(this, [...this.#sent.keys(), ...lines.map(({ header }) => header)], first);
+    await noteHeldBefore(this, [...this.#sent.keys(), ...lines.map(({ header }) => header)]);
     await this._markAsSent([...this.#sent.keys()], true);
     await this.#takeServerVersions(givenUp);
   }
