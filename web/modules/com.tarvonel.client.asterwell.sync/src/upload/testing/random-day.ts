@@ -99,7 +99,10 @@ export class RandomDay {
   }
 
   async #decideAbout(object: string): Promise<void> {
-    const disputed = this.onDevice(object, "Id IN (SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict')");
+    const disputed = this.onDevice(
+      object,
+      "Id IN (SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict' AND Action = '')",
+    );
     if (disputed.length === 0) return;
     const there = new Map((await this.atOrg(object)).map((thing) => [thing.Id, thing]));
     for (const { Id, name, ...texts } of disputed) {
