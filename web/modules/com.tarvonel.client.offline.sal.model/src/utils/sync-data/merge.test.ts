@@ -116,8 +116,7 @@ it.each<Example>([
     when: "a counted visit may be among three others",
     edits: [visits(1, 2, true)],
     theirs: { city: 4 },
-    merged: [visits(4, 5, true)],
-    disputed: ["city"],
+    merged: [visits(4, 4, true)],
   },
   {
     when: "a visit has gone up with the rest of a new record, and another one was counted since",

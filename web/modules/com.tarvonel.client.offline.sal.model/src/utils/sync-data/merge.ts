@@ -76,10 +76,9 @@ const JOINS: Record<Kind, Join> = {
   measured: joiningParts(READINGS),
   counted: ({ base, mine, isOnItsWay }, theirs) => {
     const [before, after, there] = [base, mine, theirs].map((value) => Number(value || 0)) as [number, number, number];
-    // what is on its way may be among theirs: whether it is, nobody knows where others have counted, too
-    const arrived = (there - before) / (after - before);
-    if (isOnItsWay && arrived >= 0 && arrived <= 1) return { mine };
-    return { mine: withoutNoise(there + after - before), isDisputed: isOnItsWay };
+    // what is on its way is taken to be among theirs where these are enough
+    const hasArrived = isOnItsWay && (there - before) / (after - before) >= 1;
+    return { mine: hasArrived ? there : withoutNoise(there + after - before) };
   },
   noted: keepMine,
   computed: keepMine,
