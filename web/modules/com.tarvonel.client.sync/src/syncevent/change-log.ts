@@ -2,6 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
@@ -68,6 +69,7 @@ export class StepChangeLog extends StepRecordNames {
     const changes = new Map(rows.map((row) => [row.Id, isInsert ? undefined : valuesIn(row.new_values)]));
     // a change that names its record says all that is to be sent
     const stored = await this.#readRecords(found, (id) => (isPartial && changes.get(id)?.["Id"] ? "Id" : "*"));
+    if (!isInsert && !isPartial) await this.#leaveOutLater(stored);
     this.#reportUnknown(rows, found.describe);
     const types: Record<string, string> = {};
     for (const row of rows) {
@@ -186,6 +188,20 @@ export class StepChangeLog extends StepRecordNames {
       }
     }
     return new Map(rows.map((row) => [String(row["Id"]), row]));
+  }
+
+  /**
+   * What has been typed or counted since a change was logged, or is being saved right now, follows. Should the answer get lost,
+   * nobody could tell it from others' work.
+   */
+  async #leaveOutLater(this: SyncEvent, stored: Map<string, SyncRecord>): Promise<void> {
+    if (stored.size === 0) return;
+    await SyncData.writeSyncRecords({}); // saves that have begun are in the log then
+    const query = "SELECT Id, old_values FROM ClientSuccSyncLog WHERE operation = 'update'";
+    for (const { Id, old_values } of await this._initSQLServiceRequest<LogRow>({ query })) {
+      const row = stored.get(Id);
+      if (row) stored.set(Id, { ...row, ...valuesIn(old_values) });
+    }
   }
 
   #currentValues(

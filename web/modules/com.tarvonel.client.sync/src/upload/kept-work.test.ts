@@ -483,6 +483,26 @@ it("loses no visit that a colleague counts after an answer got lost and the tech
   expect(conflicts().length > 0 || (await countAtOrg()) === first + 3).toBe(true);
 });
 
+it.each([
+  { when: "before a sync", isSyncing: false },
+  { when: "just as a sync begins", isSyncing: true },
+])("counts a visit once, $when, though the answer gets lost and the office refuses the repetition", async (example) => {
+  device.set("IPAD018_SET016", "false"); // whole records go up
+  const [visits, first] = [new Visits(), await countAtOrg()];
+  const count = () => visits.count(device, KNOWN, "");
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC", times: 1 });
+  let sendings = 0;
+  org.ownCode.push(({ object }) => {
+    if (object === ORDER && ++sendings === 2) throw new Refusal(400, "UNABLE_TO_LOCK_ROW");
+    return undefined;
+  });
+  if (!example.isSyncing) await count();
+  await asSyncBegins(async () => example.isSyncing && count());
+  await device.sync();
+  expect([await countAtOrg(), ...conflicts(), ...unsent()]).toEqual([first + 1]);
+});
+
 it("asks nothing where a colleague answers one question before a sync, and another between its passes", async () => {
   device.set("IPAD018_SET016", "false"); // whole records go up
   const answers = async () => JSON.parse(String((await valueAtOrg(CHECKLIST, SHEET, ANSWERS)) || "{}"));

@@ -11,7 +11,7 @@ import type { SyncGetUpdateDownloadCriteria } from "./get-criteria-changes.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import { UPLOAD_PARTS, type UploadBody, type UploadEntry } from "./run-state.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
-import { whenSent } from "./turns.ts";
+import { type Turn, whenSent } from "./turns.ts";
 import { fetchMovedLines, fetchOthersLines } from "./untold-lines.ts";
 import type { ActionKind } from "./web-service-actions.ts";
 
@@ -182,8 +182,8 @@ export class OneCallSync extends SyncDataEvent {
     const result = await super._sendOnce(request);
     if (result.failure?.isConnectionError) {
       request.data = withoutInsisting(request.data);
-      // an objection may be to what it has taken then
-      this._goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (turn === "sent again" ? "sent" : turn!));
+      const isSent = (turn?: Turn) => turn === "sent" || turn === "sent again";
+      this._goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (isSent(turn) ? "repeated" : turn!));
     }
     return result;
   }

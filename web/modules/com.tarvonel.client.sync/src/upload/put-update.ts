@@ -108,6 +108,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // those that were made meanwhile
+    // where the first answer got lost, the server may object to what it has taken then
+    const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !taken.includes(id));
+    await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
     await this._markAsSent(sent, false);
     await this._handlePutUpdateErrors(outcomes);
   }

@@ -9,6 +9,7 @@ export type Turn =
   | "taken" // what was typed since may go in another pass
   | "again" // somebody else was just saving it, or there is nothing to decide: it goes once more
   | "sent again"
+  | "repeated" // its first answer got lost: the server may object to nothing but what it has taken then
   | "awaits files" // the office may want its photos first
   | "next sync" // others still have it in hand
   | "over"; // the technician decides
