@@ -11,34 +11,22 @@ import type { Facts } from "./plan.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 /**
- * Changed lines, each with its order, and with the one that it leaves. Those that are saved on pages of their own are logged without it:
- * of a deleted one nobody knows any more to which of the changed orders it belonged. A deletion doesn't go while the configuration
- * doesn't name its object: nothing waits for that.
+ * Changed lines, each with its order, and with the one that it leaves. Those that are saved on pages of their own are logged without a
+ * parent. A deletion doesn't go while the configuration doesn't name its object: nothing waits for that.
  */
 export async function readChangedLines(step: SyncEvent): Promise<NonNullable<Facts["lines"]>> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  const prefixOf = (object: string) =>
-    `(SELECT key_prefix FROM SFObjectDescribe WHERE object_name = ${sqlLiteral(object)})`;
-  const isKnown = "substr(Id, 1, 3) COLLATE BINARY IN (SELECT key_prefix FROM SFObjectDescribe)";
-  const logged = [
-    `SELECT Id, parent_id AS header, operation = 'delete' AND ${isKnown} AS isDeleted
-      FROM ClientSyncLog WHERE record_type <> 'attachment'`,
-    `SELECT Id, json_extract(nullif(old_values, ''), ${sqlLiteral(`$."${orders}"`)}), 0
-      FROM ClientSyncLog WHERE operation = 'update'`,
-    `SELECT line.Id, changed.Id, 1 FROM ClientSyncLog AS line JOIN ClientSyncLog AS changed
-      WHERE line.operation = 'delete' AND line.parent_id = '' AND line.Id COLLATE BINARY GLOB ${prefixOf(lines)} || '*'
-        AND changed.operation = 'update' AND changed.Id COLLATE BINARY GLOB ${prefixOf(orders)} || '*'`,
-  ];
+  const isDeleted =
+    "operation = 'delete' AND substr(Id, 1, 3) COLLATE BINARY IN (SELECT key_prefix FROM SFObjectDescribe)";
+  const former = `iif(operation <> 'insert', json_extract(nullif(old_values, ''), ${sqlLiteral(`$."${orders}"`)}), '')`;
+  const logged = ["parent_id", former].map(
+    (header) =>
+      `SELECT Id, ${header} AS header, ${isDeleted} AS isDeleted FROM ClientSyncLog WHERE record_type <> 'attachment'`,
+  );
   if ((await step._getColumns(lines))?.[orders]) {
     logged.push(`SELECT Id, ${sqlName(orders)}, 0 FROM ${sqlName(lines)} WHERE Id IN (SELECT Id FROM ClientSyncLog)`);
   }
   return step._initSQLServiceRequest({ query: logged.join(" UNION "), isVital: true });
-}
-
-/** Orders that get another status: the office may lock them then. */
-export function closingAmong(sets: readonly SyncRecords[]): string[] {
-  const field = KLOR.getCustomObjectName("Order_Status");
-  return sets.flatMap(({ records }) => Object.keys(records).filter((id) => field in records[id]!));
 }
 
 /** By now the org may have given them another status for their lines. That is no question, and the technician's follows it. */

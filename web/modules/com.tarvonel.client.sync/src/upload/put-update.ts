@@ -20,7 +20,7 @@ import { idsIn } from "../syncevent/service-data.ts";
 import { idsAtServer } from "./at-server.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
-import { closingAmong, readChangedLines } from "./completed-orders.ts";
+import { readChangedLines } from "./completed-orders.ts";
 import { settle } from "./forget-records.ts";
 import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
@@ -79,7 +79,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       found,
       found.ids.filter((id) => !insisted.ids.includes(id)),
     );
-    const last = new Set(isMerging ? closingAmong([found, insisted]) : [...found.ids, ...insisted.ids]);
+    const records = { ...found.records, ...insisted.records };
+    const status = KLOR.getCustomObjectName("Order_Status"); // with another one the office may lock an order
+    const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
     const entries = [...this.#entriesFor(found, "UPDATE"), ...this.#entriesFor(insisted, "CLIENT_OVERRIDE")];

@@ -4,6 +4,7 @@
  * note stays, and the change is written down later: see interrupted-writes.ts.
  */
 
+import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { getNameField } from "../meta-data/object-maps.ts";
@@ -139,11 +140,11 @@ function statementsFor(write: PlannedWrite): string[] {
 }
 
 /**
- * With the date of the version that the technician has seen, and its name: the server may refuse. Where the table has no such
- * column, the name means the empty one outside.
+ * With the date of the version that the technician has seen, and its name: the server may refuse. And with its order, which has to
+ * wait for it. Where the table has no such column, the name means the empty one outside.
  */
 function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): string {
-  const columns = ["LastModifiedDate", getNameField(object_name)];
+  const columns = ["LastModifiedDate", getNameField(object_name), packageName("Service_Order__c")];
   const from = `FROM ${sqlName(object_name)} WHERE Id IN (${sqlLiteral(ids)}) LIMIT 1`;
   const values = columns.map((column) => `${sqlLiteral(column)}, (SELECT ${sqlName(column)} ${from})`);
   return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
