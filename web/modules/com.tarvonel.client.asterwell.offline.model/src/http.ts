@@ -165,13 +165,18 @@ export class Http extends BaseObject {
   }
 
   /** Nothing where the org refuses to tell. */
-  async findAllowed<Row>(query: string, options?: Parameters<Http["query"]>[1]): Promise<Row[]> {
+  async findIfAllowed<Row>(query: string, options?: Parameters<Http["query"]>[1]): Promise<Row[] | undefined> {
     try {
       return await this.findAll<Row>(query, { ...options, canBeRefused: true });
     } catch (error) {
-      if (error instanceof RequestFailed) return [];
+      if (error instanceof RequestFailed) return undefined;
       throw error;
     }
+  }
+
+  /** None in that case. */
+  async findAllowed<Row>(query: string): Promise<Row[]> {
+    return (await this.findIfAllowed<Row>(query)) ?? [];
   }
 
   async #send<Body>(call: Call, { isSentOnce, canBeRefused, canBreakOff }: CallOptions = {}): Promise<HttpReply<Body>> {

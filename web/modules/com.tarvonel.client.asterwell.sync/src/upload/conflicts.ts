@@ -14,7 +14,7 @@ export const CHANGED_SINCE = "LMD conflict";
  */
 export function refusal(Id: string, ObjectName: string, Message: string): string {
   const Action = isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
-  return noting({ Id, ObjectName, Type: "error", Message, CreatedDate: new Date().toISOString(), Action });
+  return noting({ Id, ObjectName, Type: "error", Message, Action });
 }
 
 /** In the cache, with a record's id: what the org had when the technician was asked about it. */
@@ -34,13 +34,12 @@ export function dispute(Id: string, ObjectName: string, version: { LastModifiedD
 
 /** Nothing is left of what the technician had changed: the org's version counts. */
 export function yielding(Id: string, ObjectName: string): string {
-  const CreatedDate = new Date().toISOString();
-  return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "SERVER_OVERRIDE" });
+  return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, Action: "SERVER_OVERRIDE" });
 }
 
 function noting(conflict: Record<string, string>): string {
   const told = `instr(Message, ${sqlLiteral(CLOSED)})`;
-  return `${insertInto<string>("ClientSyncConflict", conflict)} ON CONFLICT (Id) DO UPDATE
+  return `${adding(conflict)} ON CONFLICT (Id) DO UPDATE
     SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
       Message = excluded.Message || iif(${told}, '; ' || substr(Message, ${told}), ''),
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')
@@ -49,8 +48,11 @@ function noting(conflict: Record<string, string>): string {
 
 /** Where the technician has something to decide about the record anyway, he reads both. */
 export function noticeOfLoss(Id: string, ObjectName: string, Message: string): string {
-  const row = { Id, ObjectName, Type: "error", Message, CreatedDate: new Date().toISOString(), Action: "" };
-  return `${insertInto<string>("ClientSyncConflict", row)} ON CONFLICT (Id) DO UPDATE
+  return `${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
     SET Message = Message || '; ' || excluded.Message,
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, '')`;
+}
+
+function adding(conflict: Record<string, string>): string {
+  return insertInto<string>("ClientSyncConflict", { CreatedDate: new Date().toISOString(), ...conflict });
 }

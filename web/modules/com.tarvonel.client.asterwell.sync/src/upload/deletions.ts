@@ -1,5 +1,4 @@
 import { handOver } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hand-over";
-import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
@@ -33,7 +32,8 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
   const isToldOf = !isLongAgo(lastSync, sync.http.firstSentAt ?? sync.startedAt) && !(await isAllDue());
   const isNews = `IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
   for (const objectName of sentObjects()) {
-    const deleted = await askIds(sync, `SELECT Id FROM ${objectName} WHERE ${isNews}`, "queryAll");
+    const query = `SELECT Id FROM ${objectName} WHERE ${isNews}`;
+    const deleted = await sync.http.findIfAllowed<{ Id: string }>(query, { resource: "queryAll" });
     if (!isToldOf || !deleted) await takeUntoldDeletions(sync, objectName);
     for (const batch of batchesOf(deleted ?? [])) {
       const known = selectFrom<string>(objectName, { Id: batch.map(({ Id }) => Id) });
@@ -49,16 +49,6 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;
   const stored = await readServerIds(`SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`);
-  const gone = await goneAmong(objectName, stored, (question) => askIds(sync, question));
+  const gone = await goneAmong(objectName, stored, (question) => sync.http.findIfAllowed(question));
   if (gone.length > 0) await deleteRecords(gone.map((id) => ({ id, objectName })));
-}
-
-/** Nothing where the org refuses. */
-async function askIds(sync: SyncRun, query: string, resource?: "queryAll"): Promise<{ Id: string }[] | undefined> {
-  try {
-    return await sync.http.findAll(query, { resource, canBeRefused: true });
-  } catch (error) {
-    if (error instanceof RequestFailed) return undefined;
-    throw error;
-  }
 }

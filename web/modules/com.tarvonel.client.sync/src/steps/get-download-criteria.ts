@@ -26,6 +26,12 @@ export class SyncGetDownloadCriteria extends SyncEvent {
     });
   }
 
+  /** What has changed of them since the last sync. */
+  async _syncGetChosenChanges(kind: "INSERT" | "UPDATE", handler: CriteriaQuestion["handler"]): Promise<void> {
+    const lastSyncTime = await this._getLastSyncTime(kind);
+    await this._syncGetDownloadCriteria({ eventName: `GET_${kind}_DOWNLOAD_CRITERIA`, lastSyncTime, handler });
+  }
+
   /** Goes through all pages. The first one tells which objects have criteria. */
   async _syncGetDownloadCriteria({ eventName, lastSyncTime, handler }: CriteriaQuestion): Promise<void> {
     const downloads: PromiseLike<unknown>[] = [];
@@ -37,10 +43,7 @@ export class SyncGetDownloadCriteria extends SyncEvent {
       if (place !== undefined) valueMap.push({ key: "LAST_INDEX", value: place });
       const values = [...this.__processedIds];
       const data = { eventType: "SYNC", eventName, value: this._getClientId(), values, valueMap };
-      const reply = await this._initHTTPServiceRequest({
-        methodName: "DataSyncRequest",
-        data,
-      });
+      const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
       const result = this._serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
       if (named) objectNames = [named].flat();

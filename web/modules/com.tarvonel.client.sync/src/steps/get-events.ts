@@ -55,21 +55,16 @@ export class SyncGetEvents extends SyncEvent {
     return result;
   }
 
-  /** What has happened at the server since the last sync. */
-  async _syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE"): Promise<ServiceData> {
-    const lastSyncTime = await this._getLastSyncTime(kind);
+  /** What has happened at the server since the last sync, or since another time. */
+  async _syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE", since?: unknown): Promise<ServiceData> {
+    const lastSyncTime = since ? String(since) : await this._getLastSyncTime(kind);
     const question = { eventName: `GET_${kind}`, clientId: this._getClientId(), lastSyncTime, lastSyncTimeType: kind };
     return this._syncGetEvents(question);
   }
 
   /** Takes out appointments that the technician no longer has. The next data sync will ask for changes since this moment. */
   async __filterExtraEvents(result: ServiceData): Promise<void> {
-    const update = await this._syncGetEvents({
-      eventName: "GET_UPDATE",
-      clientId: this._getClientId(),
-      lastSyncTime: result["LAST_SYNC"] as string | undefined,
-      lastSyncTimeType: "UPDATE",
-    });
+    const update = await this._syncGetChanges("UPDATE", result["LAST_SYNC"]);
     const allowed = listedIn(update["Event"]).allowed;
     const records = namedIn(result["Event"]).filter((id) => allowed?.has(id));
     result["Event"] = { Fields: JSON.stringify(records.map((Id) => ({ Id }))) };

@@ -4,12 +4,14 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { inTiers, type Tier } from "./change-tiers.ts";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 import { StepRecordNames } from "./record-names.ts";
 import { valuesForServer } from "./server-values.ts";
+import { idsIn, partsOf } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 export type Operation = "insert" | "update" | "delete";
@@ -130,6 +132,17 @@ export class StepChangeLog extends StepRecordNames {
         AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND coalesce(error_message, '') = ${reason})`;
       await this.#store("ClientSyncConflict", { ...values, Id }, [decideAnew]);
     }
+  }
+
+  /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
+  async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
+    const refusals = partsOf(errors).flatMap(Object.entries) as [reason: string, ids: unknown][];
+    for (const [error_message, ids] of refusals) {
+      const error_type = isConflict ? "conflict" : "error";
+      await this._insertUpdateSyncConflict({ Id: idsIn(ids), operation, error_type, error_message });
+      if (isInUse(error_message)) await this._askAgain(idsIn(ids));
+    }
+    return refusals.length > 0;
   }
 
   /** With the next sync. Until then the technician isn't led to the refusal, but can read it. */

@@ -60,7 +60,10 @@ export class StepServerChanges extends StepRecordDownloads {
         { areOnTheirWay: true },
       );
       await this._findConflicts(records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)));
-      await this._beginEditsAt(records.filter((record) => !isShared(record)));
+      const own = records.filter((record) => !isShared(record));
+      await this._beginEditsAt(own);
+      // what the office's rules have filled in is nobody else's change to a page on which the record was made
+      for (const record of own) noteOwnForm(record);
     });
     return received;
   }

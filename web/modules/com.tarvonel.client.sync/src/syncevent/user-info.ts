@@ -1,7 +1,7 @@
 import { isTrue, KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ExternalAnswer } from "../api.ts";
-import { StepRefusals } from "./refusals.ts";
+import { StepServerChanges } from "./server-changes.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 /** Where the technician starts and ends the day. */
@@ -16,7 +16,7 @@ export interface HomeAddress {
 }
 
 /** The technician for whom the run works. */
-export class StepUserInfo extends StepRefusals {
+export class StepUserInfo extends StepServerChanges {
   async getUserInfo(this: SyncEvent): Promise<UserInfo> {
     const known = this._getState("USER_INFO");
     return known ?? new Promise((resolve) => this.getSyncManager().getUserInfo(resolve));

@@ -44,7 +44,7 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
   // also where the record itself is gone already
   const typedMeanwhile = "SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update'";
   const staying = `SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
-  const removed = await remove(step, objectName, ids, { needed: `${NEEDED} ${answered}`, staying });
+  const removed = await remove(step, objectName, ids, `${NEEDED} ${answered}`, staying);
   if (!removed) return;
   if (removed.kept.length > 0) {
     await step._insertUpdateSyncConflict({
@@ -65,20 +65,15 @@ export async function takeAway(step: SyncEvent, objectName: string, ids: string[
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const ofOrder = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${inWork()})`;
   const needed = objectName === lines ? `${inWork()} UNION ${ofOrder}` : inWork();
-  const removed = await remove(step, objectName, ids, { needed, staying: needed });
+  const removed = await remove(step, objectName, ids, needed);
   if (removed) await takeAway(step, lines, await linesOf(step, removed.gone));
 }
 
-/** Statements that select ids. */
-interface Exceptions {
-  /** Their records aren't deleted. */
-  needed: string;
-  /** With these something is still to be done. Read after the others are deleted. */
-  staying: string;
-}
-
-/** Deletes the records with these exceptions, and forgets what was still to be done with them. */
-async function remove(step: SyncEvent, objectName: string, ids: string[], { needed, staying }: Exceptions) {
+/**
+ * Deletes the records without the `needed` ones, and forgets what was still to be done with them, but not with the `staying` ones.
+ * These are selected after the others are deleted.
+ */
+async function remove(step: SyncEvent, objectName: string, ids: string[], needed: string, staying = needed) {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;
   const listed = `Id IN (${sqlLiteral(ids)})`;
   const queryArray = [

@@ -11,21 +11,15 @@ import type { Responder } from "./sync-data-event.ts";
 /** For runs that ask for them by themselves. */
 export class SyncGetInsertDownloadCriteria extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
-    await this._syncGetDownloadCriteria({
-      eventName: "GET_INSERT_DOWNLOAD_CRITERIA",
-      lastSyncTime: await this._getLastSyncTime("INSERT"),
-      handler: (requests) => this._commonSyncObjectRecords(requests, "insert.incremental"),
-    });
+    await this._syncGetChosenChanges("INSERT", (requests) =>
+      this._commonSyncObjectRecords(requests, "insert.incremental"),
+    );
   }
 }
 
 export class SyncGetUpdateDownloadCriteria extends SyncGetDownloadCriteria implements Responder {
   protected override async perform(): Promise<void> {
-    await this._syncGetDownloadCriteria({
-      eventName: "GET_UPDATE_DOWNLOAD_CRITERIA",
-      lastSyncTime: await this._getLastSyncTime("UPDATE"),
-      handler: (requests) => this.responseHandler(requests),
-    });
+    await this._syncGetChosenChanges("UPDATE", (requests) => this.responseHandler(requests));
   }
 
   async responseHandler(content: unknown): Promise<void> {

@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -51,13 +50,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const logged = Object.values(found.syncLogRecords);
     this.#sentBefore = new Set(logged.filter(({ sent }) => sent === "true").map(({ Id }) => Id));
     // a record that was deleted while a sync ran is still in the log, but has no values that could be sent
-    await settle(
-      this,
-      await goneHere(
-        this,
-        found.ids.filter((id) => !found.records[id]!["Id"]),
-      ),
-    );
+    const empty = found.ids.filter((id) => !found.records[id]!["Id"]);
+    await settle(this, await goneHere(this, empty));
     await leaveOutUnseenOwners(this, found);
     await this.#leaveOutCounts(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
@@ -141,11 +135,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#found.records[localId], Id }));
     await this._beginEditsAt(asSent, { isWhole: true });
     const received = await this._refreshRecordsFromServer(requests, wereKnown);
-    // what the office's rules have filled in is nobody else's change to a page on which the record was made
-    for (const record of received) {
-      const isOwn = !wereKnown.has(String(record["Id"])) && record["LastModifiedById"] === this._getUserId();
-      if (isOwn) noteOwnForm(record);
-    }
     // edits begin at what the server has by now: only then it is known which of them had come with the record
     const edits = { Id: ids, operation: "update" } as const;
     await this._initSQLServiceRequest({ query: `${deleteFrom("ClientSyncLog", edits)} AND ${CHANGES_NOTHING}` });
@@ -213,13 +202,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       const named = Object.entries(record).filter(([field, value]) => field !== "Id" && isNewcomer(value, references));
       if (named.length === 0) return [];
       for (const [field] of named) delete record[field];
-      const oldValues = { Id, ...Object.fromEntries(named.map(([field]) => [field, ""])) };
-      return {
-        Id,
-        objectName: describe[Id.slice(0, 3)]!.name,
-        oldValues,
-        newValues: { Id, ...Object.fromEntries(named) },
-      };
+      const objectName = describe[Id.slice(0, 3)]!.name;
+      const [oldValues, newValues] = [named.map(([field]) => [field, ""]), named].map(Object.fromEntries);
+      return { Id, objectName, oldValues: { ...oldValues, Id }, newValues: { ...newValues, Id } };
     });
     if (updateRecords.length === 0) return;
     await SyncData.writeSyncRecords({ updateRecords, isSuccessive: true });
