@@ -1,7 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
-import { SQLSchema } from "../sqlschema.ts";
 import { storedType } from "../syncservice/sync-types.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { StepObjectDescribes } from "./object-describes.ts";
@@ -68,19 +67,13 @@ export class StepSyncTimes extends StepObjectDescribes {
     return rows[0]?.value ?? null;
   }
 
-  async _setCache(key: string, value: string): Promise<void> {
-    await this._initSQLServiceRequest({ queryArray: caching(key, value), doRollBack: true, isVital: true });
+  async _setCache(key: string, value: string, table?: string): Promise<void> {
+    await this._initSQLServiceRequest({ queryArray: caching(key, value, table), doRollBack: true, isVital: true });
   }
 
   /** Writes a value that shall be there after the run, also when the run replaces the cache. */
-  async _setTempCache(key: string, value: string): Promise<void> {
-    if (!this._tempTableCreated("ClientCache")) return this._setCache(key, value);
-    const query = SQLSchema.getInsertReplaceQuery(
-      "ClientCache",
-      { key, value },
-      false,
-      this._getTempTableName("ClientCache"),
-    );
-    await this._initSQLServiceRequest({ query, isVital: true });
+  _setTempCache(key: string, value: string): Promise<void> {
+    const isReplaced = this._tempTableCreated("ClientCache");
+    return this._setCache(key, value, isReplaced ? this._getTempTableName("ClientCache") : undefined);
   }
 }

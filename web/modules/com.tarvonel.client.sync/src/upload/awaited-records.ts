@@ -43,8 +43,7 @@ export async function tellOfIncomplete(step: SyncEvent, held: readonly string[])
   if (awaited.length === 0) return;
   const query = `SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${sqlLiteral(awaited)})`;
   const Id = await step._readIds(query);
-  if (Id.length > 0)
-    await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
+  await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }
 
 /** What names a new record of an explorer of its own waits until that has sent it. Where others have more to say, they come first. */

@@ -46,14 +46,8 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
   const staying = `SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
   const removed = await remove(step, objectName, ids, `${NEEDED} ${answered}`, staying);
   if (!removed) return;
-  if (removed.kept.length > 0) {
-    await step._insertUpdateSyncConflict({
-      Id: removed.kept,
-      operation: "update",
-      error_type: "conflict",
-      error_message: DELETED,
-    });
-  }
+  const question = { operation: "update", error_type: "conflict", error_message: DELETED } as const;
+  await step._insertUpdateSyncConflict({ ...question, Id: removed.kept });
   await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, removed.gone));
 }
 

@@ -49,7 +49,9 @@ export function planPass(ids: readonly string[], references: References, facts: 
   }
   if (wanted.length > 0) {
     const needed = new Set(wanted);
-    for (const id of needed) for (const name of waiting[id] ? [] : namedBy(id)) needed.add(name); // the loop comes to these, too
+    for (const id of needed) {
+      if (!waiting[id]) for (const name of namedBy(id)) needed.add(name); // the loop comes to these, too
+    }
     for (const id of ids) if (!needed.has(id)) waiting[id] ??= "request";
     return waiting;
   }

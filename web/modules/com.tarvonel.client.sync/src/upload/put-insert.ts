@@ -203,7 +203,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       if (named.length === 0) return [];
       for (const [field] of named) delete record[field];
       const objectName = describe[Id.slice(0, 3)]!.name;
-      const [oldValues, newValues] = [named.map(([field]) => [field, ""]), named].map(Object.fromEntries);
+      const oldValues = Object.fromEntries(named.map(([field]) => [field, ""]));
+      const newValues = Object.fromEntries(named);
       return { Id, objectName, oldValues: { ...oldValues, Id }, newValues: { ...newValues, Id } };
     });
     if (updateRecords.length === 0) return;

@@ -20,8 +20,8 @@ export function writeToDBCache(
 }
 
 /** Run both or none: a value that is missing after a crash may look like an unfinished first sync. */
-export function caching(key: string, value: string): string[] {
-  return [deleteFrom("ClientCache", { key }), insertInto("ClientCache", { key, value })];
+export function caching(key: string, value: string, table = "ClientCache"): string[] {
+  return [deleteFrom(table, { key }), insertInto(table, { key, value })];
 }
 
 export function writeObjectToDBCache(
