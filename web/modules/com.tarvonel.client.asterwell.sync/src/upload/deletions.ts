@@ -4,9 +4,10 @@ import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offlin
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { goneAmong, isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
+import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { isAllDue } from "../all-due.ts";
 import { isHidden } from "../describes.ts";
 import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
@@ -45,10 +46,19 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
   }
 }
 
-/** Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has. What it refuses to list stays. */
+/**
+ * Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has, and only for the ids, since nearly
+ * all are still there. What it refuses to list stays.
+ */
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;
   const stored = await readServerIds(`SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`);
-  const gone = await goneAmong(objectName, stored, (question) => sync.http.findIfAllowed(question));
+  const there = new Set<string>();
+  for (const condition of conditionsFor("Id", stored)) {
+    const found = await sync.http.findIfAllowed<{ Id: string }>(`SELECT Id FROM ${objectName} WHERE ${condition}`);
+    if (!found) return;
+    for (const { Id } of found) there.add(Id);
+  }
+  const gone = stored.filter((id) => !there.has(id));
   if (gone.length > 0) await deleteRecords(gone.map((id) => ({ id, objectName })));
 }
