@@ -24,7 +24,10 @@ export async function readIncomplete(step: SyncEvent): Promise<Waiting> {
 
 async function readPartsMovedAlong(step: SyncEvent): Promise<string[]> {
   const machines = packageName("Installed_Product__c");
-  if (!step._isTableInDatabase(machines)) return [];
+  const [known] = await step._initSQLServiceRequest({
+    query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
+  });
+  if (!known) return []; // not every device has machines
   const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
   const query = `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
     WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
