@@ -45,7 +45,7 @@ export class SyncGetAdvDownloadCriteriaPurge extends SyncGetAdvDownloadCriteria 
 
   protected override async perform(): Promise<void> {
     const keep = async (requests: ObjectRequest[]) => this._commonSaveRecordIds(requests);
-    await this._syncGetAdvDownloadCriteria({ insertHandler: keep, deleteHandler: async () => {} });
+    await this._syncGetAdvDownloadCriteria({ insertHandler: keep, updateHandler: keep, deleteHandler: async () => {} });
   }
 }
 

@@ -1,15 +1,18 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { partsOf, type ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
 import { hasMore } from "./get-download-criteria.ts";
 
 /** Members of an answer that are no objects. */
 const OTHERS = ["CALL_BACK", "DELETE", "PARTIAL_EXECUTED_OBJECT"];
 
 export interface AdvancedQuestion {
-  /** Then only changes since are told, and they go to `updateHandler` if there is one. */
+  /** Then only changes since are told, and records that the device has already go to `updateHandler`. */
   lastSyncTime?: string;
   insertHandler(requests: ObjectRequest[]): PromiseLike<unknown>;
   updateHandler?(requests: ObjectRequest[]): PromiseLike<unknown>;
@@ -67,9 +70,19 @@ export class SyncGetAdvDownloadCriteria extends SyncEvent {
     else await question.insertHandler(requests);
   }
 
-  /** Updates also add what is missing, while inserts would leave old records as they are. */
   async _handleInsertsIncremental(requests: ObjectRequest[], question: AdvancedQuestion): Promise<void> {
-    await (question.updateHandler ?? question.insertHandler)(requests);
+    if (requests.length === 0) return;
+    const inserts: ObjectRequest[] = [];
+    const updates: ObjectRequest[] = [];
+    for (const { value, values } of requests) {
+      const query = `SELECT Id FROM ${sqlName(value)} WHERE Id IN (${sqlLiteral(values)})`;
+      // in doubt they are updates: these also add what is missing, while inserts would leave old records as they are
+      const known = new Set((await readRows<{ Id: string }>(this, { query }))?.map(({ Id }) => Id) ?? values);
+      const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
+      if (old.length > 0) updates.push({ value, values: old });
+      if (fresh.length > 0) inserts.push({ value, values: fresh });
+    }
+    await Promise.all([question.insertHandler(inserts), question.updateHandler?.(updates)]);
   }
 
   async _handleDeletes(result: ServiceData, { deleteHandler }: AdvancedQuestion): Promise<void> {

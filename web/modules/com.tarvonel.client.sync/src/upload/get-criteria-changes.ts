@@ -39,7 +39,8 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
   protected override async perform(): Promise<void> {
     await this._syncGetAdvDownloadCriteria({
       lastSyncTime: await this._getLastSyncTime("UPDATE"),
-      insertHandler: (requests) => this.#update(requests),
+      insertHandler: (requests) => this._commonSyncObjectRecords(requests, "insert.incremental"),
+      updateHandler: (requests) => this.#update(requests),
       deleteHandler: (ids) => this.#delete(ids),
     });
   }
