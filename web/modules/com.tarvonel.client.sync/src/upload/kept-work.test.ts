@@ -40,12 +40,16 @@ const conflicts = () => device.read("SELECT Id, operation, error_type, override_
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog");
 
 /** Somebody works while the upload is on its way to the org, or its answer on the way back. */
-async function duringSync(work: () => Promise<unknown>, way: "there" | "back" = "back"): Promise<void> {
+async function duringSync(
+  work: () => Promise<unknown>,
+  way: "there" | "back" = "back",
+  request = "ONE_CALL_SYNC",
+): Promise<void> {
   const { post } = device.device.technician;
   let working: Promise<unknown> | undefined;
   device.device.technician.post = async (path, body, headers) => {
     const begin = async () => {
-      if (String(body).includes('"ONE_CALL_SYNC"')) working ??= work();
+      if (String(body).includes(`"${request}"`)) working ??= work();
       await working;
     };
     if (way === "there") await begin();
@@ -502,6 +506,29 @@ it.each([
   await device.sync();
   expect([await countAtOrg(), ...conflicts(), ...unsent()]).toEqual([first + 1]);
 });
+
+it.each<{ isMerging: boolean; when: ["there" | "back", string] }>([
+  { isMerging: true, when: ["back", "TX_FETCH"] }, // what others had done until then has just come
+  { isMerging: true, when: ["there", "ONE_CALL_SYNC"] },
+  { isMerging: false, when: ["there", "ONE_CALL_SYNC"] },
+])(
+  "leaves alone what a colleague answers just as the technician insists on another answer: %o",
+  async ({ isMerging, when }) => {
+    device.set("IPAD018_SET016", String(isMerging));
+    const answers = (given: object) => ({ Id: SHEET, [ANSWERS]: JSON.stringify(given) });
+    const colleague = await Office.open(org);
+    await colleague.change(CHECKLIST, answers({}));
+    device.device.run(insertInto<string>(CHECKLIST, answers({})));
+    await device.save(CHECKLIST, answers({ Q5: "Mine" }));
+    await colleague.change(CHECKLIST, answers({ Q5: "Theirs", Q6: "First" }));
+    await device.sync();
+    decide("CLIENT_OVERRIDE");
+    const goOn = () => colleague.change(CHECKLIST, answers({ Q5: "Theirs", Q6: "Second" }));
+    await duringSync(goOn, ...when);
+    const there = JSON.parse(String(await valueAtOrg(CHECKLIST, SHEET, ANSWERS)));
+    expect([there, ...conflicts(), ...unsent()]).toEqual([{ Q5: "Mine", Q6: "Second" }]);
+  },
+);
 
 it("asks nothing where a colleague answers one question before a sync, and another between its passes", async () => {
   device.set("IPAD018_SET016", "false"); // whole records go up

@@ -84,7 +84,13 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
-    const entries = [...this.#entriesFor(found, "UPDATE"), ...this.#entriesFor(insisted, "CLIENT_OVERRIDE")];
+    const shared = await readShared(this);
+    const turns = this._getState("TURNS") ?? {};
+    // where the first answer got lost, others may have gone on with what the server has taken; and to it all answers of a checklist are
+    // one value. So it has to say first whether there is anything new
+    const isDoubtful = (id: string) => insisted.syncLogRecords[id]?.sent === "true" || shared.includes(id);
+    const isInsisted = (id: string) => turns[id] === "again" || !isDoubtful(id);
+    const entries = [...this.#entriesFor(found), ...this.#entriesFor(insisted, isInsisted)];
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
     const valueMap = entries.length > 0 ? [insertTime, ...entries] : [];
     this.setStateForSyncRequest("PUT_UPDATE", { data: { valueMap } }, this);
@@ -164,7 +170,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const turns = this._getState("TURNS") ?? {};
     return Object.fromEntries(
       joined.flatMap((id): [string, Turn][] => {
-        if (contested[id]?.error_type === "conflict") return [];
+        if (contested[id]?.error_type === "conflict" && !contested[id].override_flag) return [];
         if (turns[id] !== "sent again") return [[id, "again"]];
         return news.has(id) ? [[id, "next sync"]] : [];
       }),
@@ -186,7 +192,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     return (await Promise.all(own)).flat();
   }
 
-  #entriesFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE"): ValueMapEntry[] {
+  #entriesFor(found: SyncRecords, isInsisted = (_id: string) => false): ValueMapEntry[] {
     const { byObject, oldRecords, describe, syncLogRecords } = found;
     const isMerging = this._getState("IsFieldMergeEnabled");
     // the office may lock an order that is completed: what was done on it goes first
@@ -199,8 +205,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       if (!value || own.length === 0) return [];
       for (const [id, record] of own) this.#sent.set(id, record);
       this.#logged.push(...own.flatMap(([id]) => syncLogRecords[id] ?? []));
-      // what has got no answer is repeated without insisting: others may have gone on with what the server has taken
-      const keyOf = (id: string) => (syncLogRecords[id]?.sent === "true" ? "UPDATE" : key);
+      const keyOf = (id: string) => (isInsisted(id) ? "CLIENT_OVERRIDE" : "UPDATE");
       const valueMap: ValueMapEntry[] = own.map(([id, record]) => ({ key: keyOf(id), value: JSON.stringify(record) }));
       const before = own.map(([id]) => JSON.stringify(oldRecords[id] ?? {}));
       if (isMerging) valueMap.push({ key: "BEFORE_SAVE", values: before });
