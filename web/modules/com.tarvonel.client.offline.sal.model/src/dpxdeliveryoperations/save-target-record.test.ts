@@ -532,6 +532,17 @@ describe("what a new order changes in the records that it is made from", () => {
     expect([order("City"), order("Latitude")]).toEqual(["Oslo", 9]);
   });
 
+  it("adds to what others have counted in the same order between two saves", async () => {
+    update("AGAIN", "LINES", { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" });
+    const page = await openPage();
+    for (const text of ["hose", "valve"]) {
+      linesOf(page).push({ ...part(text), sourceRecordId: KNOWN });
+      await save(page, { processId: "AGAIN" });
+      device.run(`UPDATE ${ORDER} SET ZAVAZ__Latitude__c = ZAVAZ__Latitude__c + 10`);
+    }
+    expect(order("Latitude")).toBe(5 + 2 + 20);
+  });
+
   it("waits until a checklist is submitted", async () => {
     update("CHECK", "HEAD", { source_field_name: "ZAVAZ__City__c", display_value: "Checked" });
     const page = newPage("");

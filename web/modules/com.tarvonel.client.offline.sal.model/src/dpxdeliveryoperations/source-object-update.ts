@@ -13,6 +13,7 @@ import { getTableForId } from "../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
 import { selectFrom } from "../utils/statements.ts";
+import { countOnFrom } from "../utils/sync-data/counted-fields.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type Origin, originIn } from "./origins.ts";
 import { execQuery } from "./query.ts";
@@ -67,8 +68,11 @@ export async function changeSources(
     sources.map(({ request }) => new Promise<void>((go) => recordIn(request.data).onReady(() => go()))),
   );
 
+  const earlierCopies = ({ Id }: RecordData) =>
+    earlier.sources.filter((each) => currentIdOf(each.Id) === currentIdOf(Id));
+  for (const { data } of own) for (const saved of earlierCopies(data)) countOnFrom(saved, data);
   for (const { data } of others) {
-    const opened = earlier.sources.find(({ Id }) => currentIdOf(Id) === currentIdOf(data.Id));
+    const [opened] = earlierCopies(data);
     if (opened) rememberAsOpened(recordIn(data), updates, opened);
   }
 

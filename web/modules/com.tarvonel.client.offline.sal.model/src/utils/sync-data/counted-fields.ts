@@ -38,6 +38,11 @@ export function noteCount(record: object, field: string, added: number): void {
   counts.set(record, { ...earlier, [field]: withoutNoise((earlier?.[field] ?? 0) + added) });
 }
 
+/** The record gets once more what an earlier copy of it has brought into the database: that doesn't count again. */
+export function countOnFrom(earlier: object, record: object): void {
+  for (const [field, count] of Object.entries(counts.get(earlier) ?? {})) noteCount(record, field, -count);
+}
+
 /** By column what adds them to whatever stands there in the moment of writing. Not where something was typed there, too. */
 export function additionsSince(known: FieldValues, record: object, values: FieldValues): Record<string, string> {
   const added = Object.entries(counts.get(record) ?? {}).filter(
