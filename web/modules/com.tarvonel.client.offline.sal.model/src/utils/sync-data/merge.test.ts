@@ -119,6 +119,12 @@ it.each<Example>([
     merged: [visits(4, 4, true)],
   },
   {
+    when: "a counted visit has arrived, as the device has heard, and somebody has counted another one since",
+    edits: [visits(2, 2, true)],
+    theirs: { city: 3 },
+    merged: [visits(3, 3, true)],
+  },
+  {
     when: "a visit has gone up with the rest of a new record, and another one was counted since",
     edits: [visits(1, 3), edit({}, { city: 2 })],
     theirs: { city: 2 },
