@@ -87,8 +87,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
         .filter(([localId, serverId]) => serverId && this.#found.records[localId]) // it may also come twice, or have got none
         .map(([localId, serverId]) => ({ object, localId, serverId })),
     );
+    await settle(this, serverIdsOf(inserted.filter(({ localId }) => !isLocalId(localId))));
     const named = inserted.filter(({ localId }) => isLocalId(localId));
-    await settle(this, serverIdsOf(inserted.filter((record) => !named.includes(record))));
     if (named.length > 0) await this.#takeOver(named);
     const taken = inserted.map(({ localId }) => localId);
     const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
