@@ -69,11 +69,15 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     // each record goes once: a line with lines of its own stands in its own tier, and in theirs
     const masters = new Set(idsOf("master"));
     const details = new Set(idsOf("detail").filter((id) => isLocalId(id) && !masters.has(id)));
-    const entries = [...entriesFor("Parent_Object", masters, found), ...entriesFor("Child_Object", details, found)];
-    this.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: entries } }, this);
-    const first = [...masters, ...details].filter((id) => !this.#sentBefore.has(id));
     // who deletes one of them from now on has to tell the server, even if its answer never arrives
-    await this._markAsSent(first, true);
+    const going = new Set(await this._markAsSent([...masters, ...details], true));
+    const isGoing = (id: string) => going.has(id);
+    const entries = [
+      ...entriesFor("Parent_Object", [...masters].filter(isGoing), found),
+      ...entriesFor("Child_Object", [...details].filter(isGoing), found),
+    ];
+    this.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: entries } }, this);
+    const first = [...going].filter((id) => !this.#sentBefore.has(id));
     // and what is typed changes what goes. If the server refuses an order as it is now, it gets the first status the next time
     const formOf = (id: string) => ({ ...found.records[id], ...firstStatusIn(found.syncLogRecords[id]), Id: id });
     await this._beginEditsAt(first.map(formOf), { isWhole: true });
@@ -213,9 +217,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 }
 
-function entriesFor(key: string, ids: ReadonlySet<string>, { records, describe }: SyncRecords): ValueMapEntry[] {
+function entriesFor(key: string, ids: string[], { records, describe }: SyncRecords): ValueMapEntry[] {
   return Array.from(
-    groupsOf([...ids], (id) => describe[id.slice(0, 3)]!.name!),
+    groupsOf(ids, (id) => describe[id.slice(0, 3)]!.name!),
     ([value, own]) => {
       const valueMap = own.map((id) => ({ key: id, value: JSON.stringify(records[id]) }));
       return { key, value, valueMap: [{ key: "Fields", valueMap }] };

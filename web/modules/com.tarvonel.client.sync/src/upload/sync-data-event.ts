@@ -117,10 +117,15 @@ export class SyncDataEvent extends SyncEvent {
     for (const id of ids) delete fetched[id];
   }
 
-  /** What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. */
-  async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<void> {
-    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...ids] });
-    if (ids.length > 0) await this._initSQLServiceRequest({ query });
+  /**
+   * What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. Answers which of
+   * them are still there to be sent.
+   */
+  async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<string[]> {
+    if (ids.length === 0) return [];
+    return this._readIds(
+      `${update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...ids] })} RETURNING Id`,
+    );
   }
 
   /** Lets records name others by the ids that the server has given these. Answers what names records without one. */
