@@ -7,10 +7,11 @@
  *    number that somebody has typed is a value like any other.
  * 3. Where both have changed it and want the same, there is nothing to decide, or no longer.
  * 4. Where they want different things, the technician is asked. Until then nothing that was typed into the record goes up, the device
- *    shows what was typed here, and the office what was typed there. Who insists has the last word on what they were asked about: what
- *    others type after that raises a new question.
+ *    shows what was typed here, and the office what was typed there. Who insists has the last word on what they were asked about. If
+ *    others type after that into a field that the technician has typed in, too, there is a new question, about that field.
  * 5. Where the answer to a change got lost, the office may have taken it: its value there is then the technician's own, also in
- *    another spelling. The change goes up once more, as one with what was typed since.
+ *    another spelling. The change goes up once more in any case, as one with what was typed since. A count is taken for arrived where
+ *    the office's number has grown by as much. If that was a colleague's visit, one is missing; but none ever counts twice.
  * 6. Where the office has deleted what was changed here, or what a new line belongs to, the technician is asked, too. Only the office can
  *    bring it back.
  * 7. Where the technician has deleted what others have changed since, they are asked before it goes.
