@@ -30,13 +30,13 @@ export const technicianTables = {
     pending: flag,
   }),
 
-  /** What changed while a sync was running. A record may have a row for each change type. */
+  /** What changed while a sync was running. */
   ClientSuccSyncLog: table("device", {
     Id: text,
     parent_id: text,
     ...change,
     object_name: nullable(text),
-    /** "client" is the technician, "server" a difference that the running sync has brought. */
+    /** "client", which is the technician: nothing else is noted here. */
     change_type: oneOf("client", "server"),
   }),
 
