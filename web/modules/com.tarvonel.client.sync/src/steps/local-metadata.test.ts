@@ -47,7 +47,9 @@ it.each<[string, string | undefined, boolean]>([
 
 it("gives tables their new columns, and keeps what they hold", async () => {
   makeOld();
+  device.run(insertInto("ClientSuccSyncLog", { Id: "a0W2", operation: "update", change_type: "server" }));
   expect(await device.manager.validateLocalMetadata()).toBe(true);
+  expect(device.read("SELECT Id FROM ClientSuccSyncLog")).toEqual([]); // the technician hasn't typed that
   expect(device.read("SELECT Id, operation, new_values FROM ClientSyncLog")).toEqual([
     { Id: "a0W1", operation: "update", new_values: null },
   ]);

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { countsOfEarlierVersions } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { withoutTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { SQLSchema, type TableSchema } from "../sqlschema.ts";
@@ -53,7 +54,8 @@ export class SyncLocalMetadata extends SyncEvent {
     await this._forEachSFObjectDescribe(async (objectName) => {
       if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
     });
-    const ofEarlierVersions = [...withoutTranslations(), ...countsOfEarlierVersions()];
+    const othersChanges = deleteFrom("ClientSuccSyncLog", { change_type: "server" }); // they came down all the same
+    const ofEarlierVersions = [...withoutTranslations(), ...countsOfEarlierVersions(), othersChanges];
     await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true }); // without room it waits
     if (!lacksConfiguration) return true;
     await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // also when the sync that follows comes to nothing
