@@ -12,6 +12,7 @@ import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS } from "../syncservice/runs.ts";
 import { Office } from "../testing/office.ts";
 import "../upload.ts";
+import { OneCallSync } from "./one-call-sync.ts";
 import { SyncPutUpdate } from "./put-update.ts";
 import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
@@ -450,14 +451,11 @@ describe("a word that comes when a sync has begun", () => {
     passSeconds();
     decide("CLIENT_OVERRIDE");
     const giveIn = deciding("SERVER_OVERRIDE");
-    const { _markAsSent: markAsSent } = SyncPutUpdate.prototype;
-    // their word is read by then, and the request not yet sent
-    vi.spyOn(SyncPutUpdate.prototype, "_markAsSent").mockImplementationOnce(async function (
-      this: SyncPutUpdate,
-      ...ids
-    ) {
+    const { getRequest } = OneCallSync.prototype;
+    // their word is read by then, and the request not yet made
+    vi.spyOn(OneCallSync.prototype, "getRequest").mockImplementationOnce(async function (this: OneCallSync, time) {
       expect(await giveIn()).toBe(true);
-      return markAsSent.apply(this, ids);
+      return getRequest.call(this, time);
     });
     await device.sync();
     await device.sync();

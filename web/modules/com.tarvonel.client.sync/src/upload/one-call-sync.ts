@@ -135,7 +135,11 @@ export class OneCallSync extends SyncDataEvent {
       if (this._getState("FAILED")) return; // a web service has refused
       const data = { ...request, valueMap: [...request.valueMap, ...(further ?? [{ key: "LAST_INDEX", value: "0" }])] };
       const asked = { methodName: "DataSyncRequest", data };
+      const changed = idsOf(uploads.filter(({ part }) => part === "PUT_UPDATE"));
+      // the very last step before they leave: what gets no answer has most likely arrived
+      await this._markAsSent(changed, true);
       const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
+      if (refusal) await this._markAsSent(changed, false);
       if (refusal) return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
       const reply = answer ?? (await this._initHTTPServiceRequest(asked));
       if (!reply) return;

@@ -95,7 +95,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const valueMap = entries.length > 0 ? [insertTime, ...entries] : [];
     this.setStateForSyncRequest("PUT_UPDATE", { data: { valueMap } }, this);
     await noteHeldBefore(this, [...this.#sent.keys(), ...lines.map(({ header }) => header)]);
-    await this._markAsSent([...this.#sent.keys()], true);
     await this.#takeServerVersions(givenUp);
   }
 
