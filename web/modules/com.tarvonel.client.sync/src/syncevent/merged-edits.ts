@@ -36,7 +36,7 @@ export async function mergeEdits(
       const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
       if (rewritten.length > 0) merged.push(id);
       const question = disputed.length > 0 ? disputing(id) : edits.every(isAgreed) ? [agreeing(id)] : [];
-      return [...question, ...rewritten, ...storing(own, edits)];
+      return [...question, ...rewritten, ...storing(own, edits), ...dating(record)];
     }),
   );
   return merged;
@@ -68,6 +68,15 @@ function isAgreed({ base, mine }: Edit): boolean {
 /** Others have come to the same meanwhile: there is nothing left to decide. */
 function agreeing(Id: string): string {
   return deleteFrom("ClientSyncConflict", { Id, operation: "update", error_type: "conflict" });
+}
+
+/** Up to this version the edits are merged with what the server has. */
+function dating({ Id, LastModifiedDate }: SyncRecord): string[] {
+  const table = getTableForId(String(Id));
+  if (!LastModifiedDate || !table) return [];
+  return [
+    update<string>(table, { LastModifiedDate: String(LastModifiedDate) }, { Id: String(Id), LastModifiedDate: "" }),
+  ];
 }
 
 function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): string[] {

@@ -20,11 +20,15 @@ export const STAYING = [
   "SELECT Id FROM InstallBaseLock",
 ].join(" UNION ");
 
-/** Puts the values that wait in the logs over the records. The later log has the later ones. */
+/**
+ * Puts the values that wait in the logs over the records. The later log has the later ones. Until these have been merged with what the
+ * server has, such a record has no date: should the power go before that, the next sync fetches it again.
+ */
 export function editsOver(objectName: string, ids: readonly string[]): string[] {
   const table = sqlName(objectName);
   const columns = Object.keys(SQLSchema.getTableSchema(objectName).fields).filter((column) => column !== "Id");
   const assignments = columns.map((column) => {
+    if (column === "LastModifiedDate") return "LastModifiedDate = ''";
     const value = `json_extract(log.new_values, ${sqlLiteral(`$."${column}"`)})`;
     return `${sqlName(column)} = ifnull(${value}, ${table}.${sqlName(column)})`;
   });

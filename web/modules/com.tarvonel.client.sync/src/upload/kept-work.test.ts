@@ -16,6 +16,7 @@ import { OneCallSync } from "./one-call-sync.ts";
 import { SyncPutUpdate } from "./put-update.ts";
 import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
+import { SyncFetchUntoldChanges } from "./untold-changes.ts";
 
 const KNOWN = "a0W000000000001EAA";
 const FURTHER = "a0W000000000002EAA";
@@ -527,6 +528,29 @@ it.each<{ isMerging: boolean; when: ["there" | "back", string] }>([
     expect([there, ...conflicts(), ...unsent()]).toEqual([{ Q5: "Mine", Q6: "Second" }]);
   },
 );
+
+it("keeps a colleague's answer that had come down, but wasn't merged yet, when the power went", async () => {
+  device.set("IPAD018_SET016", "true");
+  const answers = (given: object) => ({ Id: SHEET, [ANSWERS]: JSON.stringify(given) });
+  await (await Office.open(org)).change(CHECKLIST, answers({ Q6: "Theirs" }));
+  passSeconds();
+  await device.sync(); // to the server the device has heard of everything by now
+  device.device.run(`DELETE FROM ${CHECKLIST}`);
+  device.device.run(insertInto<string>(CHECKLIST, { ...answers({}), LastModifiedDate: "2026-01-05 08:00:00" }));
+  await device.save(CHECKLIST, answers({ Q5: "Mine" }));
+  await new Promise<void>((isStored) => {
+    vi.spyOn(SyncFetchUntoldChanges.prototype, "_findConflicts").mockImplementationOnce(async () => {
+      device.device.requestsLeft = 0;
+      isStored();
+      return [];
+    });
+    void device.sync();
+  });
+  await device.restart();
+  await device.takeUp();
+  await device.sync();
+  expect(JSON.parse(String(await valueAtOrg(CHECKLIST, SHEET, ANSWERS)))).toEqual({ Q5: "Mine", Q6: "Theirs" });
+});
 
 it("asks nothing where a colleague answers one question before a sync, and another between its passes", async () => {
   device.set("IPAD018_SET016", "false"); // whole records go up
