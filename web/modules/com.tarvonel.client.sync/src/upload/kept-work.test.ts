@@ -552,6 +552,36 @@ it("keeps a colleague's answer that had come down, but wasn't merged yet, when t
   expect(JSON.parse(String(await valueAtOrg(CHECKLIST, SHEET, ANSWERS)))).toEqual({ Q5: "Mine", Q6: "Theirs" });
 });
 
+describe.each([true, false])(
+  "where the technician insists on what they have typed, merging fields: %s",
+  (isMerging) => {
+    const colleagueTypes = async (city: string) =>
+      (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: city });
+
+    beforeEach(async () => {
+      device.set("IPAD018_SET016", String(isMerging));
+      await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+      await colleagueTypes("Bergen");
+      await device.sync();
+      decide("CLIENT_OVERRIDE");
+    });
+
+    it("asks anew where a colleague types on just as that goes up", async () => {
+      await duringSync(() => colleagueTypes("Moss"), "there");
+      expect([await valueAtOrg(ORDER, KNOWN, "ZAVAZ__City__c"), ...conflicts()]).toMatchObject([
+        "Moss",
+        { error_type: "conflict", override_flag: "" },
+      ]);
+    });
+
+    it("doesn't ask again where the connection fails", async () => {
+      org.switches.mishaps.push({ kind: "cut", on: "ONE_CALL_SYNC", times: 1 });
+      await device.sync();
+      expect([await valueAtOrg(ORDER, KNOWN, "ZAVAZ__City__c"), ...conflicts(), ...unsent()]).toEqual(["Oslo"]);
+    });
+  },
+);
+
 it("asks nothing where a colleague answers one question before a sync, and another between its passes", async () => {
   device.set("IPAD018_SET016", "false"); // whole records go up
   const answers = async () => JSON.parse(String((await valueAtOrg(CHECKLIST, SHEET, ANSWERS)) || "{}"));

@@ -84,12 +84,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
-    const shared = await readShared(this);
+    // their word is about what the office had when they were asked: so it has to say first whether there is anything new
     const turns = this._getState("TURNS") ?? {};
-    // where the first answer got lost, others may have gone on with what the server has taken; and to it all answers of a checklist are
-    // one value. So it has to say first whether there is anything new
-    const isDoubtful = (id: string) => insisted.syncLogRecords[id]?.sent === "true" || shared.includes(id);
-    const isInsisted = (id: string) => turns[id] === "again" || !isDoubtful(id);
+    const isInsisted = (id: string) => turns[id] === "again";
     const entries = [...this.#entriesFor(found), ...this.#entriesFor(insisted, isInsisted)];
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
     const valueMap = entries.length > 0 ? [insertTime, ...entries] : [];
@@ -153,8 +150,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   /**
    * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side. To whole
    * records it objects also where the technician's own web services, or another device of theirs, have changed them. So what it has
-   * comes here first. Where nobody has anything to decide about that, the record goes up once more. Where the server objects even so,
-   * and has nothing new, the technician decides.
+   * comes here first. Where nobody has anything to decide about that, or has decided already, the record goes up once more. Where the
+   * server objects even so, and has nothing new, the technician decides.
    */
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
     const isMerging = this._getState("IsFieldMergeEnabled");
@@ -165,7 +162,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       if (!isMerging) for (const record of records.filter(isLate)) news.add(String(record["Id"]));
     });
     const contested = await this._getSyncConflicts("update");
-    const joined = isMerging ? disputed : await this.#joinedAmong(disputed);
+    const isDecided = (id: string) =>
+      contested[id]?.error_type === "conflict" && contested[id].override_flag === "CLIENT_OVERRIDE";
+    const joined = isMerging ? disputed : [...disputed.filter(isDecided), ...(await this.#joinedAmong(disputed))];
     const turns = this._getState("TURNS") ?? {};
     return Object.fromEntries(
       joined.flatMap((id): [string, Turn][] => {

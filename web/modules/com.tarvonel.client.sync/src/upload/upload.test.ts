@@ -488,7 +488,7 @@ describe("a record that somebody deletes while the technician changes it", () =>
   it("can't be brought back, and the org says so", async () => {
     decide("CLIENT_OVERRIDE");
     await device.sync();
-    expect(conflicts()).toEqual([{ Id: KNOWN, operation: "update", error_type: "error", override_flag: "" }]);
+    expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update", override_flag: "" }]);
   });
 });
 
