@@ -8,7 +8,7 @@ import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
-import { asking } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
+import { asking, isUnasked } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { adding, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import {
@@ -46,18 +46,9 @@ function idOf({ Id }: SyncRecord): string {
   return String(Id);
 }
 
-/**
- * They decide about what has arrived: an answer that got lost before counts no more, and neither does a word that was about an earlier
- * version. Who is being asked already, or gives up the change, isn't asked again.
- */
+/** They decide about what has arrived: an answer that got lost before counts no more. */
 function disputing(Id: string): string[] {
-  const isUnasked = `AND Id NOT IN (SELECT Id FROM ClientSyncConflict
-    WHERE error_type = 'conflict' AND coalesce(override_flag, '') <> 'CLIENT_OVERRIDE')`;
-  return [
-    `${update("ClientSyncLog", { sent: "" }, { Id })} ${isUnasked}`,
-    `${deleteFrom("ClientSyncConflict", { Id })} ${isUnasked}`,
-    asking(Id, `WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict)`),
-  ];
+  return [`${update("ClientSyncLog", { sent: "" }, { Id })} AND ${isUnasked(Id)}`, ...asking(Id)];
 }
 
 /** The server has all that the technician wants. */

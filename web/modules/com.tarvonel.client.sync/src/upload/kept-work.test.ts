@@ -358,6 +358,32 @@ it("asks about a colleague's word that came while the power was gone, when the t
   expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Note__c: "Ring twice" }, { error_type: "conflict" }]);
 });
 
+it.each(["insists on", "corrects"])(
+  "asks before an open page replaces a colleague's words, also where the technician %s something else in the record",
+  async (what) => {
+    device.set("IPAD018_SET016", "true");
+    const page = await Data.getRecord({ Id: KNOWN });
+    const save = async (field: string, value: string) => {
+      page.setValue(field, value);
+      const { change } = await page.writeRecord();
+      await SyncData.writeSyncRecords({ updateRecords: [change!] });
+    };
+    const colleague = await Office.open(org);
+    if (what === "corrects")
+      await save("Company", ""); // no order goes without a customer
+    else await save("City", "Oslo");
+    await colleague.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Ring twice" });
+    await device.sync();
+    expect(conflicts()).toHaveLength(1);
+    if (what === "insists on") decide("CLIENT_OVERRIDE");
+    await save("Visit_Note", "Use the gate");
+    if (what === "corrects") await save("Company", CUSTOMER);
+    await device.sync();
+    const [order] = await technician.query(`SELECT ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+    expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Note__c: "Ring twice" }, { error_type: "conflict" }]);
+  },
+);
+
 it("holds a line back that goes to a new order while a sync has only begun", async () => {
   const Id = "a0L000000000001EAA";
   const values = { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Harbour 7" };

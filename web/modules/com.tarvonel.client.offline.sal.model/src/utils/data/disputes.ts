@@ -37,23 +37,20 @@ export function noteDispute(overwriting: Overwriting): string[] {
   // a checklist takes the answers of both
   if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
     return [];
-  return [asking(overwriting.Id, disputed(overwriting))];
+  return asking(overwriting.Id, disputed(overwriting));
 }
 
-/**
- * Finds the record where it is in dispute by now, and nobody has been asked about it yet: by the rule of `merge`, as a condition that
- * holds in the moment of writing.
- */
-export function disputed({ Id, objectName, values, known }: Overwriting): string {
+/** Selects the record where it is in dispute by now: by the rule of `merge`, in the moment of writing. */
+function disputed({ Id, objectName, values, known }: Overwriting): string {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
   const typed = Object.entries(values).filter(([column]) => !isFollowingTime(objectName, column));
   const isNews = typed.map(([column, value]) => {
     const familiar = [known[column], value, ...(column in own ? [own[column]] : [])];
     return `(${familiar.map((each) => differs(column, each)).join(" AND ")})`;
   });
-  return `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
+  return `SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
     AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"] ?? ""))}
-    AND (${isNews.join(" OR ") || "0"}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`;
+    AND (${isNews.join(" OR ") || "0"})`;
 }
 
 function differs(column: string, value: unknown): string {

@@ -2,14 +2,27 @@ import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery, logger } from "../query.ts";
+import { deleteFrom } from "../statements.ts";
 import { CHANGED } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 
-/** Asks the technician about somebody else's change, where the condition holds. */
-export function asking(Id: string, condition: string): string {
-  const conflict = [Id, "update", "conflict", CHANGED, ""];
-  return `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
-    SELECT ${sqlLiteral(conflict)} ${condition}`;
+/** Who is being asked already, or gives up the change, isn't asked again. */
+export function isUnasked(Id: string): string {
+  return `${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict
+    WHERE error_type = 'conflict' AND coalesce(override_flag, '') <> 'CLIENT_OVERRIDE')`;
+}
+
+/**
+ * Asks the technician about somebody else's change, where `found` selects anything. A word that was about an earlier version counts no
+ * more.
+ */
+export function asking(Id: string, found = "SELECT 1"): string[] {
+  const question = [Id, "update", "conflict", CHANGED, ""];
+  return [
+    `${deleteFrom("ClientSyncConflict", { Id })} AND ${isUnasked(Id)} AND EXISTS (${found})`,
+    `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+      SELECT ${sqlLiteral(question)} WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${found})`,
+  ];
 }
 
 /** Whether both sides changed the record and the technician has not decided yet. */
