@@ -5,6 +5,7 @@ import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { CLOSED_FIELDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { passSeconds } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -383,6 +384,19 @@ it.each(["insists on", "corrects"])(
     expect([order, ...conflicts()]).toMatchObject([{ ZAVAZ__Visit_Note__c: "Ring twice" }, { error_type: "conflict" }]);
   },
 );
+
+it("still tells what the office no longer takes when others change the record, too", async () => {
+  device.set("IPAD018_SET016", "true");
+  const fields = { a0W: [{ name: "ZAVAZ__City__c", label: "City", type: "string", updateable: false }] };
+  device.device.run(insertInto("ClientCache", { key: CLOSED_FIELDS, value: JSON.stringify({ fields, unsent: {} }) }));
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", ZAVAZ__Visit_Note__c: "Use the gate" });
+  await device.sync();
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
+  await device.sync();
+  expect(device.read("SELECT error_type, error_message FROM ClientSyncConflict")).toEqual([
+    { error_type: "conflict", error_message: expect.stringMatching(/^Somebody has changed .*City "Oslo"/) },
+  ]);
+});
 
 it("holds a line back that goes to a new order while a sync has only begun", async () => {
   const Id = "a0L000000000001EAA";

@@ -2,8 +2,7 @@ import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery, logger } from "../query.ts";
-import { deleteFrom } from "../statements.ts";
-import { CHANGED } from "./notices.ts";
+import { CHANGED, tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 
 /** Who is being asked already, or gives up the change, isn't asked again. */
@@ -14,14 +13,18 @@ export function isUnasked(Id: string): string {
 
 /**
  * Asks the technician about somebody else's change, where `found` selects anything. A word that was about an earlier version counts no
- * more.
+ * more; but what gets lost with the record they still read.
  */
 export function asking(Id: string, found = "SELECT 1"): string[] {
   const question = [Id, "update", "conflict", CHANGED, ""];
+  const changed = sqlLiteral(CHANGED);
+  const told = `iif(${tellsOfLoss()}, '; ' || replace(error_message, ${changed} || '; ', ''), '')`;
   return [
-    `${deleteFrom("ClientSyncConflict", { Id })} AND ${isUnasked(Id)} AND EXISTS (${found})`,
+    `UPDATE ClientSyncConflict SET operation = 'update', error_type = 'conflict', override_flag = '', error_message = ${changed} || ${told}
+      WHERE Id = ${sqlLiteral(Id)} AND ${isUnasked(Id)} AND EXISTS (${found})`,
     `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
-      SELECT ${sqlLiteral(question)} WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${found})`,
+      SELECT ${sqlLiteral(question)}
+      WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${found})`,
   ];
 }
 
