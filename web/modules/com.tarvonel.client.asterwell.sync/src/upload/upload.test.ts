@@ -366,6 +366,7 @@ it.each([
   ["the machine", FILLER, FILLER, "a0S000000000002EAA"],
   ["one of its parts", "a0I000000000002EAA", "a0I000000000004EAA", "a0S000000000001EAA"],
   ["the machine, and the power goes right then,", FILLER, FILLER, "a0S000000000002EAA"],
+  ["the machine, and the power goes right then, before an update", FILLER, FILLER, "a0S000000000002EAA"],
 ])("keeps a moved machine and its parts together when %s is given up", async (what, Id, top, site) => {
   await device.sync({ type: "ib", IBs: ["a0I000000000004EAA"] });
   const record = { Id: FILLER, Parent: "a0I000000000004EAA", Site: "a0S000000000001EAA" };
@@ -379,6 +380,11 @@ it.each([
     });
     await device.sync({ type: "incremental" });
     cut.mockRestore();
+  }
+  if (what.includes("update")) {
+    const asOneList = "Key = 'GivenUpMoves', Value = json_array(json(Value))";
+    device.run(`UPDATE ClientCache SET ${asOneList} WHERE Key LIKE 'GivenUpMove%'`);
+    device.run("DELETE FROM ClientCache WHERE Key LIKE 'MovedMachine%'");
   }
   await device.sync({ type: "incremental" });
   const together = `ZAVAZ__Top_Level__c = '${top}' AND ZAVAZ__Site__c = '${site}' AND Id != '${FILLER}'`;

@@ -34,8 +34,8 @@ export interface GivenUpMove {
   isRefused: boolean;
 }
 
-/** With its id: such a machine, until its parts have followed it. */
-const GIVEN_UP = "GivenUpMove.";
+/** With its id: such a machine, until its parts have followed it. Earlier versions have kept a list of them under "GivenUpMoves". */
+const GIVEN_UP = "GivenUpMove";
 
 /**
  * Written down with the org's version: the power may go before the parts have followed it. Nothing where neither its place nor its
@@ -130,10 +130,11 @@ function followWholes(device: Device, moved: readonly string[], staying: readonl
 /** With the org's versions in place. */
 async function rejoinParts(device: Device): Promise<boolean> {
   const notes = `FROM ClientCache WHERE key LIKE '${GIVEN_UP}%'`;
-  const givenUp = await device.read<{ move: string }>(`SELECT value AS move ${notes}`);
+  const noted = await device.read<{ moves: string }>(`SELECT value AS moves ${notes}`);
+  const givenUp = noted.flatMap(({ moves }): GivenUpMove | GivenUpMove[] => JSON.parse(moves));
   let haveRejoined = false;
-  for (const { move } of givenUp) if (await rejoin(device, JSON.parse(move))) haveRejoined = true;
-  if (givenUp.length > 0) await device.run([`DELETE ${notes}`]);
+  for (const move of givenUp) if (await rejoin(device, move)) haveRejoined = true;
+  if (noted.length > 0) await device.run([`DELETE ${notes}`]);
   return haveRejoined;
 }
 
