@@ -6,7 +6,7 @@ import { DeleteEventData } from "#modules/com.tarvonel.client.offline.sal.model/
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
-import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { Crm } from "#org/crm/crm";
 import { fullId } from "#org/crm/ids";
@@ -490,6 +490,21 @@ describe("a record that somebody deletes while the technician changes it", () =>
     await device.sync();
     expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update", override_flag: "" }]);
   });
+});
+
+it("has no order left that the office has deleted once the technician has typed back what it has refused for that", async () => {
+  const [{ city } = { city: "" }] = await ordersAtOrg(`Id = '${KNOWN}'`);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await sendFromOffice("PUT_DELETE", { value: KNOWN });
+  await device.sync();
+  passSeconds();
+  decide("CLIENT_OVERRIDE");
+  await device.sync(); // the server tells of a deletion only once
+  const refused = { operation: "update", error_type: "error", error_message: "The record is deleted" } as const;
+  device.device.run(update("ClientSyncConflict", refused, { Id: KNOWN }));
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: city });
+  await device.sync();
+  expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
 });
 
 describe("an order that somebody deletes while the technician only adds a line", () => {

@@ -10,7 +10,7 @@ import { logger, runAsOne } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
-import { type LoggedRow, readRows } from "./logged-rows.ts";
+import { BOTH_LOGS, type LoggedRow, readRows } from "./logged-rows.ts";
 import { tellsOfLoss } from "./notices.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
 import { notingChangedSince } from "./page-input.ts";
@@ -171,7 +171,8 @@ function openedDecisions(saved: readonly Change[]): string[] {
   return [
     `${update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, refused)}
       AND coalesce(override_flag, '') = '' AND NOT ${tellsOfLoss()}`,
-    update("ClientSyncConflict", { override_flag: "" }, { Id, override_flag: ["SERVER_OVERRIDE", "CLIENT_DELETE"] }),
+    `${update("ClientSyncConflict", { override_flag: "" }, { Id, override_flag: ["SERVER_OVERRIDE", "CLIENT_DELETE"] })}
+      AND Id IN (SELECT Id FROM ${BOTH_LOGS})`,
   ];
 }
 

@@ -116,7 +116,8 @@ function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
 
 /**
  * Who types the former value back wants nothing there any more: what the office has now counts. But not where it may have got what was
- * there in between, or the technician is being asked about the record. Where nothing is left of a refused change, that is settled.
+ * there in between, or the technician is being asked about the record. Where nothing is left of a refused change, the office's version
+ * counts: it may have deleted the record.
  */
 function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): string[] {
   if (operation !== "update" || !oldValues || !newValues) return [];
@@ -131,7 +132,8 @@ function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): strin
   return [
     `${statement} AND coalesce(sent, '') <> 'true'
       AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`,
-    `${deleteFrom("ClientSyncConflict", refused)} AND Id NOT IN (SELECT Id FROM ClientSyncLog) AND NOT ${tellsOfLoss()}`,
+    `${update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, refused)}
+      AND Id NOT IN (SELECT Id FROM ClientSyncLog) AND NOT ${tellsOfLoss()}`,
   ];
 }
 
