@@ -2,6 +2,8 @@ import type { Locator, Page } from "playwright-core";
 
 /** Longer than the application waits until a touch is a long one. */
 const HOLD = 900;
+/** After this the application takes a touch near the last one for a new one, and no longer for the second tap of a habit. */
+const SECOND_TAP = 300;
 const STEPS = 10;
 
 /** Holds an appointment until it can be moved, and drops it some pixels further down; without any, it is only held. */
@@ -13,6 +15,7 @@ export async function holdAndDrag(page: Page, appointment: Locator, distance = 0
     const view = bar.closest(".calendar-view")!.getBoundingClientRect();
     return { x, y: Math.max(y, view.y) }; // one of a whole day begins above the screen
   });
+  await page.waitForTimeout(SECOND_TAP);
   await dragFrom(page, { x: x + 100, y: y + 20 }, distance);
 }
 
