@@ -339,14 +339,19 @@ it.each([
   expect([both, ...conflicts(), ...unsent()]).toMatchObject([[merged, merged]]);
 });
 
-it("asks about a colleague's word that came while the power was gone, when the technician goes on with the page", async () => {
-  device.set("IPAD018_SET016", "true");
+/** Over the order. Answers what saves a field on it. */
+async function openPage(): Promise<(field: string, value: string) => Promise<void>> {
   const page = await Data.getRecord({ Id: KNOWN });
-  const save = async (field: string, value: string) => {
+  return async (field, value) => {
     page.setValue(field, value);
     const { change } = await page.writeRecord();
     await SyncData.writeSyncRecords({ updateRecords: [change!] });
   };
+}
+
+it("asks about a colleague's word that came while the power was gone, when the technician goes on with the page", async () => {
+  device.set("IPAD018_SET016", "true");
+  const save = await openPage();
   await save("City", "Oslo");
   new Draft(() => `PAGE_INPUT.${KNOWN}.WO_EDIT`).writeAtOnce({ records: { [KNOWN]: "Use the" } });
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
@@ -363,12 +368,7 @@ it.each(["insists on", "corrects"])(
   "asks before an open page replaces a colleague's words, also where the technician %s something else in the record",
   async (what) => {
     device.set("IPAD018_SET016", "true");
-    const page = await Data.getRecord({ Id: KNOWN });
-    const save = async (field: string, value: string) => {
-      page.setValue(field, value);
-      const { change } = await page.writeRecord();
-      await SyncData.writeSyncRecords({ updateRecords: [change!] });
-    };
+    const save = await openPage();
     const colleague = await Office.open(org);
     if (what === "corrects")
       await save("Company", ""); // no order goes without a customer

@@ -139,8 +139,10 @@ export class OneCallSync extends SyncDataEvent {
       // the very last step before they leave: what gets no answer has most likely arrived
       await this._markAsSent(changed, true);
       const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
-      if (refusal) await this._markAsSent(changed, false);
-      if (refusal) return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
+      if (refusal) {
+        await this._markAsSent(changed, false);
+        return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
+      }
       const reply = answer ?? (await this._initHTTPServiceRequest(asked));
       if (!reply) return;
       const entries = (reply.valueMap ?? []) as ReplyEntry[];

@@ -139,8 +139,8 @@ async function rejoinParts(device: Device): Promise<boolean> {
 }
 
 /**
- * Parts come back with their machine, except where others have put them somewhere else. A part
- * that only went along goes along again, unless the org has refused just that: it would do so forever.
+ * Parts come back with their machine, except where others have put them somewhere else. A part that only went along goes along again,
+ * unless the org has refused just that: it would do so forever.
  */
 async function rejoin(device: Device, { before, moved, isRefused }: GivenUpMove): Promise<boolean> {
   const { Id } = moved;
