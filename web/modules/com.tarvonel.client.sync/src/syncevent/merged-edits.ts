@@ -27,9 +27,10 @@ export async function mergeEdits(
   mergeRecord: (edits: Edit[], record: SyncRecord) => Merged,
 ): Promise<string[]> {
   const merged: string[] = [];
-  await rewriteLogs(records.map(idOf), (changes) =>
-    records.flatMap((record) => {
-      const id = idOf(record);
+  // orgs may name a record twice, but what was counted is added to it once
+  const byId = new Map(records.map((record) => [idOf(record), record]));
+  await rewriteLogs([...byId.keys()], (changes) =>
+    Array.from(byId).flatMap(([id, record]) => {
       const own = changes.filter(({ Id, newValues }) => Id === id && newValues);
       if (own.length === 0) return [];
       const { edits, disputed } = mergeRecord(own.map(editIn), record);
