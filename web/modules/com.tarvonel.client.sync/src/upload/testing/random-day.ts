@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import type { OwnCode } from "#org/crm/own-code";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -193,6 +194,8 @@ export class RandomDay {
     this.org.ownCode.length = 0;
     switches.delay = 0;
     this.diary.push(`${device.name} ${isKilled ? "was without power" : "has finished"}`, ...waitingOn(device));
+    const unheard = `Id IN (${WAITING_COUNTS} AND sent = 'true')`;
+    for (const { name } of this.#sheetsOn(device, ORDERS, unheard)) this.visits.forget(name);
   }
 
   /** Something that a technician does, most likely with what is new. It may fail when the power goes. */

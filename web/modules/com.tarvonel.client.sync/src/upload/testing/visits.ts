@@ -20,10 +20,14 @@ export class Visits {
     const { least, most } = this.#counted.get(name) ?? { least: 0, most: 0 };
     this.#counted.set(name, { least, most: most + 1 });
     await Data.executeSourceUpdateMapping({ processId: PROCESS, data });
-    if (device.device.requestsLeft > 0) this.#counted.set(name, { least: least + 1, most: most + 1 });
+    const isConfigured = device.read(`SELECT Id FROM SFProcessComponent WHERE Id = '${HEAD}'`).length > 0; // no sync has changed that
+    if (isConfigured && device.device.requestsLeft > 0) this.#counted.set(name, { least: least + 1, most: most + 1 });
   }
 
-  /** The technician has given up what they have changed in an order: nobody knows how many visits were among that. */
+  /**
+   * Nobody knows how many visits have arrived: the technician has given up what they have changed in the order, or hasn't heard
+   * whether the org has got it. A colleague's visit is then taken for theirs.
+   */
   forget(order: string): void {
     const counted = this.#counted.get(order);
     if (counted) counted.least = 0;
