@@ -12,7 +12,7 @@ it("keeps a visit that is being counted while a colleague's comes in, and adds t
   const logged = { old_values: values(1, { counted: VISITS }), new_values: values(2) };
   device.fill("ClientSyncLog", [{ Id, operation: "update", ...logged }]);
   const records = [2, 2].map((visits) => ({ Id, [VISITS]: visits }));
-  expect(await mergeEdits(records, (edits, record) => merge(edits, record))).toEqual([Id]);
+  expect(await mergeEdits(records, (edits, record) => merge(edits, record))).toMatchObject({ news: [Id] });
   expect(device.read(`SELECT ${VISITS} AS visits, new_values FROM ${ORDER} JOIN ClientSyncLog USING (Id)`)).toEqual([
     { visits: 4, new_values: values(3) },
   ]);

@@ -20,13 +20,13 @@ import type { SyncRecord } from "./described-records.ts";
 
 /**
  * Merges what waits for upload with what the server has, and writes that down: in the logs, and in the records as they stand here.
- * Answers the ids of those of which the server had something new.
+ * Answers the ids of those of which the server had something new, and of those in which it has all that the technician wants.
  */
 export async function mergeEdits(
   records: readonly SyncRecord[],
   mergeRecord: (edits: Edit[], record: SyncRecord) => Merged,
-): Promise<string[]> {
-  const merged: string[] = [];
+): Promise<{ news: string[]; agreed: string[] }> {
+  const [news, agreed]: [string[], string[]] = [[], []];
   // orgs may name a record twice, but what was counted is added to it once
   const byId = new Map(records.map((record) => [idOf(record), record]));
   await rewriteLogs([...byId.keys()], (changes) =>
@@ -35,12 +35,13 @@ export async function mergeEdits(
       if (own.length === 0) return [];
       const { edits, disputed } = mergeRecord(own.map(editIn), record);
       const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
-      if (rewritten.length > 0) merged.push(id);
-      const question = disputed.length > 0 ? disputing(id) : edits.every(isAgreed) ? [agreeing(id)] : [];
+      if (rewritten.length > 0) news.push(id);
+      if (edits.slice(0, own.length).every(isAgreed)) agreed.push(id);
+      const question = disputed.length > 0 ? disputing(id) : agreed.includes(id) ? [agreeing(id)] : [];
       return [...question, ...rewritten, ...storing(own, edits), ...dating(record)];
     }),
   );
-  return merged;
+  return { news, agreed };
 }
 
 function idOf({ Id }: SyncRecord): string {
@@ -52,7 +53,6 @@ function disputing(Id: string): string[] {
   return [`${update("ClientSyncLog", { sent: "" }, { Id })} AND ${isUnasked(Id)}`, ...asking(Id)];
 }
 
-/** The server has all that the technician wants. */
 function isAgreed({ base, mine }: Edit): boolean {
   return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
 }

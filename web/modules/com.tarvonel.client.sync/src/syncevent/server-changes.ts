@@ -1,6 +1,7 @@
 import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
+import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   type ComputedFields,
@@ -84,7 +85,12 @@ export class StepServerChanges extends StepRecordDownloads {
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;
     };
-    return mergeEdits(records, mergeRecord);
+    const { news, agreed } = await mergeEdits(records, mergeRecord);
+    // while a record was in dispute, nothing came in of what others have typed into its other fields
+    const settled = records.filter(({ Id }) => agreed.includes(String(Id)));
+    for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
+    if (settled.length > 0) await mergeEdits(settled, mergeRecord);
+    return news;
   }
 
   /**

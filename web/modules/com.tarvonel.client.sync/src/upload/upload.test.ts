@@ -268,6 +268,17 @@ describe("when two devices have changed the same record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  it("nothing that others have typed meanwhile is lost where the technician agrees with them", async () => {
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring" });
+    passSeconds(5);
+    await device.sync();
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+    await device.sync();
+    const agreed = [{ city: "Bergen", note: "Ring" }];
+    expect([ordersHere(`Id = '${KNOWN}'`), await ordersAtOrg(`Id = '${KNOWN}'`)]).toMatchObject([agreed, agreed]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
   it("a word that comes too late isn't taken for given", async () => {
     decide("CLIENT_OVERRIDE");
     const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
