@@ -5,7 +5,7 @@ import {
   withAnswers,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import { asking, isUnasked } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
@@ -37,8 +37,7 @@ export async function mergeEdits(
       const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
       if (rewritten.length > 0) news.push(id);
       if (edits.slice(0, own.length).every(isAgreed)) agreed.push(id);
-      const question = disputed.length > 0 ? disputing(id) : agreed.includes(id) ? [agreeing(id)] : [];
-      return [...question, ...rewritten, ...storing(own, edits), ...dating(record)];
+      return [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...storing(own, edits), ...dating(record)];
     }),
   );
   return { news, agreed };
@@ -55,11 +54,6 @@ function disputing(Id: string): string[] {
 
 function isAgreed({ base, mine }: Edit): boolean {
   return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
-}
-
-/** Others have come to the same meanwhile: there is nothing left to decide. */
-function agreeing(Id: string): string {
-  return deleteFrom("ClientSyncConflict", { Id, operation: "update", error_type: "conflict" });
 }
 
 /** Up to this version the edits are merged with what the server has. */

@@ -2,6 +2,7 @@ import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.of
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   type ComputedFields,
@@ -86,10 +87,11 @@ export class StepServerChanges extends StepRecordDownloads {
       return merged;
     };
     const { news, agreed } = await mergeEdits(records, mergeRecord);
+    const closed = await this.#closeQuestions(agreed);
     // while a record was in dispute, nothing came in of what others have typed into its other fields
-    const settled = records.filter(({ Id }) => agreed.includes(String(Id)));
+    const settled = records.filter(({ Id }) => closed.includes(String(Id)));
     for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
-    if (settled.length > 0) await mergeEdits(settled, mergeRecord);
+    await mergeEdits(settled, mergeRecord);
     return news;
   }
 
@@ -103,6 +105,13 @@ export class StepServerChanges extends StepRecordDownloads {
       const mine = withNumbers(isWhole ? { ...empty, ...record } : record, edits);
       return merge([...edits, { base: {}, mine }], mine);
     });
+  }
+
+  /** Where others have come to the same meanwhile, there is nothing left to decide. Answers the ids of the records that were in dispute. */
+  async #closeQuestions(this: SyncEvent, Id: string[]): Promise<string[]> {
+    if (Id.length === 0) return [];
+    const question = { Id, operation: "update", error_type: "conflict" } as const;
+    return this._readIds(`${deleteFrom("ClientSyncConflict", question)} RETURNING Id`);
   }
 
   _noteAtServer(this: SyncEvent, id: string, note: ServerCopy): void {
