@@ -5,6 +5,9 @@ import { SQLSchema } from "../sqlschema.ts";
 
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog"];
 
+/** Records on which the technician has to decide. */
+export const DISPUTED = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'";
+
 /**
  * Records that stay as they are here: those that are deleted or to replace the server's as a whole, those on which the
  * technician has to decide, those that are being saved in this moment, and those that a laptop's explorer has changed and
@@ -15,7 +18,7 @@ export const STAYING = [
     (log) => `SELECT Id FROM ${log}
       WHERE operation = 'delete' OR (operation = 'update' AND coalesce(new_values, '') = '')`,
   ),
-  "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'",
+  DISPUTED,
   "SELECT Id FROM ClientWriteIntent",
   "SELECT Id FROM InstallBaseLock",
 ].join(" UNION ");

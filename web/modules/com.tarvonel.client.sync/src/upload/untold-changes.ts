@@ -8,6 +8,7 @@ import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
+import { DISPUTED } from "../syncevent/waiting-edits.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 import { readChangedLines, refreshWaitingHeaders } from "./completed-orders.ts";
@@ -54,6 +55,8 @@ export class SyncFetchUntoldChanges extends SyncEvent {
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     // when the power went after one had got its id, the rest that the server knows of it is still missing here
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
+    // of these they may want by now what the server has: then nobody has to ask them any more
+    const disputed = new Set(await this._readIds(DISPUTED));
     const turns = this._getState("TURNS") ?? {}; // what goes up once more is compared with the server's last answer
     // these stay as the office wants them, where the server objects
     const computed = new Set(await findComputedLines(this, ids));
@@ -64,7 +67,7 @@ export class SyncFetchUntoldChanges extends SyncEvent {
       const isLate = time >= lastSync;
       const isForeign = isLate && LastModifiedById !== user;
       const isUntold = computed.has(Id) ? isNews && !isForeign : isNews || isForeign || (isLate && isWatched(Id));
-      return isUntold || incomplete.has(Id) || turns[Id] === "again" ? Id : [];
+      return isUntold || incomplete.has(Id) || disputed.has(Id) || turns[Id] === "again" ? Id : [];
     });
   }
 }

@@ -268,6 +268,14 @@ describe("when two devices have changed the same record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  it("nobody has to decide any more once the technician has typed what the others have", async () => {
+    passSeconds(5);
+    await device.sync();
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+    await device.sync();
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
   it("nothing that others have typed meanwhile is lost where the technician agrees with them", async () => {
     await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring" });
     passSeconds(5);
