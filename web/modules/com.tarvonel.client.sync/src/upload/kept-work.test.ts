@@ -546,6 +546,19 @@ it.each([
   expect([await countAtOrg(), ...conflicts(), ...unsent()]).toEqual([first + 1]);
 });
 
+it("counts a visit once though the answer gets lost and the office's own code stumbles over the repetition", async () => {
+  const [visits, first] = [new Visits(), await countAtOrg()];
+  await visits.count(device, KNOWN, "");
+  org.switches.mishaps = [
+    { kind: "answer lost", on: "ONE_CALL_SYNC", times: 1 },
+    { kind: "trigger fails", on: "ONE_CALL_SYNC", times: 2 }, // with the rest, and alone
+  ];
+  await device.sync();
+  decide("CLIENT_OVERRIDE");
+  await device.sync();
+  expect([await countAtOrg(), ...conflicts(), ...unsent()]).toEqual([first + 1]);
+});
+
 it.each<{ isMerging: boolean; when: ["there" | "back", string] }>([
   { isMerging: true, when: ["back", "TX_FETCH"] }, // what others had done until then has just come
   { isMerging: true, when: ["there", "ONE_CALL_SYNC"] },

@@ -140,7 +140,10 @@ export class OneCallSync extends SyncDataEvent {
       await this._markAsSent(changed, true);
       const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
       if (refusal) {
-        await this._markAsSent(changed, false);
+        // where an answer got lost before, the first sending may have arrived all the same
+        const turns = this._getState("TURNS") ?? {};
+        const unsent = changed.filter((id) => turns[id] !== "repeated");
+        await this._markAsSent(unsent, false);
         return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
       }
       const reply = answer ?? (await this._initHTTPServiceRequest(asked));
