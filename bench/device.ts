@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { Database } from "#container/database";
 import type { Device } from "../journeys/device.ts";
 import { FilledDevice } from "../journeys/filled-device.ts";
 
@@ -24,4 +25,40 @@ export async function onFilledDevice<Result>(
   } finally {
     await filled.throwAway();
   }
+}
+
+/** How scripts of the page reach the database. */
+declare const com: {
+  tarvonel: {
+    client: {
+      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+    };
+  };
+};
+
+/** The database behind a page, as a limit for all who wait for its answers to get there. */
+export async function databaseOf(page: Page): Promise<Database> {
+  const { run } = Database.prototype;
+  const found = new Promise<Database>((resolve) => {
+    Database.prototype.run = function (...statements) {
+      resolve(this);
+      return run.apply(this, statements);
+    };
+  });
+  await page.evaluate(() => com.tarvonel.client.offline.sal.model.utils.execQuery({ query: "SELECT 1" }));
+  Database.prototype.run = run;
+  return found;
+}
+
+/** Answers how long the database alone takes for what a page has asked it. */
+export function timeAlone(database: Database, queries: readonly string[]): number {
+  const start = performance.now();
+  for (const text of queries) {
+    try {
+      database.read(text);
+    } catch {
+      // pages also ask for tables that their org doesn't have
+    }
+  }
+  return performance.now() - start;
 }

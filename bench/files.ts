@@ -1,3 +1,6 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -20,7 +23,7 @@ declare const com: {
   };
 };
 
-/** Files of records onto a laptop, against the plain requests for them, as many at once. */
+/** Files of records onto a laptop, against plain requests that store what they bring, as many at once. */
 export async function measureFiles(): Promise<Measurement[]> {
   const org = await startOrg();
   const browser = await openBrowser();
@@ -90,13 +93,17 @@ function carry(device: Device, ids: string[]): Promise<number> {
 
 async function fetchPlainly(address: string, token: string, ids: string[]): Promise<number> {
   const start = performance.now();
+  const folder = await mkdtemp(join(tmpdir(), "plain-"));
   const waiting = [...ids];
   const lane = async () => {
     for (let id = waiting.shift(); id; id = waiting.shift()) {
       const headers = { Authorization: `OAuth ${token}` };
-      await (await fetch(`${address}${OBJECTS}/Attachment/${id}/Body`, { headers })).arrayBuffer();
+      const answer = await fetch(`${address}${OBJECTS}/Attachment/${id}/Body`, { headers });
+      await writeFile(join(folder, id), answer.body!, { flush: true });
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, lane));
-  return performance.now() - start;
+  const time = performance.now() - start;
+  await rm(folder, { recursive: true });
+  return time;
 }

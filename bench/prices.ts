@@ -1,5 +1,5 @@
 import type { Measurement } from "./bench.ts";
-import { onTablet } from "./device.ts";
+import { databaseOf, onTablet, timeAlone } from "./device.ts";
 import { median } from "./median.ts";
 
 const LINES = 200;
@@ -16,15 +16,16 @@ declare const com: {
   };
 };
 
-/** A large work order priced by the org's own snippet, against reading alone what its prices follow from. */
+/** A large work order priced by the org's own snippet, against the database's own time for what its prices follow from. */
 export function measurePrices(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(fillPriceList, LINES);
+    const database = await databaseOf(page);
     const run = async () => {
-      const { all, reading } = await page.evaluate(price, LINES);
-      return all / reading;
+      const { time, questions } = await page.evaluate(price, LINES);
+      return time / timeAlone(database, questions);
     };
-    return [{ name: `${LINES} lines priced against reading their inputs`, ratio: await median(9, run), goal: 2 }];
+    return [{ name: `${LINES} lines priced against the database alone`, ratio: await median(9, run), goal: 6 }];
   });
 }
 
@@ -40,8 +41,8 @@ async function fillPriceList(lines: number): Promise<void> {
   await execQuery({ queryArray, doRollBack: true });
 }
 
-/** Runs in the page: prices as the button does, and then sends the same questions to the database once more. */
-async function price(lines: number): Promise<{ all: number; reading: number }> {
+/** Runs in the page: prices as the button does, and answers how long that took and what the database was asked. */
+async function price(lines: number): Promise<{ time: number; questions: string[] }> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [order] = await execQuery<{ Id: string }>({
     query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'",
@@ -83,20 +84,17 @@ async function price(lines: number): Promise<{ all: number; reading: number }> {
     if (command.type === "SQL") questions.push(String(command.parameters?.["query"]));
     return execute.call(client, command);
   };
-  let start = performance.now();
+  const start = performance.now();
   const priced = await new Promise<typeof context>((resolve) =>
     $EXPR.KLOREvalExpression(snippet!.text.replaceAll("&#10;", "\n"), context, (answer) =>
       resolve(answer as typeof context),
     ),
   );
-  const all = performance.now() - start;
+  const time = performance.now() - start;
   client.execute = execute;
   const prices = priced.detailRecords[0]!.records.map(({ targetRecordAsKeyValue: fields }) =>
     Number(fields.find(({ key }) => key === "ZAVAZ__Billable_Line_Price__c")?.value),
   );
   if (!prices.every((each) => each > 0)) throw new Error(`Not all lines were priced: ${prices}`);
-
-  start = performance.now();
-  await Promise.allSettled(questions.map((query) => execQuery({ query, async: true })));
-  return { all, reading: performance.now() - start };
+  return { time, questions };
 }

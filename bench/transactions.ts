@@ -1,12 +1,16 @@
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { Measurement } from "./bench.ts";
-import { onTablet } from "./device.ts";
+import { databaseOf, onTablet, timeAlone } from "./device.ts";
 import { median } from "./median.ts";
 
 const LINES = 200;
 const CHANGED = 20;
-const HEADER = "SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = 'a0W000000000001EAA'";
+/** What it takes at least to read the order. */
+const ROWS = [
+  "SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = 'a0W000000000001EAA'",
+  "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = 'a0W000000000001EAA' ORDER BY Name",
+];
 
 /** How scripts of the page find what they need. */
 declare const com: {
@@ -27,10 +31,11 @@ export function measureTransactions(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(giveLines, LINES);
     await page.evaluate(openOrder);
-    const opened = async () => (await page.evaluate(load)) / (await page.evaluate(readPlainly, HEADER));
+    const database = await databaseOf(page);
+    const opened = async () => (await page.evaluate(load)) / timeAlone(database, ROWS);
     const saved = async () => (await page.evaluate(save, CHANGED)) / (await page.evaluate(writePlainly, CHANGED));
     return [
-      { name: `order with ${LINES} lines loaded`, ratio: await median(15, opened), goal: 2 },
+      { name: `order with ${LINES} lines loaded`, ratio: await median(15, opened), goal: 6 },
       { name: `${CHANGED} of ${LINES} lines saved`, ratio: await median(15, saved), goal: 3 },
     ];
   });
@@ -72,17 +77,6 @@ async function load(): Promise<number> {
     };
     bus.bind("DATA_LOADED", show);
     openedOrder.processPageData();
-  });
-  return performance.now() - start;
-}
-
-async function readPlainly(header: string): Promise<number> {
-  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
-  const start = performance.now();
-  await execQuery({ query: header });
-  await execQuery({
-    query:
-      "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = 'a0W000000000001EAA' ORDER BY Name",
   });
   return performance.now() - start;
 }

@@ -15,6 +15,8 @@ const WEB = join(ROOT, "web");
 const DIST = resolve(ROOT, process.env["DIST"] ?? "dist");
 const BUILT = join(DIST, "built");
 const FRAMEWORK = "com.tarvonel.client.lib/src/framework.ts";
+/** No part of what runs at a customer's. */
+const MEASURING = ["bench/bench.ts", "bench/machine-org.ts"];
 
 /** How the entry of a module is called in each load version. */
 const LOAD_VERSIONS = {
@@ -102,7 +104,8 @@ function withManifest(module) {
  */
 function digestOf({ output }) {
   const digest = createHash("sha256");
-  for (const file of output) if ("code" in file && file.name !== "bench") digest.update(file.code);
+  const measuring = MEASURING.map(programName);
+  for (const file of output) if ("code" in file && !measuring.includes(file.name)) digest.update(file.code);
   return digest.digest("hex");
 }
 
@@ -197,7 +200,7 @@ async function writeSnippets() {
 
 /** The container, the org and the measurements: programs for Node. */
 function buildPrograms() {
-  const programs = ["platform/start.ts", "platform/container/main.ts", "platform/org/main.ts", "bench/bench.ts"].filter(
+  const programs = ["platform/start.ts", "platform/container/main.ts", "platform/org/main.ts", ...MEASURING].filter(
     (file) => existsSync(join(ROOT, file)),
   );
   return build({
