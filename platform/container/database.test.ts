@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { Database } from "#container/database";
+import { recordsOf } from "#container/page/records";
 
 const KEY = Buffer.alloc(32, 7);
 
@@ -25,12 +26,11 @@ afterEach(() => {
 });
 
 function run(...statements: string[]): unknown {
-  return JSON.parse(
-    database.run(
-      statements.map((text) => ({ text })),
-      false,
-    ).records,
+  const { records, names } = database.run(
+    statements.map((text) => ({ text })),
+    false,
   );
+  return names ? recordsOf(records, names) : JSON.parse(records);
 }
 
 const insert = (id: string) => `INSERT INTO Account VALUES ('${id}', 'Name ${id}', 1.5)`;

@@ -3,14 +3,16 @@ import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import { hasLostChanges } from "#container/damaged-log";
 import type { Statement } from "#container/page/bridge-types";
-import { isAboutData, isSelect, PreparedStatements } from "#container/prepared-statements";
+import { type Form, isAboutData, isSelect, PreparedStatements, type Texts } from "#container/prepared-statements";
 
 /** Kilobytes of memory for pages of the file: enough for all of it, since reading a page again means decrypting it again. */
 const PAGE_CACHE = 1_000_000;
 
 export interface Outcome {
-  /** JSON text of the list of records. */
+  /** JSON text of the list of records. Those of a SELECT that stands alone are lists themselves, of their values. */
   records: string;
+  /** The columns to which these values belong. */
+  names?: string[];
   rowsAffected: number;
   insertId?: number;
 }
@@ -60,7 +62,7 @@ export class Database {
       throw new Error("Somebody has written since");
     const [first, ...more] = splitDrops(statements);
     if (!first) throw new Error("There is no statement to run");
-    if (more.length === 0) return this.#execute(first);
+    if (more.length === 0) return this.#execute(first, /^\s*select/i.test(first.text) ? "list" : "object");
     if (!rollBack) return this.#runWithGaps([first, ...more]);
     try {
       return this.#sqlite.transaction(() => [first, ...more].map((each) => this.#execute(each)).at(-1)!)();
@@ -116,16 +118,16 @@ export class Database {
     this.#isDamaged = true;
   }
 
-  #execute(statement: Statement): Outcome {
+  #execute(statement: Statement, form: Form = "object"): Outcome {
     try {
-      return this.#carryOut(statement);
+      return this.#carryOut(statement, form);
     } catch (error) {
       this.#isDamaged ||= isDamage(error);
       throw error;
     }
   }
 
-  #carryOut({ text, values: given }: Statement): Outcome {
+  #carryOut({ text, values: given }: Statement, form: Form): Outcome {
     if (isForbidden(text)) throw new Error("Such a statement is not allowed here");
     if (!isAboutData(text)) this.#statements.forget();
     const { prepared, values } = this.#statements.prepare(text, given);
@@ -134,7 +136,9 @@ export class Database {
       const { changes, lastInsertRowid } = statement.run(...values);
       return { records: "[]", rowsAffected: changes, insertId: Number(lastInsertRowid) };
     }
-    return { records: (texts && readTexts(texts, values)) ?? readRecords(statement, names, values), rowsAffected: 0 };
+    const written = readTexts(texts(form), values);
+    if (written === undefined) return { records: readRecords(statement, names, values), rowsAffected: 0 };
+    return { records: written, rowsAffected: 0, ...(form === "list" && { names }) };
   }
 }
 
@@ -147,9 +151,9 @@ function sizeOf(file: string): number {
   return statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 }
 
-function readTexts(texts: Sqlite.Statement<unknown[], string>, values: unknown[]): string | undefined {
+function readTexts(texts: Texts | undefined, values: unknown[]): string | undefined {
   try {
-    return `[${texts.all(...values).join()}]`;
+    return texts && `[${texts.all(...values).join()}]`;
   } catch {
     return undefined; // bytes, which the database's JSON can't hold
   }

@@ -7,8 +7,12 @@ export interface Prepared {
   /** The columns of its records. */
   names: string[];
   /** Writes each record as JSON text, where it can. */
-  texts?: Sqlite.Statement<unknown[], string>;
+  texts(form: Form): Texts | undefined;
 }
+
+/** How a record is written: with the names of its columns, or as the mere list of its values. */
+export type Form = "object" | "list";
+export type Texts = Sqlite.Statement<unknown[], string>;
 
 /** How many statements stay compiled. */
 const LIMIT = 300;
@@ -64,21 +68,27 @@ export class PreparedStatements {
 
   #compile(text: string): Prepared {
     const statement = this.sqlite.prepare(text);
-    if (!statement.reader) return { statement, names: [] };
+    if (!statement.reader) return { statement, names: [], texts: () => undefined };
     const names = statement.columns().map(({ name }) => name);
-    if (!isSelect(text)) return { statement, names };
+    if (!isSelect(text)) return { statement, names, texts: () => undefined };
     const written = columnNames(text, names);
-    return { statement, names: written, texts: this.#compileAsText(text, written) };
+    const compiled = new Map<Form, Texts | undefined>();
+    const texts = (form: Form) => {
+      if (!compiled.has(form)) compiled.set(form, this.#compileAsText(text, written, form));
+      return compiled.get(form);
+    };
+    return { statement, names: written, texts };
   }
 
   /** Lets the database write the JSON text itself, which takes less than half the time of making objects first. */
-  #compileAsText(select: string, names: string[]): Sqlite.Statement<unknown[], string> | undefined {
+  #compileAsText(select: string, names: string[], form: Form): Texts | undefined {
     const columns = names.map((_, index) => `c${index}`);
     const members = names.map((name, index) => `'${name.replaceAll("'", "''")}', c${index}`);
+    const record = form === "list" ? `json_array(${columns})` : `json_object(${members})`;
     try {
       return this.sqlite
         .prepare<unknown[], string>(
-          `WITH answer(${columns}) AS (${select.replace(/;\s*$/, "")}\n) SELECT json_object(${members}) FROM answer`,
+          `WITH answer(${columns}) AS (${select.replace(/;\s*$/, "")}\n) SELECT ${record} FROM answer`,
         )
         .pluck();
     } catch {

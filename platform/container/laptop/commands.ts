@@ -43,6 +43,10 @@ export type Answer = string | Outcome | undefined;
 export interface Outcome {
   Status: boolean;
   Result: string;
+  /** The columns of records that are lists of their values. */
+  names?: string[];
+  /** What a server has said beside the text of its answer. */
+  exchange?: { ResponseHeaders: unknown; StatusCode: number };
   Permission?: string;
 }
 

@@ -10,7 +10,8 @@ export function dataCommands({ page, workspace, requests, network }: Desk): Comm
     "SQL/default": ({ SQL, SQLArray, RollBack, WritesBefore }) => {
       const list = Array.isArray(SQLArray) && SQLArray.length > 0 ? SQLArray : [SQL];
       const statements = list.map((statement): Statement => ({ text: text(statement) }));
-      return workspace.database.run(statements, RollBack === true, WritesBefore as number | undefined).records;
+      const outcome = workspace.database.run(statements, RollBack === true, WritesBefore as number | undefined);
+      return { Status: true, Result: outcome.records, names: outcome.names };
     },
 
     "HTTP/default": async ({ Uri, RequestBody, RequestMethod, HttpRequestHeaders }) => {
@@ -45,9 +46,12 @@ export function dataCommands({ page, workspace, requests, network }: Desk): Comm
   };
 }
 
+/** Who asks reads why it has failed as one text. */
 function envelope(reply: OrgReply): Outcome {
   const { headers: ResponseHeaders, body: ResponseBody, status: StatusCode } = reply;
-  return { Status: isGood(reply), Result: JSON.stringify({ ResponseHeaders, ResponseBody, StatusCode }) };
+  return isGood(reply)
+    ? { Status: true, Result: ResponseBody, exchange: { ResponseHeaders, StatusCode } }
+    : { Status: false, Result: JSON.stringify({ ResponseHeaders, ResponseBody, StatusCode }) };
 }
 
 function isGood({ status }: OrgReply): boolean {

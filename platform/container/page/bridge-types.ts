@@ -135,9 +135,11 @@ export interface Statement {
 }
 
 export interface StatementResult {
-  /** The records as the JSON text that the container sent. */
+  /** The records as JSON text. */
   readonly text: string;
-  /** The same records, read from the text when they are first asked for. */
+  /** Those of a SELECT that stands alone. */
+  readonly records: Record<string, unknown>[] | undefined;
+  /** The same records, whatever has been asked. */
   readonly rows: { readonly length: number; item(index: number): Record<string, unknown> };
   readonly rowsAffected: number;
   readonly insertId: number | undefined;

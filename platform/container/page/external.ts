@@ -4,6 +4,8 @@ import { connect } from "#container/page/connection";
 import { loadAgainWithoutScript } from "#container/page/lost-scripts";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
+import { recordsOf } from "#container/page/records";
+import { reply } from "#container/page/replies";
 import { catchWayBack, passOnTouches } from "#container/page/way-back";
 
 loadAgainWithoutScript();
@@ -13,10 +15,14 @@ else passOnTouches(); // a page in a window of another has that one's way to the
 function enter(): void {
   const send = connect((header, text) => {
     if (header.kind === "reply") {
-      const { kind: _, jsCallback, ...reply } = header;
-      call(jsCallback, { ...reply, Result: text });
+      const { kind: _, jsCallback, names, exchange, ...content } = header;
+      if (names) reply(jsCallback, { ...content, Records: recordsOf(text, names) });
+      else if (exchange) reply(jsCallback, { ...content, Answer: { ...exchange, ResponseBody: text } });
+      else reply(jsCallback, { ...content, Result: text });
     }
-    if (header.kind === "message") call(header.handler, text);
+    if (header.kind === "message") {
+      (globalThis as unknown as Record<string, (message: string) => void>)[header.handler]?.(text);
+    }
     if (header.kind === "ask") void answerQuestion(header, send);
   });
 
@@ -27,8 +33,4 @@ function enter(): void {
     configurable: true,
     value: { execute: (command: string) => send({ kind: "command" }, command) },
   });
-}
-
-function call(name: string, argument: unknown): void {
-  (globalThis as unknown as Record<string, (argument: unknown) => void>)[name]?.(argument);
 }

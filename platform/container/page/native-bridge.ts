@@ -3,10 +3,12 @@ import type { NativeBridge, StatementResult } from "#container/page/bridge-types
 import { connect } from "#container/page/connection";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
+import { recordsOf } from "#container/page/records";
 import { catchWayBack } from "#container/page/way-back";
 import type { FromContainer } from "#container/page/wire";
 
 type Ready = Extract<FromContainer, { kind: "ready" }>;
+type Answer = Extract<FromContainer, { kind: "answer" }>;
 
 const calls = new Map<number, { success?: (answer: never) => void; failure?: (reason: never) => void }>();
 let ready: Ready | undefined;
@@ -38,7 +40,7 @@ globalThis.nativeBridge = {
 keepPreferences(send);
 catchWayBack();
 
-function settle(answer: Extract<FromContainer, { kind: "answer" }>, text: string): void {
+function settle(answer: Answer, text: string): void {
   const { id, succeeded, outcome, exchange } = answer;
   const { success, failure } = calls.get(id) ?? {};
   calls.delete(id);
@@ -60,22 +62,33 @@ function known(): Ready {
   return ready;
 }
 
+/** Most of them are read in one way only, and not before. */
 class Result implements StatementResult {
   readonly rowsAffected: number;
   readonly insertId: number | undefined;
+  readonly #names: string[] | undefined;
   #records?: Record<string, unknown>[];
 
   constructor(
-    readonly text: string,
-    { rowsAffected, insertId }: { rowsAffected: number; insertId?: number },
+    private readonly sent: string,
+    { rowsAffected, insertId, names }: NonNullable<Answer["outcome"]>,
   ) {
     this.rowsAffected = rowsAffected;
     this.insertId = insertId;
+    this.#names = names;
+  }
+
+  get text(): string {
+    return this.records ? JSON.stringify(this.records) : this.sent;
+  }
+
+  get records(): StatementResult["records"] {
+    if (this.#names) this.#records ??= recordsOf(this.sent, this.#names);
+    return this.#records;
   }
 
   get rows(): StatementResult["rows"] {
-    this.#records ??= JSON.parse(this.text) as Record<string, unknown>[];
-    const records = this.#records;
+    const records = this.records ?? (JSON.parse(this.sent) as Record<string, unknown>[]);
     return { length: records.length, item: (index) => records[index]! };
   }
 }

@@ -6,14 +6,17 @@ export type FromContainer =
   | { kind: "piece" }
   /** The secret was right; from now on the container answers. */
   | { kind: "ready"; device: Device; connection: Connection }
-  /** An outcome for the function that a command names [its result]. */
-  | ({ kind: "reply"; jsCallback: string } & Record<string, unknown>)
-  /** The end of a bridge call [the answer or failure as JSON; for a statement the records, for a request what was answered]. */
+  /**
+   * An outcome for the function that a command names [its result; with `names`, records as lists of their values; with an `exchange`,
+   * the text that a server has answered].
+   */
+  | ({ kind: "reply"; jsCallback: string; names?: string[]; exchange?: object } & Record<string, unknown>)
+  /** The end of a bridge call [the answer or failure as JSON; for a statement the records, as above; for a request what was answered]. */
   | {
       kind: "answer";
       id: number;
       succeeded: boolean;
-      outcome?: { rowsAffected: number; insertId?: number };
+      outcome?: { rowsAffected: number; insertId?: number; names?: string[] };
       exchange?: Omit<HttpAnswer, "responseText">;
     }
   /** A question that only the window can answer. */

@@ -1,4 +1,4 @@
-import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
+import { asText, type Brought, reply } from "#container/page/replies";
 import { reasonOf } from "./bridge.ts";
 import type { Credentials } from "./credentials.ts";
 import { credentials, setCredentials } from "./credentials.ts";
@@ -25,10 +25,7 @@ interface Page extends Omit<Command, "Parameters"> {
 /** Takes the explorer's answers, in place of the global function that the command names. */
 type Handler = (command: Command, reply: Partial<DeviceReply>) => void;
 
-type Answered = Partial<DeviceReply> & { Answer?: HttpResult };
-
-/** The application's own takes objects; others read text. */
-type Callback = ((answer: object) => void) & { takesObjects?: true };
+type Answered = Partial<DeviceReply> & Brought;
 
 interface SqlParameters {
   SQL?: string;
@@ -86,11 +83,13 @@ function execute(given: string | Command, handler?: Handler): void {
     return;
   }
   const refuse = (reason: unknown): DeviceReply => ({ Status: false, Result: reasonOf(reason) });
-  void work.catch(refuse).then((reply) => {
-    if (!reply) return;
-    if (explorer) explorer(command, reply);
-    else setTimeout(respond, 0, command, reply);
-  });
+  const handOver = (answer: Answered | undefined) => {
+    if (!answer) return;
+    const { RequestId, jsCallback } = command;
+    if (explorer) explorer(command, asText(answer));
+    else reply(jsCallback, { ...answer, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 });
+  };
+  void work.catch(refuse).then(handOver).catch(reportError);
 }
 
 /** The whole command, once its last page is there. */
@@ -133,20 +132,12 @@ function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered |
   }
 }
 
-async function runSql({ SQL, SQLArray, RollBack, WritesBefore }: SqlParameters): Promise<Reply> {
+async function runSql({ SQL, SQLArray, RollBack, WritesBefore }: SqlParameters): Promise<Answered> {
   try {
     const query = { query: SQL, queryArray: SQLArray, doRollBack: RollBack, writesBefore: WritesBefore };
-    const { text } = await DBAL.query(query);
-    return { Status: true, Result: text };
+    const result = await DBAL.query(query);
+    return { Status: true, ...(result.records ? { Records: result.records } : { Result: result.text }) };
   } catch (error) {
     return { Status: false, Result: (error as Error).message || "Unknown database error." };
   }
-}
-
-function respond({ RequestId, Type, MethodName, jsCallback }: Command, reply: Answered): void {
-  const callback = (globalThis as unknown as Record<string, Callback | undefined>)[jsCallback];
-  const { Answer, ...others } = reply;
-  const result = callback?.takesObjects ? { Answer } : { Result: JSON.stringify(Answer) };
-  const content = Answer ? { ...others, ...result } : others;
-  callback?.({ ...content, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 });
 }

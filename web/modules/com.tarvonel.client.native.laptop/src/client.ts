@@ -86,7 +86,7 @@ function acknowledge({ RequestId, Status, CurrentPage, TotalPages }: Reply): voi
     ParameterString: JSON.stringify({ LogLevel: "DEBUG", Source: "JS", CorrelationId: RequestId, Message }),
   };
   try {
-    external.execute(JSON.stringify(receipt));
+    external.execute(external.takesObjects ? receipt : JSON.stringify(receipt));
   } catch (error) {
     console.error(error); // the reply counts, also when the container no longer listens
   }

@@ -10,6 +10,8 @@ export interface Reply {
   Result?: string;
   /** What an HTTP request has brought, in place of `Result`, where it need not become text on its way. */
   Answer?: HttpResult;
+  /** The same for the records of a SELECT. */
+  Records?: object[];
   CurrentPage: number;
   TotalPages: number;
   Permission?: string;
@@ -27,7 +29,7 @@ const fileLocation: Unpack = ({ Result }) => ({ fileLocation: Result || [] });
 const permission: Unpack = ({ Result, Permission }) => ({ data: Result, permission: Permission });
 
 const FORMS: Record<string, Unpack> = {
-  SQL: ({ Result }) => ({ data: Result || [] }),
+  SQL: ({ Result, Records }) => ({ data: Records ?? (Result || []) }),
   HTTP: http,
   MISC: miscellaneous,
   FILEIO: file,

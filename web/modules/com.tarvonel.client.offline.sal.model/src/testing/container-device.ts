@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Database } from "#container/database";
+import { recordsOf } from "#container/page/records";
 import { KLOR } from "#lib/utils";
 import {
   AbstractClient,
@@ -167,7 +168,8 @@ export class ContainerDevice {
   #runSql({ query = "", queryArray = [], doRollBack = false, writesBefore }: Statement): object {
     const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
     try {
-      return { success: true, data: this.#database.run(statements, doRollBack, writesBefore).records };
+      const { records, names } = this.#database.run(statements, doRollBack, writesBefore);
+      return { success: true, data: names ? recordsOf(records, names) : records };
     } catch (error) {
       return { success: false, data: (error as Error).message };
     }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import "#lib/framework";
 import { Database } from "#container/database";
+import { recordsOf } from "#container/page/records";
 import { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { AbstractClient, type Command, type Statement } from "../nativeservice.ts";
@@ -110,6 +111,7 @@ export class TestDevice {
 
   #runSql({ query = "", queryArray = [], doRollBack = false, writesBefore }: Statement) {
     const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
-    return this.#database.run(statements, doRollBack, writesBefore).records;
+    const { records, names } = this.#database.run(statements, doRollBack, writesBefore);
+    return names ? recordsOf(records, names) : records;
   }
 }

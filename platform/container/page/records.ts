@@ -1,0 +1,8 @@
+/** Records of which only the values have crossed the line, and each name once. */
+export function recordsOf(text: string, names: readonly string[]): Record<string, unknown>[] {
+  return (JSON.parse(text) as unknown[][]).map((values) => {
+    const record: Record<string, unknown> = {};
+    for (let index = 0; index < names.length; index++) record[names[index]!] = values[index];
+    return record;
+  });
+}
