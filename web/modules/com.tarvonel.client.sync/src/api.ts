@@ -41,6 +41,8 @@ export interface RunState {
   USAGE_LOGGING_ENABLED?: unknown;
   TOOLS_SERVER_URL?: string;
   RECORD_COUNTS_TOTAL?: number;
+  /** What the run has downloaded already, by id. */
+  TX_FETCH_RECORD_IDS?: Record<string, true>;
   /** By the id that a record had on the device: the one that the server has given it. */
   MAP_REMOTE_IDS?: Record<string, string>;
   INSERT_RECORD_IDS?: string[];

@@ -28,9 +28,15 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
     ]);
   }
 
-  /** Also where nobody knows when the last sync was: a copy of a table would replace all that it doesn't hold. */
+  /**
+   * Also where nobody knows when the last sync was: a copy of a table would replace all that it doesn't hold. The server names
+   * every work order that has changed, most of which this run has brought already.
+   */
   override _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
-    return super._commonSyncObjectRecords(requests, "update.incremental");
+    this._commonSaveRecordIds(requests);
+    const fetched = this._getState("TX_FETCH_RECORD_IDS") ?? {};
+    const missing = requests.map(({ value, values }) => ({ value, values: values.filter((id) => !fetched[id]) }));
+    return super._commonSyncObjectRecords(missing, "update.incremental");
   }
 }
 

@@ -181,7 +181,7 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
   });
   if (notes.length === 0) return;
   const taken = notes.flatMap(({ value }) => JSON.parse(value) as LogRow[]);
-  const fetched = (step._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+  const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};
   for (const { value: name, values: ids } of await step._byObject([...new Set(taken.map(({ Id }) => Id))])) {
     const changes = taken.filter(({ Id }) => ids.includes(Id));
     const values = ids.filter((id) => !fetched[id]); // when the power went after an earlier upload

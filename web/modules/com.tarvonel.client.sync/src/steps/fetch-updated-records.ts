@@ -17,7 +17,7 @@ const LEFT_OUT = "LEFT_OUT_RECORDS";
 export class SyncFetchUpdatedRecords extends SyncEvent {
   protected override async perform(): Promise<void> {
     const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
-    const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+    const fetched = this._getState("TX_FETCH_RECORD_IDS") ?? {};
     const locked = (this._getState("IGNORE_OBJECTS") ?? {}) as LockedRecords;
     const freed = Object.keys(await readLeftOut(this)).filter((id) => !locked[id]);
     const ids = new Set([...Object.values(uploaded).flat(), ...freed]);

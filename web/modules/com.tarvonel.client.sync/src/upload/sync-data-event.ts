@@ -113,7 +113,7 @@ export class SyncDataEvent extends SyncEvent {
     const wanted = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     for (const { value, values } of requests) wanted[value] = [...new Set([...(wanted[value] ?? []), ...values])];
     this._setState("DATA_PURGE.FETCH_IDS", wanted);
-    const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+    const fetched = this._getState("TX_FETCH_RECORD_IDS") ?? {};
     for (const id of ids) delete fetched[id];
   }
 

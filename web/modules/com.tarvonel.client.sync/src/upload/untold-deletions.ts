@@ -41,7 +41,7 @@ async function findGoneTasks(step: SyncEvent): Promise<void> {
  * technician's own deletion, and doesn't tell of it. What it has only given to others stays.
  */
 export async function findDeletedUploads(step: SyncEvent, requests: readonly ObjectRequest[]): Promise<void> {
-  const fetched = (step._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
+  const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};
   for (const { value, values } of requests) {
     const missing = values.filter((id) => !fetched[id]);
     await takeDeletions(step, value, await deletedAmong(value, missing));
