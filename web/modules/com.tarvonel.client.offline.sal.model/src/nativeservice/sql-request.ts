@@ -26,6 +26,13 @@ export interface Statement {
 /** A row by the column names of its SELECT. */
 export type SqlRow = Record<string, string | number | null>;
 
+let writes = 0;
+
+/** How many requests of this page may have changed something, also those that are still on their way. */
+export function writesSent(): number {
+  return writes;
+}
+
 /** Runs SQL on the local database. `data` holds the rows of a SELECT, and the container's text after anything else. */
 export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
   override execute<Row extends object = SqlRow>(statement: Statement): Outcome<ServiceResponse & { data: Row[] }> {
@@ -37,6 +44,7 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
     let text = query;
     if (text && queryParams) text = KLOR.string.substitute(text, queryParams);
     if (text && queryBinds) text = bindSqlValues(text, queryBinds);
+    if (queryArray?.length || !/^\s*select/i.test(text ?? "")) writes++;
     return {
       type: "SQL",
       parameters: { query: text, queryArray: queryArray || [], doRollBack: doRollBack || false, writesBefore, async },

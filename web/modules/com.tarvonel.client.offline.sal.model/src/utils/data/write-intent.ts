@@ -8,7 +8,7 @@ import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { getNameField } from "../meta-data/object-maps.ts";
-import { execQuery, runAsOne } from "../query.ts";
+import { execQuery, runAsOne, writesSent } from "../query.ts";
 import { deleteFrom, insertInto, sqlName } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { beforeAll, COUNTED } from "../sync-data/counted-fields.ts";
@@ -77,12 +77,14 @@ interface NotedRow {
 export async function runPlans(plans: readonly Plan[], also: readonly string[] = []): Promise<(Written | undefined)[]> {
   const writes = plans.map(({ write }) => write);
   const statements = [...notesOf(writes), ...writes.flatMap(statementsFor), ...also, outcomeOf(writes)];
-  const rows = await runAsOne<NotedRow>(statements).fail(() => {
+  const writing = runAsOne<NotedRow>(statements).fail(() => {
     for (const plan of plans) plan.takeBack?.();
   });
+  const sent = writesSent();
+  const rows = await writing;
   const noted = groupsOf(rows, ({ klor_id }) => klor_id); // a line that stands in two sections may be written twice
   const last = rows.find(({ klor_logged }) => klor_logged);
-  const logged = last && seenRows(last.klor_logged, last.klor_writes);
+  const logged = last && seenRows(last.klor_logged, last.klor_writes, sent);
   return plans.map(({ write, finish, takeBack }) => {
     const notes = noted.get(write.Id) ?? [];
     const stored = notes[0]?.klor_after;

@@ -6,7 +6,7 @@ import { notingDiscarded } from "../data/dependent-records.ts";
 import { readStoredRows } from "../data/updated-values.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
-import { logger, runAsOne } from "../query.ts";
+import { logger, runAsOne, writesSent } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
@@ -38,19 +38,18 @@ const inTurn = createQueue();
 
 /**
  * Writes changes down for the next data sync: one row for each record, whatever has happened to it. The ids in the
- * changes become those of the server, where it has given any.
+ * changes become those of the server, where it has given any. The outcome comes as soon as whoever reads the logs will find them
+ * there.
  */
 export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   const outcome = new Deferred<void>();
   if (!changes) return outcome.resolve().promise();
   outcome.always((reason?: unknown) => changes.callback?.(reason));
-  inTurn(() => write(changes)).then(
-    () => void outcome.resolve(),
-    (reason) => {
-      logger().error(`SERIOUS ERROR: Failed to insert/update record(s) into ClientSyncLog: ${reason}`);
-      outcome.reject(reason);
-    },
-  );
+  const done = () => void outcome.resolve();
+  inTurn(() => write(changes, done)).then(done, (reason) => {
+    logger().error(`SERIOUS ERROR: Failed to insert/update record(s) into ClientSyncLog: ${reason}`);
+    outcome.reject(reason);
+  });
   return outcome.promise();
 }
 
@@ -67,12 +66,16 @@ export function statementsForNew(changes: Changes): string[] {
   return merge(changes, []);
 }
 
-async function write(changes: Changes): Promise<void> {
+/** Goes on with the next changes when these are in the logs. `onSent` hears when only the database can come before that. */
+async function write(changes: Changes, onSent: () => void): Promise<void> {
   const all = listsOf(changes).flat();
   const logged = all[0]?.logged;
   if (all.length === 0 && !changes.alongside) return;
-  if (logged && all.every((change) => change.logged === logged)) {
+  if (logged && !changes.alongside && all.every((change) => change.logged === logged)) {
+    const isNext = logged.sent === writesSent();
     const writing = runAsOne(merge(changes, logged.rows), logged.writes);
+    // the save has left notes of them, and the line to the database keeps the order
+    if (isNext) onSent();
     if (await succeeds(writing)) return;
   }
   const [rows] = await Promise.all([

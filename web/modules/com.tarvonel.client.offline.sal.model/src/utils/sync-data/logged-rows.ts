@@ -10,6 +10,8 @@ export type LoggedRow = Row<"ClientSuccSyncLog"> & Pick<Row<"ClientSyncLog">, "s
 export interface SeenRows {
   rows: LoggedRow[];
   writes: number;
+  /** What this page had sent to the database by then. */
+  sent: number;
 }
 
 const COLUMNS = "Id, parent_id, record_type, operation, modified_at, old_values, new_values";
@@ -29,8 +31,8 @@ export function jsonOfRows(recordIds: string[], headerIds: string[] = []): strin
   return `(SELECT json_group_array(json_object(${members})) || '' FROM (${rowsOf(recordIds, headerIds)}))`;
 }
 
-export function seenRows(logged: unknown, writes: unknown): SeenRows {
-  return { rows: JSON.parse(String(logged)), writes: Number(writes) };
+export function seenRows(logged: unknown, writes: unknown, sent: number): SeenRows {
+  return { rows: JSON.parse(String(logged)), writes: Number(writes), sent };
 }
 
 function rowsOf(recordIds: string[], headerIds: string[] = []): string {
