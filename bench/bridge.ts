@@ -5,7 +5,7 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Page } from "playwright-core";
 import { startContainer } from "#container/container";
 import { ScriptedOrg } from "#container/testing/scripted-org";
-import { openBrowser } from "../journeys/stage.ts";
+import { openBrowser, openPage } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -35,7 +35,7 @@ export async function measureBridge(): Promise<Measurement[]> {
   const options = { org: { address: org.address, clientId: "bench" }, dataFolder: join(folder, "data"), webFolder };
   const container = await startContainer(options);
   try {
-    const page = await browser.newPage();
+    const page = await openPage(browser);
     await page.goto(container.entrance);
     await page.waitForFunction(() => "sql" in globalThis);
     await page.evaluate((queryArray) => sql({ queryArray }), [CREATE, FILL]);

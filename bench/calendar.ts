@@ -1,5 +1,5 @@
 import { createServer } from "vite";
-import { openBrowser } from "../journeys/stage.ts";
+import { openBrowser, openPage } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -15,7 +15,7 @@ export async function measureCalendar(): Promise<Measurement[]> {
   await server.listen();
   const browser = await openBrowser();
   try {
-    const page = await browser.newPage({ viewport: { width: 1180, height: 820 }, hasTouch: true });
+    const page = await openPage(browser, { viewport: { width: 1180, height: 820 }, hasTouch: true });
     await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);
     await page.evaluate((address) => import(address), PAGE);
     const finger = await page.context().newCDPSession(page);

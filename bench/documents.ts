@@ -1,5 +1,5 @@
 import { createServer } from "vite";
-import { openBrowser } from "../journeys/stage.ts";
+import { openBrowser, openPage } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -13,7 +13,7 @@ export async function measureDocuments(): Promise<Measurement[]> {
   await server.listen();
   const browser = await openBrowser();
   try {
-    const page = await browser.newPage();
+    const page = await openPage(browser);
     await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);
     const run = () =>
       page.evaluate(async (address) => {

@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import { openBrowser, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, openPage, serveFolder } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -11,7 +11,7 @@ export async function measureEvents(): Promise<Measurement[]> {
   const browser = await openBrowser();
   const web = await serveFolder(resolve("dist/web"));
   try {
-    const page = await browser.newPage();
+    const page = await openPage(browser);
     await page.goto(`${web.address}config.json`); // any page of ours will do
     await page.addScriptTag({ type: "module", url: `${web.address}com.tarvonel.client.lib/src/framework.js` });
     const ours = await median(7, () => page.evaluate(throughBus, { events: EVENTS, listeners: LISTENERS }));

@@ -7,7 +7,7 @@ import { Database } from "#container/database";
 import type { EventDispatcher } from "#lib/api";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { Device, SERVICE } from "../journeys/device.ts";
-import { hearRequests, openBrowser } from "../journeys/stage.ts";
+import { openBrowser, openPage } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { FIELDS, idOf, machine, OBJECT } from "./machines.ts";
 import { median } from "./median.ts";
@@ -40,8 +40,7 @@ export async function measureInitialSync(): Promise<Measurement[]> {
       eventName: "TX_FETCH",
       valueMap: [{ key: OBJECT, values: ids.slice(at * AT_ONCE, (at + 1) * AT_ONCE) }],
     }));
-    const alone = await browser.newPage();
-    await hearRequests(alone, false);
+    const alone = await openPage(browser);
     await alone.goto(address);
     const plain = await median(
       3,

@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 import { build } from "vite";
 import { startOrg } from "#org/org";
 import { Device } from "../journeys/device.ts";
-import { openBrowser, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, openPage, serveFolder } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -25,7 +25,7 @@ export async function measureRestart(): Promise<Measurement[]> {
     };
 
     await buildScreen(folder);
-    const alone = await browser.newPage({ viewport: device.page.viewportSize() });
+    const alone = await openPage(browser, { viewport: device.page.viewportSize() });
     const draw = async () => {
       await alone.goto(`${web.address}index.html`);
       return timeOfFirstScreen(alone);

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
 import { build } from "vite";
-import { openBrowser, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, openPage, serveFolder } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
@@ -20,7 +20,7 @@ export async function measureStart(): Promise<Measurement[]> {
     await cp(resolve("dist/web"), folder, { recursive: true });
     await layOut(folder);
     const open = async (file: string) => {
-      const page = await browser.newPage();
+      const page = await openPage(browser);
       const time = await timeUntilRunning(page, `${web.address}${file}`);
       await page.close();
       return time;

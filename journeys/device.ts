@@ -5,7 +5,7 @@ import type { Browser, BrowserContext, FrameLocator, Page } from "playwright-cor
 import { type Container, startContainer } from "#container/container";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import type { LoadVersion } from "#lib/core";
-import { hearRequests } from "./stage.ts";
+import { openPage } from "./stage.ts";
 
 /** The application as it was built. */
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
@@ -71,8 +71,7 @@ export class Device {
     const { locale } = this;
     this.#context = await this.browser.newContext({ hasTouch: true, locale, timezoneId, viewport: { width, height } });
     this.#context.setDefaultTimeout(PATIENCE);
-    this.page = await this.#context.newPage();
-    await hearRequests(this.page, false);
+    this.page = await openPage(this.#context);
     const version = process.env["LOAD_VERSION"];
     if (version) await chooseScripts(this.page, version as LoadVersion);
     await prepare?.(this.page);

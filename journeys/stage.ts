@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join, normalize } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { findChromium } from "../tools/chromium.mjs";
 
 export function openBrowser(): Promise<Browser> {
@@ -25,6 +25,13 @@ interface DrivenPage extends Page {
 export async function hearRequests(page: Page, isHeard: boolean): Promise<void> {
   const { delegate } = (page as DrivenPage)._connection.toImpl(page);
   await delegate._mainFrameSession._client.send(isHeard ? "Network.enable" : "Network.disable");
+}
+
+/** A page as users have it: nobody hears what it asks. */
+export async function openPage(browser: Browser | BrowserContext, options?: BrowserContextOptions): Promise<Page> {
+  const page = await browser.newPage(options);
+  await hearRequests(page, false);
+  return page;
 }
 
 export interface ServedFolder {
