@@ -6,9 +6,6 @@ export interface Socket {
   close(): void;
 }
 
-/** Bytes. A web view takes a long text in pieces of this size in two thirds of the time of a whole one. */
-const PIECE = 128 * 1024;
-
 /** One page of the application that is open in the web view. */
 export class Page implements Region {
   readonly #questions = new Map<number, (answer: string) => void>();
@@ -44,15 +41,8 @@ export class Page implements Region {
 
   /** A long text may come in UTF-8 as well. */
   send(header: FromContainer, text: string | Uint8Array = ""): void {
-    const bytes = typeof text === "string" ? Buffer.from(text) : text;
-    let start = 0;
-    while (bytes.length - start > PIECE) {
-      let end = start + PIECE;
-      while (isInsideCharacter(bytes[end]!)) end--; // a part of one would end the line
-      this.#write({ kind: "piece" }, bytes.subarray(start, end));
-      start = end;
-    }
-    this.#write(header, bytes.subarray(start));
+    const message = Buffer.concat([Buffer.from(frame(header)), typeof text === "string" ? Buffer.from(text) : text]);
+    this.socket.send(message, { binary: false });
   }
 
   /** Asks the window for what only it can do. Never answered when the page goes away first. */
@@ -70,10 +60,6 @@ export class Page implements Region {
   close(): void {
     this.socket.close();
   }
-
-  #write(header: FromContainer, text: Uint8Array): void {
-    this.socket.send(Buffer.concat([Buffer.from(frame(header)), text]), { binary: false });
-  }
 }
 
 /** A window that doesn't answer in this time has gone, or nobody works in it. */
@@ -84,9 +70,4 @@ export async function isAnyBusy(pages: Page[]): Promise<boolean> {
   const silence = new Promise<true>((resolve) => setTimeout(resolve, PATIENCE, true));
   const answers = await Promise.all(pages.map((page) => Promise.race([silence, page.ask("mayInterrupt", null)])));
   return answers.includes(false);
-}
-
-/** Whether a byte of UTF-8 goes on with the character of the one before. */
-function isInsideCharacter(byte: number): boolean {
-  return (byte & 0xc0) === 0x80;
 }

@@ -20,13 +20,10 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     for (const message of waiting.splice(0)) socket.send(message);
   });
   let end: "replaced" | "refused" | undefined;
-  let begun = "";
   socket.addEventListener("message", ({ data }) => {
     const [header, text] = unframe<FromContainer>(data);
-    const whole = begun + text;
-    begun = header.kind === "piece" ? whole : "";
     if (header.kind === "replaced" || header.kind === "refused") end = header.kind;
-    if (header.kind !== "piece") take(header, whole);
+    take(header, text);
   });
 
   const notice = () => {

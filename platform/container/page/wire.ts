@@ -2,8 +2,6 @@ import type { Connection, Device, HttpAnswer } from "#container/page/bridge-type
 
 /** What the container sends. The text beside it, if any, is told in brackets. */
 export type FromContainer =
-  /** The beginning of a long text, whose rest comes with the next message [it]. */
-  | { kind: "piece" }
   /** The secret was right; from now on the container answers. */
   | { kind: "ready"; device: Device; connection: Connection }
   /**
