@@ -183,7 +183,8 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
   const taken = notes.flatMap(({ value }) => JSON.parse(value) as LogRow[]);
   const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};
   for (const { value: name, values: ids } of await step._byObject([...new Set(taken.map(({ Id }) => Id))])) {
-    const changes = taken.filter(({ Id }) => ids.includes(Id));
+    const ofObject = new Set(ids);
+    const changes = taken.filter(({ Id }) => ofObject.has(Id));
     const values = ids.filter((id) => !fetched[id]); // when the power went after an earlier upload
     await step._commonSyncObjectRecords([{ value: name, values }], "update.incremental");
     const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));

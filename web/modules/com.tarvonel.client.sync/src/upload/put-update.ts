@@ -104,8 +104,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       taken: listed,
       turns: this._getState("TURNS"),
     });
-    const taken = listed.filter((id) => outcomes.get(id)!.kind === "taken");
-    const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
+    const isTaken = (id: string) => outcomes.get(id)?.kind === "taken";
+    const taken = listed.filter(isTaken);
+    const changes = this.#logged.filter(({ Id }) => isTaken(Id));
     const values = taken.map((id) => this.#sent.get(id)!);
     const machines = idsIn(answer[KLOR.getCustomObjectName("Installed_Product")]);
     const moved = notingMoved(values.filter(({ Id }) => machines.includes(String(Id))) as Machine[]);
@@ -113,7 +114,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // those that were made meanwhile
     // where the first answer got lost, the server may object to what it has taken then
-    const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !taken.includes(id));
+    const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !isTaken(id));
     await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
     await this._markAsSent(sent, false);
     await this._handlePutUpdateErrors(outcomes);
