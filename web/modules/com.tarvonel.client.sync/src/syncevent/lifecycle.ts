@@ -71,7 +71,14 @@ export class StepLifecycle extends BaseObject {
   _guard(work: () => unknown): void {
     try {
       const outcome = work();
-      if (isOutcome(outcome)) this._track(outcome).fail((error: unknown) => this.#giveUp(error));
+      if (!isOutcome(outcome)) return;
+      this.__serviceRequestCount++;
+      KLOR.Deferred.of(outcome)
+        .fail((error: unknown) => this.#giveUp(error))
+        .always(() => {
+          this.#release();
+          this.complete(); // the work says itself that it is over
+        });
     } catch (error) {
       this.#giveUp(error);
     }
@@ -87,13 +94,16 @@ export class StepLifecycle extends BaseObject {
     this.#onCompleted();
   }
 
-  /** Ends one of the things that the step waits for. */
+  /** Ends one of the things that the step waits for. Whoever has heard an answer has a moment to ask the next question. */
   _complete(): void {
-    if (this.__finallyComplete) return;
-    this.__serviceRequestCount = Math.max(0, this.__serviceRequestCount - 1);
-    if (this.__name === "OneCallSync") return; // knows by itself when its exchange is over
+    this.#release();
     // any delay becomes a second in a hidden window, and a sync has many steps
-    setTimeout(() => this.complete(), globalThis.document?.hidden ? 0 : COMPLETION_DELAY);
+    const delay = globalThis.document?.hidden ? 0 : COMPLETION_DELAY;
+    if (this.__serviceRequestCount === 0) setTimeout(() => this.complete(), delay);
+  }
+
+  #release(): void {
+    if (!this.__finallyComplete) this.__serviceRequestCount = Math.max(0, this.__serviceRequestCount - 1);
   }
 
   /** Keeps the step from completing before the work is done, however it ends. */

@@ -57,23 +57,13 @@ export class OneCallSync extends SyncDataEvent {
   readonly #preparedBy: Record<string, Responder> = {};
   readonly #running = new Set<Responder>();
   #objectNames: string[] = [];
-  #isOver = false;
 
   protected override async perform(): Promise<void> {
-    try {
-      const { request, isBroken } = await this.getRequest(await this._getTimeOfLastAnswer());
-      const uploads = uploadsIn(request);
-      this._goOn(idsOf(uploads), whenSent);
-      await this.#exchange(request, isBroken);
-      if (!this._getState("FAILED")) await this.#finish(uploads.length > 0); // else everything waits for the next sync
-    } finally {
-      this.#isOver = true;
-    }
-  }
-
-  override _complete(): void {
-    super._complete();
-    if (this.#isOver) this.complete();
+    const { request, isBroken } = await this.getRequest(await this._getTimeOfLastAnswer());
+    const uploads = uploadsIn(request);
+    this._goOn(idsOf(uploads), whenSent);
+    await this.#exchange(request, isBroken);
+    if (!this._getState("FAILED")) await this.#finish(uploads.length > 0); // else everything waits for the next sync
   }
 
   override stop(): void {
