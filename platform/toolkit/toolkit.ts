@@ -39,6 +39,7 @@ export * from "./core/gestures.ts";
 export * from "./core/layout.ts";
 export * from "./core/living.ts";
 export * from "./core/mask.ts";
+export * from "./core/measure-soon.ts";
 export * from "./core/menu-keys.ts";
 export * from "./core/observable.ts";
 export * from "./core/registry.ts";

@@ -113,6 +113,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   readonly #lifetime = new AbortController();
   #floating?: Floating;
   #observer?: ResizeObserver;
+  #isPainted = false;
 
   constructor(settings: Options = {} as Options) {
     super(withBodyOf(new.target, settings));
@@ -200,12 +201,16 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this;
   }
 
+  /** Whether it is on screen, since its latest "painted". */
+  protected get isPainted(): boolean {
+    return this.#isPainted;
+  }
+
   #observeSize(): void {
-    let wasVisible = false;
     this.#observer = new ResizeObserver(() => {
-      const isVisible = this.element.offsetWidth > 0 || this.element.offsetHeight > 0;
-      if (isVisible) this.fire(wasVisible ? "resize" : "painted", this, this.element);
-      wasVisible = isVisible;
+      const wasPainted = this.#isPainted;
+      this.#isPainted = this.element.offsetWidth > 0 || this.element.offsetHeight > 0;
+      if (this.#isPainted) this.fire(wasPainted ? "resize" : "painted", this, this.element);
     });
     this.#observer.observe(this.element);
   }

@@ -4,6 +4,7 @@ import { captionMarkup } from "../core/captions.ts";
 import type { Length } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import type { ItemSettings } from "../core/container.ts";
+import { measureSoon } from "../core/measure-soon.ts";
 import { joinTabStops, SIDEWAYS } from "../core/menu-keys.ts";
 import type { Model } from "../data/model.ts";
 import type { Sorter } from "../data/store.ts";
@@ -105,7 +106,8 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     super.drawRows();
     this.#widgets.keepWithin(this.bodyElement);
     this.#showWhetherAll();
-    if (this.getFitsTexts()) this.#fitColumns();
+    // one that isn't on screen yet is measured as soon as it is
+    if (this.getFitsTexts() && this.isPainted) measureSoon(this, () => () => this.#fitColumns());
   }
 
   /** Out of sight nothing can be measured. */

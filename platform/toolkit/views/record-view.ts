@@ -7,6 +7,8 @@ import { listenToGestures, swallowClick } from "../core/gestures.ts";
 import { Scroller } from "../core/scroller.ts";
 import type { Model, Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
+import { letFingerPan } from "./finger-pan.ts";
+import { lineHeight } from "./line-height.ts";
 import { RowWindow } from "./row-window.ts";
 
 export interface RecordViewOptions extends ComponentOptions {
@@ -37,16 +39,6 @@ export interface RecordView<Options extends RecordViewOptions = RecordViewOption
 
 /** How high a line of text is designed, to know how many a row has room for. */
 const LINE = 24;
-
-/** How high it is on this device. */
-function measureLine(): number {
-  const line = Object.assign(document.createElement("div"), { className: "x-component", textContent: "A" });
-  line.style.position = "fixed"; // moves nothing else
-  document.body.append(line);
-  const { height } = line.getBoundingClientRect();
-  line.remove();
-  return height;
-}
 
 interface DrawnRow {
   index: number;
@@ -105,7 +97,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
     this.bodyElement.addEventListener("focusin", (event) => this.#rememberFocus(event), { signal });
-    this.#letFingerPan();
+    letFingerPan(this.bodyElement, this.element, signal);
     listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
     if (this.isScrolling()) {
       this.viewElement.dataset["scroll"] = "vertical";
@@ -131,7 +123,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   protected applyItemHeight(height: number | null): number | null {
     if (!height) return height;
     this.#lines = Math.max(Math.floor(height / LINE), 1);
-    return Math.round(height * Math.max(measureLine() / LINE, 1));
+    return Math.round(height * Math.max(lineHeight() / LINE, 1));
   }
 
   protected updatePinHeaders(arePinned: boolean): void {
@@ -299,17 +291,6 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   /** Keeps a text within its row, where that has a given height. */
   protected withinLines(text: unknown): unknown {
     return this.getItemHeight() ? html`<div class="x-lines">${text}</div>` : text;
-  }
-
-  /** A finger that goes sideways moves what is wider than the screen; where nothing is, it swipes a row. */
-  #letFingerPan(): void {
-    const decide = () => {
-      this.bodyElement.style.touchAction = canPan(this.bodyElement) ? "manipulation" : "pan-y";
-    };
-    const observer = new ResizeObserver(decide);
-    observer.observe(this.bodyElement);
-    observer.observe(this.element);
-    this.lifetime.addEventListener("abort", () => observer.disconnect());
   }
 
   /** The tab key comes to the row where it was last, else to the selected one, else to the first in view. */
@@ -492,13 +473,4 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     store?.un("update", this.draw, this);
     super.destroy();
   }
-}
-
-/** Whether the element, or something around it, can be scrolled sideways. */
-function canPan(element: HTMLElement): boolean {
-  for (let around: HTMLElement | null = element; around; around = around.parentElement) {
-    const isWider = around.scrollWidth > around.clientWidth;
-    if (isWider && /auto|scroll/.test(getComputedStyle(around).overflowX)) return true;
-  }
-  return false;
 }

@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { isWriting, offerAsOptions, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
+import { isWriting, measureSoon, offerAsOptions, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -48,7 +48,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     label.id = `${this.getId()}-text`;
     label.setAttribute("aria-labelledby", `${this.labelElement.id} ${label.id}`);
     label.addEventListener("keydown", (event) => this.#openByKey(event), { signal: this.lifetime });
-    const observer = new ResizeObserver(() => showLinkSoon(this));
+    const observer = new ResizeObserver(() => this.#showLinkSoon());
     observer.observe(label);
     this.lifetime.addEventListener("abort", () => observer.disconnect());
     this.updateReadonlyUI();
@@ -92,7 +92,14 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
       }),
     );
     label.classList.toggle("klor-empty-editor", (this.getValue() ?? "") === "");
-    showLinkSoon(this);
+    this.#showLinkSoon();
+  }
+
+  #showLinkSoon(): void {
+    measureSoon(this, () => {
+      const { isCut } = this;
+      return () => this.showLink(isCut);
+    });
   }
 
   /** Whether there is more text than the label can show. */
@@ -112,20 +119,6 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
 }
 
 offerAsOptions(KLORTextAreaFieldExtended, "moreLink", "editLink");
-
-const unmeasured = new Set<KLORTextAreaFieldExtended>();
-
-/** All texts are measured together before the next frame: each by itself would have the whole page laid out anew. */
-function showLinkSoon(field: KLORTextAreaFieldExtended): void {
-  if (unmeasured.size === 0) requestAnimationFrame(showLinks);
-  unmeasured.add(field);
-}
-
-function showLinks(): void {
-  const measured = [...unmeasured].map((field) => [field, field.isCut] as const);
-  unmeasured.clear();
-  for (const [field, isCut] of measured) field.showLink(isCut);
-}
 
 offer("controls.form.KLORTextAreaField", "klor.field.textarea", KLORTextAreaField);
 offer("controls.form.KLORTextAreaFieldExtended", "klor.field.textareaextended", KLORTextAreaFieldExtended);

@@ -6,6 +6,7 @@ import {
   define,
   type Item,
   joinTabStops,
+  measureSoon,
   stopTabAt,
 } from "#toolkit/toolkit";
 import { KLORContainer } from "#toolkit/touch/controls/panels";
@@ -45,7 +46,6 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   /** The link that was tapped last stays marked until the content is scrolled again. */
   #isChosen = false;
   #lastScroll = 0;
-  #marking?: number;
 
   constructor(settings: NavContainerOptions) {
     super(settings);
@@ -78,15 +78,17 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     innerElement.addEventListener("scroll", () => this.#followScroll(), options);
     window.addEventListener("resize", () => this.#followTurn(), options);
     this.on("painted", this.#markSection, this, { own: true });
-    this.lifetime.addEventListener("abort", () => cancelAnimationFrame(this.#marking!));
   }
 
-  /** Sections may come one after another, and each would have the page measured again. */
   #markSoon(): void {
-    this.#marking ??= requestAnimationFrame(() => {
-      this.#marking = undefined;
-      this.#markSection();
+    measureSoon(this, () => {
+      const link = this.#currentLink();
+      return () => this.#mark(link);
     });
+  }
+
+  #markSection(): void {
+    this.#mark(this.#currentLink());
   }
 
   /** What scrolls now is the tablet that was turned, and not the technician. */
@@ -107,8 +109,8 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
    * One reads at the upper edge. The last sections can't rise that far: on the last screenful, the place moves down to the
    * lower edge, so that each has its turn.
    */
-  #markSection(): void {
-    if (this.#isChosen) return;
+  #currentLink(): Component | undefined {
+    if (this.#isChosen || this.isDestroyed) return undefined;
     const { innerElement } = this.#content;
     const { scrollTop, scrollHeight, clientHeight } = innerElement;
     const way = scrollHeight - clientHeight;
@@ -121,7 +123,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
       .getInnerItems()
       .findLastIndex((section) => section.element.getBoundingClientRect().y - frame <= line);
     const links = this.#links.getInnerItems().filter((link) => this.#sectionOf.has(link));
-    this.#mark(links.findLast((link) => this.#sectionOf.get(link)! <= reached) ?? links[0]);
+    return links.findLast((link) => this.#sectionOf.get(link)! <= reached) ?? links[0];
   }
 
   #mark(current?: Component): void {

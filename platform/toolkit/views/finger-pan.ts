@@ -1,0 +1,28 @@
+/** By what changes its size. */
+const rowsOf = new WeakMap<Element, HTMLElement>();
+
+/** All that have changed are measured before any of them is touched: in turns, each would have the page laid out anew. */
+let observer: ResizeObserver | undefined;
+
+/** A finger that goes sideways moves what is wider than the screen; where nothing is, it swipes a row. */
+export function letFingerPan(rows: HTMLElement, frame: HTMLElement, until: AbortSignal): void {
+  observer ??= new ResizeObserver((changes) => {
+    const changed = new Set(changes.map(({ target }) => rowsOf.get(target)!));
+    const decided = [...changed].map((each) => [each, canPan(each)] as const);
+    for (const [each, isWide] of decided) each.style.touchAction = isWide ? "manipulation" : "pan-y";
+  });
+  for (const element of [rows, frame]) {
+    rowsOf.set(element, rows);
+    observer.observe(element);
+    until.addEventListener("abort", () => observer!.unobserve(element));
+  }
+}
+
+/** Whether the element, or something around it, can be scrolled sideways. */
+function canPan(element: HTMLElement): boolean {
+  for (let around: HTMLElement | null = element; around; around = around.parentElement) {
+    const isWider = around.scrollWidth > around.clientWidth;
+    if (isWider && /auto|scroll/.test(getComputedStyle(around).overflowX)) return true;
+  }
+  return false;
+}
