@@ -62,7 +62,10 @@ export class Database {
       throw new Error("Somebody has written since");
     const [first, ...more] = splitDrops(statements);
     if (!first) throw new Error("There is no statement to run");
-    if (more.length === 0) return this.#execute(first, /^\s*select/i.test(first.text) ? "list" : "object");
+    if (more.length === 0) {
+      const isPlainSelect = /^\s*select/i.test(first.text); // whoever asks otherwise reads the text itself
+      return this.#execute(first, isPlainSelect ? "list" : "object");
+    }
     if (!rollBack) return this.#runWithGaps([first, ...more]);
     try {
       return this.#sqlite.transaction(() => [first, ...more].map((each) => this.#execute(each)).at(-1)!)();

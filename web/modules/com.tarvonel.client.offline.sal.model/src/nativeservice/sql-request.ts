@@ -44,7 +44,7 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
     let text = query;
     if (text && queryParams) text = KLOR.string.substitute(text, queryParams);
     if (text && queryBinds) text = bindSqlValues(text, queryBinds);
-    if (queryArray?.length || !/^\s*select/i.test(text ?? "")) writes++;
+    if (queryArray?.length || !isSelect(text)) writes++;
     return {
       type: "SQL",
       parameters: { query: text, queryArray: queryArray || [], doRollBack: doRollBack || false, writesBefore, async },
@@ -53,8 +53,8 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
 
   override _read(response: ServiceResponse): ServiceResponse {
     const { data, parameters } = response;
-    const isSelect = typeof data === "string" && /^\s*SELECT/i.test(String(parameters?.["query"]));
-    return isSelect ? { ...response, data: readJsonWithLineBreaks(data) } : response;
+    const isText = typeof data === "string" && isSelect(parameters?.["query"]);
+    return isText ? { ...response, data: readJsonWithLineBreaks(data) } : response;
   }
 
   /** A screen may hang on the handler that fails here, so the failure is an event of its own. */
@@ -68,6 +68,10 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
       this._executeCallbackError({ data: String(error) });
     }
   }
+}
+
+function isSelect(query: unknown): boolean {
+  return /^\s*select/i.test(String(query));
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("SQLRequest", SQLRequest);
