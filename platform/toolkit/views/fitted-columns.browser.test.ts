@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
 import type { Row } from "../data/model.ts";
@@ -49,4 +49,13 @@ it("follows a name that changes, also out of sight", async () => {
   store.getAt(0)!.set("Product", PART.Product);
   grid.show();
   await vi.waitFor(() => expect(linesOf(grid)[0]).toBe(1));
+});
+
+it("follows letters that grow", async () => {
+  const { grid } = showParts(300);
+  await vi.waitFor(() => expect(linesOf(grid)[0]).toBe(2));
+  const device = document.documentElement.style;
+  device.setProperty("--type-text", "400 24px / 36px 'Public Sans'"); // as people set it on their tablet
+  onTestFinished(() => void device.removeProperty("--type-text"));
+  await vi.waitFor(() => expect(linesOf(grid)[0]).toBe(3)); // two that are half as high again
 });

@@ -10,6 +10,7 @@ import type { Model } from "../data/model.ts";
 import type { Sorter } from "../data/store.ts";
 import { CellWidgets } from "./cell-widgets.ts";
 import { fitColumns } from "./fitted-columns.ts";
+import { lineHeight } from "./line-height.ts";
 import { RecordView, type RecordViewOptions } from "./record-view.ts";
 
 export interface Column {
@@ -78,7 +79,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   #titleBar?: TitleBar;
   readonly #widgets = new CellWidgets();
   #checkAll?: HTMLInputElement;
-  /** The texts for which the columns are as wide as they are. */
+  /** The texts for which the columns are as wide as they are, and how high their lines are. */
   #fitted?: string;
 
   protected updateTitle(title: string): void {
@@ -119,7 +120,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
       heading: text,
       values: rows.map((row) => row.children[index + first]!.textContent.trim()),
     }));
-    const texts = JSON.stringify(columns);
+    const texts = JSON.stringify([lineHeight(), columns]);
     if (texts === this.#fitted) return;
     this.#fitted = texts;
     fitColumns(this.viewElement, columns);

@@ -1,7 +1,8 @@
 let line: HTMLElement | undefined;
 let height = 0;
+const changes = new EventTarget();
 
-/** How high a line of text is on this device. People may change their letters at any time. */
+/** How high a line of text is on this device. */
 export function lineHeight(): number {
   if (!line?.isConnected) {
     line = Object.assign(document.createElement("div"), {
@@ -11,11 +12,19 @@ export function lineHeight(): number {
     });
     Object.assign(line.style, { position: "fixed", visibility: "hidden" });
     document.body.append(line); // to stay: each new one would have the whole page laid out
-    const measure = () => {
-      height = line!.getBoundingClientRect().height;
-    };
-    measure();
-    new ResizeObserver(measure).observe(line);
+    height = line.getBoundingClientRect().height;
+    new ResizeObserver(noteChange).observe(line);
   }
   return height;
+}
+
+/** Calls back when people change their letters, as they may at any time. */
+export function followLineHeight(onChange: () => void, signal: AbortSignal): void {
+  changes.addEventListener("change", onChange, { signal });
+}
+
+function noteChange(): void {
+  const before = height;
+  height = line!.getBoundingClientRect().height;
+  if (height !== before) changes.dispatchEvent(new Event("change"));
 }

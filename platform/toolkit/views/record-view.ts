@@ -8,7 +8,7 @@ import { Scroller } from "../core/scroller.ts";
 import type { Model, Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
 import { letFingerPan } from "./finger-pan.ts";
-import { lineHeight } from "./line-height.ts";
+import { followLineHeight, lineHeight } from "./line-height.ts";
 import { RowWindow } from "./row-window.ts";
 
 export interface RecordViewOptions extends ComponentOptions {
@@ -79,6 +79,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   /** Where the keyboard was last. */
   #focusedRow?: number;
   #focused?: Model;
+  /** As it was given, for letters of the usual size. */
+  #designedHeight: number | null = null;
   /** How many lines of text a row of a given height has room for. */
   #lines = 1;
   /** Before that nothing says how many rows are in view. */
@@ -98,6 +100,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
     this.bodyElement.addEventListener("focusin", (event) => this.#rememberFocus(event), { signal });
     letFingerPan(this.bodyElement, this.element, signal);
+    followLineHeight(() => this.setItemHeight(this.#designedHeight), signal);
     listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
     if (this.isScrolling()) {
       this.viewElement.dataset["scroll"] = "vertical";
@@ -121,9 +124,15 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   /** Rows grow with the letters that people set on their device: else their texts run into each other. */
   protected applyItemHeight(height: number | null): number | null {
+    this.#designedHeight = height;
     if (!height) return height;
     this.#lines = Math.max(Math.floor(height / LINE), 1);
     return Math.round(height * Math.max(lineHeight() / LINE, 1));
+  }
+
+  protected updateItemHeight(height: number | null): void {
+    if (height) this.#window?.setHeights({ rowHeight: height, headroom: this.headroom });
+    this.draw();
   }
 
   protected updatePinHeaders(arePinned: boolean): void {

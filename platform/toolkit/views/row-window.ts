@@ -46,6 +46,12 @@ export class RowWindow {
     this.#virtualizer._willUpdate();
   }
 
+  setHeights({ rowHeight, headroom }: Omit<RowWindowOptions, "rowsAround">): void {
+    const { options } = this.#virtualizer;
+    this.#virtualizer.setOptions({ ...options, estimateSize: () => rowHeight, scrollPaddingStart: headroom });
+    this.#virtualizer.measure();
+  }
+
   get rows(): VirtualItem[] {
     return this.#virtualizer.getVirtualItems();
   }

@@ -240,16 +240,28 @@ describe("a grid", () => {
     ]);
   });
 
-  it.each(["16px / 24px", "24px / 36px"])("cuts long texts of %s before they reach the next row", (letters) => {
-    const device = document.documentElement.style;
-    device.setProperty("--type-text", `400 ${letters} sans-serif`); // as people set it on their tablet
-    onTestFinished(() => void device.removeProperty("--type-text"));
-    const long = "A text that is much longer than its cell has room for. ".repeat(9);
-    const shown = grid({ autoHeight: true, width: 500, data: [{ name: long }] });
-    const [cell, row] = [".x-cell > *", ".x-row"].map((name) => shown.element.querySelector<HTMLElement>(name)!);
-    const lines = cell!.clientHeight / Number.parseFloat(getComputedStyle(cell!).lineHeight);
-    expect([Math.round(lines), cell!.clientHeight <= row!.clientHeight]).toEqual([2, true]);
-  });
+  it.each([true, false])(
+    "keeps its rows as high as two lines, however large letters are (autoHeight: %s)",
+    async (autoHeight) => {
+      const long = "A text that is much longer than its cell has room for. ".repeat(9);
+      const shown = grid({ autoHeight, width: 500, data: [{ name: long }, { name: long }] });
+      const device = document.documentElement.style;
+      onTestFinished(() => void device.removeProperty("--type-text"));
+      for (const [letters, height] of [
+        ["24px / 36px", 75],
+        ["16px / 24px", 50],
+      ] as const) {
+        device.setProperty("--type-text", `400 ${letters} sans-serif`); // as people set it on their tablet, at any time
+        await vi.waitFor(() => {
+          const [row, next] = shown.element.querySelectorAll(".x-row");
+          const text = row!.querySelector(".x-lines")!;
+          const lines = text.clientHeight / Number.parseFloat(getComputedStyle(text).lineHeight);
+          const distance = next!.getBoundingClientRect().y - row!.getBoundingClientRect().y;
+          expect([Math.round(lines), distance]).toEqual([2, height]);
+        });
+      }
+    },
+  );
 
   it("folds up to its title", async () => {
     const shown = show("klor.collapsiblegrid", { title: "Parts", data, columns, collapsible: true, collapsed: true });
