@@ -131,6 +131,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   protected updateItemHeight(height: number | null): void {
+    if (!this.#isReady) return;
     if (height) this.#window?.setHeights({ rowHeight: height, headroom: this.headroom });
     this.draw();
   }
