@@ -124,6 +124,24 @@ describe("a save", () => {
     ]);
   });
 
+  it("may bring back the former value while the one before is written down anew, since another window has written", async () => {
+    const order = await Data.getRecord({ Id: KNOWN_ORDER });
+    for (const [city, state] of [
+      ["Oslo", "x"],
+      ["Rome", "y"],
+    ]) {
+      order.setValue("City", city);
+      order.setValue("State", state);
+      const { change } = await order.writeRecord();
+      device.run("UPDATE Account SET Phone = '555'");
+      await SyncData.writeSyncRecords({ updateRecords: [change!] });
+    }
+    await SyncData.writeSyncRecords({}); // after whatever is still being written down
+    expect(log().map(({ new_values }) => JSON.parse(String(new_values)))).toEqual([
+      { Id: KNOWN_ORDER, ZAVAZ__State__c: "y" },
+    ]);
+  });
+
   it("of a new record leaves alone what the server has put in", async () => {
     const data: RecordData = { ZAVAZ__City__c: "Rome" };
     await Data.writeRecord({ data, type: ORDER });

@@ -48,8 +48,10 @@ export interface Plan {
 
 export interface Stored extends Pick<Change, "intents" | "logged"> {
   intents: number[];
-  /** The columns of an update. */
+  /** The columns of an update, before it and before all that no log knows yet. */
   before: StoredRow;
+  /** As it has found them. */
+  found: StoredRow;
   after: StoredRow;
 }
 
@@ -90,9 +92,10 @@ export async function runPlans(plans: readonly Plan[], also: readonly string[] =
     const stored = notes[0]?.klor_after;
     if (notes.length === 0 || (write.operation === "update" && !stored)) return void takeBack?.();
     const before = beforeAll(notes.map(beforeUnlogged));
-    const found = rowOf(stored || "{}");
-    const after = Object.fromEntries(Object.keys(before).map((column) => [column, found[column]!]));
-    return finish({ intents: notes.map((note) => Number(note.klor_intent)), logged, before, after });
+    const found = beforeAll(notes.map(({ klor_before }) => rowOf(klor_before || "{}")));
+    const row = rowOf(stored || "{}");
+    const after = Object.fromEntries(Object.keys(before).map((column) => [column, row[column]!]));
+    return finish({ intents: notes.map((note) => Number(note.klor_intent)), logged, before, found, after });
   });
 }
 

@@ -11,12 +11,12 @@ import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
 import { answersField, changedAnswers, withAnswers } from "./answers.ts";
 import { withBothEnds } from "./both-ends.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
-import { comparable, compareRows, type StoredRow } from "./compare-rows.ts";
+import { comparable, compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { noteDispute } from "./disputes.ts";
 import { newIdFor } from "./local-ids.ts";
 import { knownRow, rememberSaved } from "./row-as-read.ts";
-import { forgetIntents, type Plan, runPlans, type Written } from "./write-intent.ts";
+import { forgetIntents, type Plan, runPlans, type Stored, type Written } from "./write-intent.ts";
 
 export interface WriteRequest {
   /**
@@ -129,12 +129,26 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   return {
     write: { ...change, operation: "update", values, joined, counted, first },
     takeBack: rememberSaved(data, known ? values : { ...givenIn(data), ...values }),
-    finish({ intents, logged, before, after }) {
-      const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
+    finish({ intents, logged, ...rows }) {
+      const { isUpdated, ...changed } = differenceOf(rows, describe);
       if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents, logged } };
       forgetIntents(intents);
       return { isInsert: false, change: null };
     },
+  };
+}
+
+/** An earlier save may be on its way into the log: who types the former value back has to say so there, too. */
+function differenceOf(
+  { before, found, after }: Pick<Stored, "before" | "found" | "after">,
+  { fields }: Readonly<ObjectDescribe>,
+): UpdatedValues {
+  const all = compareRows(before, after, fields);
+  const own = compareRows(found, after, fields);
+  return {
+    oldValues: { ...own.newValues, ...all.oldValues },
+    newValues: { ...own.newValues, ...all.newValues },
+    isUpdated: own.isUpdated || all.isUpdated,
   };
 }
 
