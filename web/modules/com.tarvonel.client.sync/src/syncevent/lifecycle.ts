@@ -62,25 +62,19 @@ export class StepLifecycle extends BaseObject {
     reportTo(parameters.onStarted)();
   }
 
-  /** Starts the step's work. */
+  /** Starts the step's work, which says itself when it is over. Steps of other modules may do this in a way of their own. */
   trigger(): void {
-    if (!this.__stopped) this._guard(() => this.perform());
+    if (!this.__stopped) this._guard(() => this.perform())?.always(() => this.complete());
   }
 
   /** Work that fails, at once or later, makes the run end as failed: without an end it would hold up every other sync. */
-  _guard(work: () => unknown): void {
+  _guard(work: () => unknown): Outcome | undefined {
     try {
       const outcome = work();
-      if (!isOutcome(outcome)) return;
-      this.__serviceRequestCount++;
-      KLOR.Deferred.of(outcome)
-        .fail((error: unknown) => this.#giveUp(error))
-        .always(() => {
-          this.#release();
-          this.complete(); // the work says itself that it is over
-        });
+      if (!isOutcome(outcome)) return undefined;
+      return this._track(outcome).fail((error: unknown) => this.#giveUp(error));
     } catch (error) {
-      this.#giveUp(error);
+      return void this.#giveUp(error);
     }
   }
 
@@ -96,14 +90,11 @@ export class StepLifecycle extends BaseObject {
 
   /** Ends one of the things that the step waits for. Whoever has heard an answer has a moment to ask the next question. */
   _complete(): void {
-    this.#release();
+    if (this.__finallyComplete) return;
+    this.__serviceRequestCount = Math.max(0, this.__serviceRequestCount - 1);
+    if (this.__serviceRequestCount > 0) return;
     // any delay becomes a second in a hidden window, and a sync has many steps
-    const delay = globalThis.document?.hidden ? 0 : COMPLETION_DELAY;
-    if (this.__serviceRequestCount === 0) setTimeout(() => this.complete(), delay);
-  }
-
-  #release(): void {
-    if (!this.__finallyComplete) this.__serviceRequestCount = Math.max(0, this.__serviceRequestCount - 1);
+    setTimeout(() => this.complete(), globalThis.document?.hidden ? 0 : COMPLETION_DELAY);
   }
 
   /** Keeps the step from completing before the work is done, however it ends. */

@@ -43,6 +43,13 @@ const steps = {
       );
     }
   },
+  ListensAgain: class extends SyncEvent {
+    override async trigger(): Promise<void> {
+      await this._initSQLServiceRequest({ query: "SELECT 1 AS one" });
+      const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
+      KLOR.doLater(() => void this._initSQLServiceRequest({ query: "SELECT 2 AS two" }, { handler }));
+    }
+  },
   Breaks: class extends SyncEvent {
     protected override async perform(): Promise<void> {
       throw new Error("The disk is full");
@@ -127,10 +134,10 @@ describe("a run", () => {
   });
 
   it("tells steps their answers by handlers, too, as often as somebody starts the same groups", async () => {
-    const groups = [["Listens"]];
+    const groups = [["Listens"], ["ListensAgain"]];
     await run("CONFIG", groups);
     await run("CONFIG", groups);
-    const answers = ['{"one":1}', "true", "clean-up"];
+    const answers = ['{"one":1}', "true", '{"two":2}', "clean-up"];
     expect(done).toEqual([...answers, ...answers]);
   });
 
