@@ -67,7 +67,7 @@ class Result implements StatementResult {
   readonly rowsAffected: number;
   readonly insertId: number | undefined;
   readonly #names: string[] | undefined;
-  #records?: Record<string, unknown>[];
+  #read?: Record<string, unknown>[];
 
   constructor(
     private readonly sent: string,
@@ -79,16 +79,22 @@ class Result implements StatementResult {
   }
 
   get text(): string {
-    return this.records ? JSON.stringify(this.records) : this.sent;
+    return this.#names ? JSON.stringify(this.#all) : this.sent;
   }
 
   get records(): StatementResult["records"] {
-    if (this.#names) this.#records ??= recordsOf(this.sent, this.#names);
-    return this.#records;
+    return this.#names && this.#all;
   }
 
   get rows(): StatementResult["rows"] {
-    const records = this.records ?? (JSON.parse(this.sent) as Record<string, unknown>[]);
+    const records = this.#all;
     return { length: records.length, item: (index) => records[index]! };
+  }
+
+  get #all(): Record<string, unknown>[] {
+    this.#read ??= this.#names
+      ? recordsOf(this.sent, this.#names)
+      : (JSON.parse(this.sent) as Record<string, unknown>[]);
+    return this.#read;
   }
 }
