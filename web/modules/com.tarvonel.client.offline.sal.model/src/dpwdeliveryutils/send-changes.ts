@@ -1,6 +1,7 @@
 import { getConsole, getSyncManager, translated } from "../utils/colleagues.ts";
 import { execQuery } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
+import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { readRows } from "../utils/sync-data/logged-rows.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { linesOfOrder } from "./lines-of-order.ts";
@@ -48,6 +49,7 @@ export async function syncEnds(): Promise<boolean> {
  * technician has still to decide about stays. New and deleted records that the org has refused are tried again each time.
  */
 async function isWaiting(recordId: string): Promise<boolean> {
+  await writeSyncRecords({}); // saves that have begun are in the log then
   const ids = allIdsOf(recordId);
   const lines = await linesOfOrder(recordId); // those that are saved on pages of their own are logged without their header
   const changed = [...ids, ...lines.map(({ Id }) => Id!)];

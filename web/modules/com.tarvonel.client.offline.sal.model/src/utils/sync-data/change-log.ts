@@ -29,7 +29,7 @@ export interface Changes {
    * them are those of now.
    */
   alongside?(): string[];
-  /** Gets a reason if the changes could not be written down. */
+  /** Gets a reason if the changes could not be written down; none where it is known too late, and a save's notes see to it. */
   callback?(reason?: unknown): void;
 }
 
