@@ -1,10 +1,8 @@
-import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
-
 /** What a command has brought, as text or as objects that never were one. */
 export interface Brought {
   Result?: string;
   /** Of an HTTP request. */
-  Answer?: HttpResult;
+  Answer?: object;
   /** Of a SELECT. */
   Records?: object[];
 }

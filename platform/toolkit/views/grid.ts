@@ -107,7 +107,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     super.drawRows();
     this.#widgets.keepWithin(this.bodyElement);
     this.#showWhetherAll();
-    // one that isn't on screen yet is measured as soon as it is
+    // it puts texts onto the page to measure them, so others measure first; out of sight it waits for "painted"
     if (this.getFitsTexts() && this.isPainted) measureSoon(this, () => () => this.#fitColumns());
   }
 

@@ -9,8 +9,6 @@ import {
   type Statement,
 } from "../nativeservice.ts";
 
-export { writesSent } from "../nativeservice.ts";
-
 export interface Query<Row extends object = SqlRow> extends Statement {
   onSuccess?(event: ServiceRequestEvent<ServiceResponse & { data: Row[] }>): void;
   onError?(event: ServiceRequestEvent): void;

@@ -6,9 +6,10 @@
 
 import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { writesSent } from "../../nativeservice.ts";
 import type { Row } from "../../tables.ts";
 import { getNameField } from "../meta-data/object-maps.ts";
-import { execQuery, runAsOne, writesSent } from "../query.ts";
+import { execQuery, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto, sqlName } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { beforeAll, COUNTED } from "../sync-data/counted-fields.ts";

@@ -1,12 +1,13 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { createQueue, Deferred, type Outcome, succeeds } from "#lib/utils";
+import { writesSent } from "../../nativeservice.ts";
 import { getConsole } from "../colleagues.ts";
 import { compareRows } from "../data/compare-rows.ts";
 import { notingDiscarded } from "../data/dependent-records.ts";
 import { readStoredRows } from "../data/updated-values.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
-import { logger, runAsOne, writesSent } from "../query.ts";
+import { logger, runAsOne } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
