@@ -1,10 +1,10 @@
 import "#lib/framework";
 import { Service } from "#lib/core";
 import { type Classes, KLOR } from "#lib/utils";
+import { TranslationService } from "../core/texts.ts";
 import { wearLook } from "../theme/look.ts";
 import { type Component, create, viewport } from "../toolkit.ts";
 import { UIElementsCreationHelper } from "../touch/start.ts";
-import { TranslationService } from "../touch/translate.ts";
 
 /** Makes a bare page ready for widgets: what the modules of the product do at their start. */
 export function prepareWidgets(): void {

@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { define } from "../core/registry.ts";
+import { TranslationService } from "../core/texts.ts";
 import { CacheService } from "./data/cache-service.ts";
 import { LoadMask } from "./load-mask.ts";
 import { NotificationManager } from "./notifications.ts";
-import { TranslationService } from "./translate.ts";
 
 const offered: [name: string, typeName: string, widget: object][] = [];
 

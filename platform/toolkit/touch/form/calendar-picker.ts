@@ -1,9 +1,9 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import { translateWords } from "#toolkit/core/texts";
 import { type Component, type SliderField, texts } from "#toolkit/toolkit";
 import { KLORButton } from "../controls/buttons.ts";
 import { KLORHorizPanel, KLORLabel, KLORPanel, KLORVertPanel } from "../controls/panels.ts";
-import { translate } from "../translate.ts";
 import { KLORCalendarPanel } from "./calendar.ts";
 import { MomentPicker, type MomentPickerOptions } from "./moment-picker.ts";
 import { KLORPaddedNumberField, KLORSliderField, type PaddedNumberOptions } from "./small-fields.ts";
@@ -176,7 +176,7 @@ export class KLORDateTimePicker extends MomentPicker {
 
   override onDoneButtonTap(): void {
     for (const field of [this.#hours, this.#minutes]) field?.blur(); // a tap beside a resting hand leaves the keyboard there
-    if (this.#isTimeInvalid) KLOR.Msg.alert({ text: translate("TODO", INVALID) });
+    if (this.#isTimeInvalid) KLOR.Msg.alert({ text: translateWords(INVALID) });
     else super.onDoneButtonTap();
   }
 }

@@ -1,3 +1,4 @@
+import { translateWords } from "#toolkit/core/texts";
 import {
   type Button,
   type ButtonOptions,
@@ -11,7 +12,6 @@ import {
   Toolbar,
   texts,
 } from "#toolkit/toolkit";
-import { translate } from "../translate.ts";
 import { offer } from "../vocabulary.ts";
 import { KLORSelect } from "./picklist.ts";
 
@@ -105,13 +105,13 @@ export class KLORMultiPicklistField<
   }
 
   applyDoneButton(setting: ButtonSetting): Button | undefined {
-    const button = buttonOf(setting, translate("TODO", texts.apply), () => this.onDoneButtonTap());
+    const button = buttonOf(setting, translateWords(texts.apply), () => this.onDoneButtonTap());
     button?.addCls("klor-multipick-apply-button x-main-button");
     return button;
   }
 
   applyClearButton(setting: ButtonSetting): Button | undefined {
-    const button = buttonOf(setting, translate("TODO", texts.clear), () => this.onClearButtonTap());
+    const button = buttonOf(setting, translateWords(texts.clear), () => this.onClearButtonTap());
     button?.addCls("klor-multipick-clear-button");
     return button;
   }

@@ -1,6 +1,6 @@
+import { translate } from "#toolkit/core/texts";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { TextFieldOptions } from "#toolkit/toolkit";
-import { translate } from "../translate.ts";
 import { offer } from "../vocabulary.ts";
 import { KLORLinkField } from "./text-fields.ts";
 

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { Deferred, type Outcome } from "#lib/utils/deferred";
+import { translateWords } from "#toolkit/core/texts";
 import {
   type BoxButton,
   type Item,
@@ -12,7 +13,6 @@ import {
 } from "#toolkit/toolkit";
 import type { KLORLabel } from "../controls/panels.ts";
 import { reportClose, reportOpen } from "../transient-state.ts";
-import { translate } from "../translate.ts";
 import { offer } from "../vocabulary.ts";
 import type { KLORToast } from "./menus.ts";
 
@@ -101,7 +101,7 @@ const Msg = {
     return buttons.map((given, position) => {
       if (typeof given !== "string") return given;
       const known = Msg.defaultButtons[given.toUpperCase()] ?? button(`button${position}`, given);
-      return { ...known, text: translate("TODO", known.text ?? "") };
+      return { ...known, text: translateWords(known.text ?? "") };
     });
   },
 

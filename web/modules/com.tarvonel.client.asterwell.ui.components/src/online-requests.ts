@@ -3,6 +3,7 @@ import { Event, type EventDispatcher, ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { ServiceParameters, ServiceRequest } from "#modules/com.tarvonel.client.sal/src/impl";
+import { translatePage } from "#toolkit/core/texts";
 
 /** An operation: its bus hears of failures. Without one, the application does. */
 interface Owner {
@@ -57,8 +58,7 @@ export class OnlineRequests extends ModuleActivator {
     if (failed) {
       const { message = failed.message, details: msgDetail } = failed.msgDetails ?? {};
       tellFailure({ message, msgDetail }, owner);
-      const texts = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")!;
-      log().error(`${operationName} : ${texts.getDictionary("DPXDELIVERY").T("TAG035", "Error")} ${message}`);
+      log().error(`${operationName} : ${translatePage("TAG035", "Error")} ${message}`);
       return false;
     }
     const { message, messageType: type } = (data?.response?.message ? data.response : data) ?? {};

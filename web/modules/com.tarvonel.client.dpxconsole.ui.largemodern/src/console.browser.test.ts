@@ -1,3 +1,4 @@
+import "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { page } from "vitest/browser";
 import "#lib/framework";

@@ -1,3 +1,4 @@
+import "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { beforeAll, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { EventDispatcher } from "#lib/api";

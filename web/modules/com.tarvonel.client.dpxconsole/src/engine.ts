@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { translate } from "#toolkit/core/texts";
 import type { Application } from "./impl/application.ts";
-import { translate } from "./utils/translation-service.ts";
 
 interface Translatable {
   module: string;

@@ -1,10 +1,10 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR, withFallback } from "#lib/utils";
 import { View as ConsoleView } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxcreatedelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 
 /** Something that can be created. */
@@ -22,7 +22,7 @@ export class View extends ConsoleView {
   }
 
   protected override updateOptions(): void {
-    this.setViewInfo({ windowTitle: translate("TODO", "Create New Item"), subTitle: "" });
+    this.setViewInfo({ windowTitle: translateWords("Create New Item"), subTitle: "" });
   }
 
   override ready(): void {
@@ -31,7 +31,7 @@ export class View extends ConsoleView {
     this.add({
       xtype: "klor.list",
       itemId: "list",
-      ariaLabel: translate("TODO", "Create New Item"),
+      ariaLabel: translateWords("Create New Item"),
       cls: "klor-list",
       itemHeight: null,
       store: KLOR.create("klor.store", {

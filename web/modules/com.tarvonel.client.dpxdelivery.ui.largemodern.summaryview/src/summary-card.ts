@@ -1,8 +1,8 @@
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { SummaryCard, type SummaryCardOptions } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { KLORTextAreaFieldExtended } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Field, TextFieldOptions } from "#toolkit/toolkit";
 
 /** Heads the page of a work order, and shows only the beginning of a long story. */
@@ -14,14 +14,14 @@ export class WOSummaryCard extends SummaryCard {
   }
 
   protected override prepare(settings: SummaryCardOptions): SummaryCardOptions {
-    return { title: translate("TODO", "Summary"), ...super.prepare(settings) };
+    return { title: translatePageWords("Summary"), ...super.prepare(settings) };
   }
 
   protected override createProblem({ cls, ...settings }: TextFieldOptions): KLORTextAreaFieldExtended {
     return KLORTextAreaFieldExtended.create({
       ...settings,
       cls: `x-field-textarea-extended ${cls}`,
-      moreLink: translate("TODO", "more"),
+      moreLink: translatePageWords("more"),
       listeners: { onreadonlytap: (field: Field) => this.onTextAreaTap(field) },
     });
   }

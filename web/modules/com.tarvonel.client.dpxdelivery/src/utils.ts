@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { translate } from "./translate.ts";
+import { translatePage } from "#toolkit/core/texts";
 
 /** Milliseconds. */
 const FADING = 250;
@@ -17,15 +17,15 @@ export class DPXUtils extends BaseObject {
   }
 
   static requiredFieldErrMessage(fieldLabel: string): string {
-    return `${translate("TAG076")} ${fieldLabel}`;
+    return `${translatePage("TAG076")} ${fieldLabel}`;
   }
 
   static invalidFieldErrMessage(fieldLabel: string): string {
-    return `${translate("TAG077")} ${fieldLabel}`;
+    return `${translatePage("TAG077")} ${fieldLabel}`;
   }
 
   static exceedsLengthFieldMessage(fieldLabel: string): string {
-    return `${translate("TAG0046", "Exceeds maximum length: ")} ${fieldLabel}`;
+    return `${translatePage("TAG0046", "Exceeds maximum length: ")} ${fieldLabel}`;
   }
 
   /** Texts as cells of lines take them. */

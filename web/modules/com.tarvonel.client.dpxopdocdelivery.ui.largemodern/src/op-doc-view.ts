@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DocumentOptions, SignatureButtons } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
 import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 import { fillPlace, removeTapAreas, signaturePlace } from "./signature-place.ts";
 
@@ -41,7 +41,7 @@ export class OPDocView extends DocumentView {
   protected showBar(root: HTMLElement, processName?: string): boolean {
     const title = Object.assign(document.createElement("label"), { className: "opdoc-title" });
     title.textContent = processName || "Service Report";
-    const [cancel, done] = [translate("TODO", "Cancel"), translate("IPAD006_TAG154", "Done") || "Done"];
+    const [cancel, done] = [translateWords("Cancel"), translate("IPAD006_TAG154", "Done") || "Done"];
     return replaceBar(root, "opdoc-header-finalize-div", [
       barButton("klor_finalize_cancel", cancel, () => this.exit(), "opdoc-cancel-button"),
       title,
@@ -57,7 +57,7 @@ export class OPDocView extends DocumentView {
   }
 
   override requestClose(): void {
-    KLOR.Msg.toast({ text: translate("TODO", SENT), duration: 5000 });
+    KLOR.Msg.toast({ text: translateWords(SENT), duration: 5000 });
     super.requestClose();
   }
 

@@ -1,13 +1,13 @@
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   SignatureDialog,
   type SignatureDialogOptions,
 } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { translateWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
 export class KLORSignatureDialog extends SignatureDialog {
   protected override prepare(settings: SignatureDialogOptions): SignatureDialogOptions {
-    return super.prepare({ title: translate("TODO", "Customer Signature"), ...settings });
+    return super.prepare({ title: translateWords("Customer Signature"), ...settings });
   }
 
   protected override initialize(): void {
@@ -27,8 +27,8 @@ export class KLORSignatureDialog extends SignatureDialog {
     const half = (itemId: string, text: string, handler: () => void, cls = "") =>
       ({ xtype: "klor.button", itemId, text, handler, cls, flex: 1 }) as Item;
     return [
-      half("cancelSignature", translate("TODO", "Cancel"), () => this.cancel()),
-      half("doneSignature", translate("TODO", "Done"), () => this.save(), "x-main-button"),
+      half("cancelSignature", translateWords("Cancel"), () => this.cancel()),
+      half("doneSignature", translateWords("Done"), () => this.save(), "x-main-button"),
     ];
   }
 }

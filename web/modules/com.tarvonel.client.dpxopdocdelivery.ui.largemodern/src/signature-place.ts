@@ -1,7 +1,7 @@
 /** The places in a document where somebody signs: what stands there before and after. */
 import { escapeMarkup } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { translateWords } from "#toolkit/core/texts";
 
 export interface SignaturePlace {
   /** The signature's key, also the id of the place. */
@@ -28,7 +28,7 @@ const LINE_HEIGHT = "1.4em";
 /** The markup of a place, between the marks by which the engine finds it. */
 export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
   const values = [name, height ? `${height}px` : "96px", width ? `${width}px` : "320px"];
-  const optional = isOptional ? `<label style="color:#a9a9a9"> ${translate("TODO", "(optional)")}</label>` : "";
+  const optional = isOptional ? `<label style="color:#a9a9a9"> ${translateWords("(optional)")}</label>` : "";
   return [
     "klor-signature-start",
     `<div id="${escapeMarkup(name)}" style="display:table; width:320px; height:96px;">`,
@@ -73,7 +73,7 @@ function tapArea(values: string[]): string {
   const [, height, width] = values.map(escapeMarkup);
   const size = `height:max(96px, ${height});min-width:${width};`;
   const style = `display:table-cell; vertical-align: bottom; text-align: center;color: #2F70AB;${size}`;
-  return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>${translate("TODO", "(tap to sign)")}</label><br>${LINE}></div>`;
+  return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>${translateWords("(tap to sign)")}</label><br>${LINE}></div>`;
 }
 
 /** The picture keeps its proportions, whatever room the template gives it. */

@@ -1,6 +1,6 @@
 import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 import { holdPortrait } from "#toolkit/touch/orientation";
 
@@ -13,7 +13,7 @@ export class OPDocView extends DocumentView {
   protected showBar(root: HTMLElement): boolean {
     return replaceBar(root, "dpx-document-bar", [
       barButton("klor_finalize", translate("IPAD006_TAG154", "Done") || "Done", () => this.finish()),
-      barButton("klor_finalize_cancel", translate("TODO", "Cancel"), () => this.exit()),
+      barButton("klor_finalize_cancel", translateWords("Cancel"), () => this.exit()),
     ]);
   }
 

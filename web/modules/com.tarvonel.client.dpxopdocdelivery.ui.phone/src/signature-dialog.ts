@@ -1,5 +1,5 @@
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { SignatureDialog } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { translateWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
 export class KLORSignatureDialog extends SignatureDialog {
@@ -7,10 +7,10 @@ export class KLORSignatureDialog extends SignatureDialog {
     const button = (text: string, handler: () => void, cls = "") =>
       ({ xtype: "klor.button", text, handler, cls }) as Item;
     return [
-      button(translate("TODO", "Cancel"), () => this.cancel()),
+      button(translateWords("Cancel"), () => this.cancel()),
       { xtype: "klor.spacer" },
-      button(translate("TODO", "Clear"), () => this.clear()),
-      button(translate("TODO", "Save"), () => this.save(), "x-main-button"),
+      button(translateWords("Clear"), () => this.clear()),
+      button(translateWords("Save"), () => this.save(), "x-main-button"),
     ];
   }
 }

@@ -1,5 +1,6 @@
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { SearchesView, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { SearchesView } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { translateSearch } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 import { forgetFolding } from "./memory.ts";
 
@@ -12,7 +13,7 @@ export class HomeView extends SearchesView {
   }
 
   protected get title(): string {
-    return translate("IPAD.IPAD006_TAG239", "Explore");
+    return translateSearch("IPAD.IPAD006_TAG239", "Explore");
   }
 
   /** An open search does this itself. */

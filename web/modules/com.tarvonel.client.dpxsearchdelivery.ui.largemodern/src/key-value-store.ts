@@ -1,6 +1,6 @@
-import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translateSearch, WITHOUT_TAG } from "#toolkit/core/texts";
 import { define, type StoreOptions } from "#toolkit/toolkit";
 
 /** What can be chosen in the search bar: the text shown, and the value that it stands for. */
@@ -14,11 +14,11 @@ const OPERATORS: [opValue: MatchOperator, tag: string, text: string][] = [
   ["Contains", "COMM001_TAG013", "Contains"],
   ["Starts With", "COMM001_TAG015", "Starts With"],
   ["Ends With", "COMM001_TAG014", "Ends With"],
-  ["Exact Match", "TODO", "Exactly"],
+  ["Exact Match", WITHOUT_TAG, "Exactly"],
 ];
 
 export function operatorStore(): KeyValueStore {
-  const data = OPERATORS.map(([opValue, tag, text]) => ({ opValue, opLabel: translate(tag, text) }));
+  const data = OPERATORS.map(([opValue, tag, text]) => ({ opValue, opLabel: translateSearch(tag, text) }));
   return KeyValueStore.create({ storeId: "operatorStore", data });
 }
 

@@ -2,13 +2,9 @@ import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import {
-  type Criteria,
-  Finder,
-  SearchView,
-  translate,
-} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { type Criteria, Finder, SearchView } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { SearchQuestion } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import { translateSearch, translateSearchWords } from "#toolkit/core/texts";
 import { type Container, define, type Item, searchByTyping } from "#toolkit/toolkit";
 import { forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
 import { recordLimits } from "./record-limits.ts";
@@ -51,8 +47,8 @@ export class ResultsView extends SearchView {
   #showTitle(isSearching = false): void {
     const name = String((this.getOption("record") as { get(name: string): unknown }).get("name"));
     this.setViewInfo({
-      windowTitle: isSearching ? translate("TODO", "Searching...") : escapeMarkup(name),
-      backText: translate("IPAD.IPAD006_TAG239", " Explore"),
+      windowTitle: isSearching ? translateSearchWords("Searching...") : escapeMarkup(name),
+      backText: translateSearch("IPAD.IPAD006_TAG239", " Explore"),
       hideContextMenu: true,
     });
   }
@@ -114,7 +110,7 @@ export class ResultsView extends SearchView {
         valign: "middle",
         items: [
           { html: '<div class="x-spinner dpxsearch-spinner"></div>' },
-          { xtype: "klor.button", text: translate("TODO", "Cancel Search"), handler: () => this.cancelSearch() },
+          { xtype: "klor.button", text: translateSearchWords("Cancel Search"), handler: () => this.cancelSearch() },
         ],
       },
     ]);
@@ -177,8 +173,8 @@ export class ResultsView extends SearchView {
   #tellFailure(failed: string[]): void {
     const isAll = failed.length === this.#search!.searchDetails.length;
     const text = isAll
-      ? translate("TODO", "The online search failed. These are the results on this device.")
-      : translate("TODO", "The online search failed for: {{objects}}");
+      ? translateSearchWords("The online search failed. These are the results on this device.")
+      : translateSearchWords("The online search failed for: {{objects}}");
     KLOR.Msg.toast({ text: KLOR.string.substitute(text, { objects: escapeMarkup(failed.join(", ")) }) });
   }
 

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Criteria, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import type { Criteria } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { type BoxPanelOptions, KLORHorizPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type {
@@ -7,6 +7,7 @@ import type {
   KLORPicklistField,
   KLORTextField,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { type Button, define, type ItemSettings } from "#toolkit/toolkit";
 import { operatorStore, recordLimitStore } from "./key-value-store.ts";
 
@@ -43,13 +44,13 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
       clearIcon: false,
       listeners,
     });
-    const [term, show] = [translate("TODO", "Search term"), translate("TODO", "Show")];
+    const [term, show] = [translateSearchWords("Search term"), translateSearchWords("Show")];
     return super.prepare({
       ...settings,
       valign: "middle",
       cls: "dpxsearch-bar",
       items: [
-        { ...choice("operator", translate("TODO", "Operator")), store: operatorStore(), value: "Contains" },
+        { ...choice("operator", translateSearchWords("Operator")), store: operatorStore(), value: "Contains" },
         {
           xtype: "klor.field.text",
           itemId: "keyWord",
@@ -73,7 +74,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
           xtype: "klor.field.checkbox",
           itemId: "includeOnline",
           name: "includeOnline",
-          label: translate("TODO", "Include Online"),
+          label: translateSearchWords("Include Online"),
           hidden: !onlineSearchEnabled,
           listeners,
         },
@@ -127,7 +128,9 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   showAnswered(wasOnline: boolean): void {
     this.#answered = this.getCriteria();
     this.#online.uncheck();
-    this.#online.setLabel(wasOnline ? translate("TODO", "Refresh Online Items") : translate("TODO", "Include Online"));
+    this.#online.setLabel(
+      wasOnline ? translateSearchWords("Refresh Online Items") : translateSearchWords("Include Online"),
+    );
     this.#offerReset();
   }
 
@@ -161,7 +164,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   #offerReset(isOffered = JSON.stringify(this.#answered) !== JSON.stringify(this.#initialCriteria)): void {
     this.#isResetting = isOffered;
     const button = this.down<Button>("#searchButton")!;
-    button.setText(isOffered ? translate("TODO", "Reset") : translate("TODO", "Search"));
+    button.setText(isOffered ? translateSearchWords("Reset") : translateSearchWords("Search"));
     button.toggleCls("x-main-button", !isOffered);
   }
 

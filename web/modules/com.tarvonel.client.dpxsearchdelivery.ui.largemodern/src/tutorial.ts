@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { CollapsibleGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { TutorialPopover as Popover } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/tutorial-popover";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { define, viewport } from "#toolkit/toolkit";
 
 /** Who has just filled a device is new to it. */
@@ -29,7 +29,7 @@ export function showTutorial(grids: CollapsibleGrid[]): void {
 
 /** Points at the title of a table. */
 export function explainFolding(grid: CollapsibleGrid): void {
-  const html = translate("TODO", "Tap on the titles to expand and collapse the tables ");
+  const html = translateSearchWords("Tap on the titles to expand and collapse the tables ");
   const tip = TutorialPopover.create({ html });
   tip.on("hide", () => tip.destroy());
   viewport().add(tip);

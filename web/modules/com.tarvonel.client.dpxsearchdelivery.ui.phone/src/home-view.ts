@@ -1,9 +1,10 @@
-import { SearchesView, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { SearchesView } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { translateSearch } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 
 export class HomeView extends SearchesView {
   protected get title(): string {
-    return translate("TAG0013", "Lists");
+    return translateSearch("TAG0013", "Lists");
   }
 }
 

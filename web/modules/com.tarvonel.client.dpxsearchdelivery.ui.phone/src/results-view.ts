@@ -1,13 +1,8 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import {
-  drawNamed,
-  Finder,
-  openRecord,
-  SearchView,
-  translate,
-} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { drawNamed, Finder, openRecord, SearchView } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { SearchResultSet } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import { translateSearch } from "#toolkit/core/texts";
 import { define, type Model } from "#toolkit/toolkit";
 import type { KLORLabel } from "#toolkit/touch/controls";
 import type { KLORList } from "#toolkit/touch/data";
@@ -23,7 +18,7 @@ export class ResultsView extends SearchView {
   #search?: DPXSearchProcessMetaModel;
 
   protected override updateOptions(): void {
-    this.setViewInfo({ windowTitle: "...", backText: translate("TAG0013", "Lists"), hideContextMenu: true });
+    this.setViewInfo({ windowTitle: "...", backText: translateSearch("TAG0013", "Lists"), hideContextMenu: true });
   }
 
   override ready(): void {
@@ -38,7 +33,7 @@ export class ResultsView extends SearchView {
 
   #build({ keyWord = "" }: DPXSearchProcessMetaModel): void {
     this.addCls("dpx-search");
-    const hint = translate("TAG0016", "Search");
+    const hint = translateSearch("TAG0016", "Search");
     this.add([
       {
         xtype: "klor.horizontalpanel",
@@ -117,11 +112,11 @@ export class ResultsView extends SearchView {
     const rows = foundRows(this.#search!.searchDetails, results);
     const totalCount = results.reduce((total, result) => total + result.totalCount, 0);
     const failure = results.find(({ error }) => error)?.error;
-    const count = translate("TAG0011", "{{displayCount}} of {{totalCount}} items found");
+    const count = translateSearch("TAG0011", "{{displayCount}} of {{totalCount}} items found");
     const label = this.down<KLORLabel>("#count")!;
     label.setHtml(escapeMarkup(failure ?? KLOR.string.substitute(count, { displayCount: rows.length, totalCount })));
     label.setHidden(totalCount === 0 && !failure);
-    this.#list.setEmptyText(failure ? "" : escapeMarkup(translate("TAG0014", "No results found")));
+    this.#list.setEmptyText(failure ? "" : escapeMarkup(translateSearch("TAG0014", "No results found")));
     this.#list.getStore()!.setData(rows);
   }
 

@@ -5,5 +5,5 @@ export * from "./screens/open-record.ts";
 export * from "./screens/search-everywhere.ts";
 export * from "./screens/search-view.ts";
 export * from "./screens/searches-view.ts";
-export * from "./screens/translate.ts";
+
 export * from "./screens/values.ts";

@@ -4,10 +4,10 @@ import { openRecord } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/s
 import { explainFolding } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/tutorial";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { RecentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import { rememberStates, type TabName, takeTutorial } from "./memory.ts";
 import { RecentsTab } from "./recents-tab.ts";
-import { translate } from "./translate.ts";
 
 const TABS: readonly TabName[] = ["all", "created"];
 
@@ -26,10 +26,10 @@ export class RecentsContainer extends View {
     itemId: "recentsTabButtons",
     pressedIndices: [0],
     items: [
-      { itemId: "allTabButton", text: translate("TODO", "All"), handler: () => this.showTab("all") },
+      { itemId: "allTabButton", text: translateSearchWords("All"), handler: () => this.showTab("all") },
       {
         itemId: "createdTabButton",
-        text: translate("TODO", "Created"),
+        text: translateSearchWords("Created"),
         handler: () => this.showTab("created"),
       },
     ],
@@ -48,8 +48,8 @@ export class RecentsContainer extends View {
   override async ready(): Promise<void> {
     this.removeAll(true);
     this.#tabs = {
-      all: this.#createTab("all", translate("TODO", "No Recently Created, Viewed, Edited Items found")),
-      created: this.#createTab("created", translate("TODO", "No Recently Created Items found")),
+      all: this.#createTab("all", translateSearchWords("No Recently Created, Viewed, Edited Items found")),
+      created: this.#createTab("created", translateSearchWords("No Recently Created Items found")),
     };
     this.add(Object.values(this.#tabs) as unknown as Item[]);
     await this.#reload();

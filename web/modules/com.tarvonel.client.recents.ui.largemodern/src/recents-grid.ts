@@ -6,9 +6,9 @@ import {
   type CollapsibleGridOptions,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translateSearch, translateSearchWords } from "#toolkit/core/texts";
 import { define, type Model, type Row, type Sorter } from "#toolkit/toolkit";
 import type { GridState } from "./memory.ts";
-import { translate } from "./translate.ts";
 
 export interface RecentsGridOptions extends CollapsibleGridOptions {
   objectName: string;
@@ -22,7 +22,7 @@ export interface RecentsGridOptions extends CollapsibleGridOptions {
 class RecentRow extends KLORModel {
   static override readonly fields = [
     // a new record gets its number from the server
-    { name: "NameField", convert: (name: unknown) => name || translate("IPAD.IPAD022_TAG011", "New Record") },
+    { name: "NameField", convert: (name: unknown) => name || translateSearch("IPAD.IPAD022_TAG011", "New Record") },
     // tables sort by the stored time, and show it as the technician writes it
     { name: "shownTime", convert: (_: unknown, { LastAccessed }: { LastAccessed?: unknown }) => shown(LastAccessed) },
   ];
@@ -40,11 +40,11 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
       collapsed: lastState.collapsed ?? true,
       disableSelection: true,
       title: titleOf(settings, object.data.length),
-      emptyText: escapeMarkup(translate("TODO", "No records to display.")),
+      emptyText: escapeMarkup(translateSearchWords("No records to display.")),
       columns: [
-        { text: translate("TODO", "Name"), dataIndex: "NameField" },
+        { text: translateSearchWords("Name"), dataIndex: "NameField" },
         {
-          text: translate("TODO", "Last Accessed"),
+          text: translateSearchWords("Last Accessed"),
           dataIndex: "LastAccessed",
           renderer: (_time, row) => row.get("shownTime"),
         },

@@ -2,10 +2,10 @@ import { escapeMarkup } from "#lib/utils";
 import type { RecentObjects } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";
 import { type BoxPanelOptions, KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORTextField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { type Container, define, type Item, type Model } from "#toolkit/toolkit";
 import { type GridStates, recallStates, type TabName } from "./memory.ts";
 import { RecentsGrid } from "./recents-grid.ts";
-import { translate } from "./translate.ts";
 
 export interface RecentsTabOptions extends BoxPanelOptions {
   name: TabName;
@@ -20,7 +20,7 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
 
   protected override prepare(settings: RecentsTabOptions): RecentsTabOptions {
     const { name } = settings;
-    const search = translate("TODO", "Search");
+    const search = translateSearchWords("Search");
     return super.prepare({
       ...settings,
       halign: "full",

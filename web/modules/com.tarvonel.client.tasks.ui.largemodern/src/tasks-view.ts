@@ -1,7 +1,6 @@
 import { KLOR, withFallback } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -13,6 +12,7 @@ import type {
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.tasks/src/engine";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { define, type Model } from "#toolkit/toolkit";
 import { askToDelete } from "./api/deletion-question.ts";
 import { compareTasks } from "./api/task-order.ts";
@@ -30,7 +30,7 @@ export class TasksView extends View {
   readonly #addButton = {
     xtype: "klor.button",
     itemId: "addTaskButton",
-    text: translate("TODO", "+ Add"),
+    text: translateWords("+ Add"),
     handler: () => this.#openEditor({ type: "new" }),
   };
   /** Each sync reads the tasks anew, but nobody needs to hear twice that there can't be any. */
@@ -54,7 +54,7 @@ export class TasksView extends View {
     this.#fields = new Map(describe.fields.map((field) => [field.name, field]));
     const mayAdd = describe["createable"] !== false;
     this.setViewInfo({
-      windowTitle: translate("TODO", "Tasks"),
+      windowTitle: translateWords("Tasks"),
       subTitle: "",
       hideContextMenu: !mayAdd,
       rightItem: mayAdd ? this.#addButton : undefined,
@@ -67,9 +67,9 @@ export class TasksView extends View {
 
   /** Subcontractors, say, have no tasks. That is no error. */
   #showHidden(): void {
-    this.setViewInfo({ windowTitle: translate("TODO", "Tasks"), subTitle: "", hideContextMenu: true });
+    this.setViewInfo({ windowTitle: translateWords("Tasks"), subTitle: "", hideContextMenu: true });
     this.#store.setData([]);
-    this.#list ??= this.#createList(translate("TODO", "Only the office can see tasks."));
+    this.#list ??= this.#createList(translateWords("Only the office can see tasks."));
   }
 
   async #tellWithoutDescribe(): Promise<void> {
@@ -79,17 +79,17 @@ export class TasksView extends View {
     KLOR.getLoggingService().getLogger("TasksView").warning(reason);
     const ok = { itemId: "OK", text: translate("TAG0077", "OK"), cls: "x-main-button" };
     await KLOR.Msg.confirm({
-      title: translate("TODO", "Error"),
-      text: translate("TODO", "Failed Object Describe for Tasks. Please check Tarvonel configuration."),
+      title: translateWords("Error"),
+      text: translateWords("Failed Object Describe for Tasks. Please check Tarvonel configuration."),
       buttons: [ok],
     });
   }
 
-  #createList(emptyText = translate("TODO", "No tasks found. Try adding new task.")): TasksList {
+  #createList(emptyText = translateWords("No tasks found. Try adding new task.")): TasksList {
     const list = this.add<TasksList>({
       xtype: "tasks.list",
       itemId: "list",
-      ariaLabel: translate("TODO", "Tasks"),
+      ariaLabel: translateWords("Tasks"),
       emptyText,
       store: this.#store,
     });

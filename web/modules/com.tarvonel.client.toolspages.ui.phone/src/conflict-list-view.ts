@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from "lit-html";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   type DetailedConflict,
   SyncConflictView as SharedSyncConflictView,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { translate } from "#toolkit/core/texts";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 
 /** On a phone what waits for a decision comes first, and each conflict has a screen of its own. */

@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { countConflicts, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
 import {
@@ -11,6 +11,7 @@ import {
   storeConsent,
   tellOfWaitingChanges,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { type Button, type CheckField, define, type Item } from "#toolkit/toolkit";
 import { enableDebugger, hasDebugger } from "./debugger.ts";
 
@@ -105,7 +106,7 @@ export class HomeView extends View {
     const { org_tag = "", org_type = "" } = information;
     const all = { ...information, environment: org_tag && translate(org_tag, org_type) };
     const escaped = Object.fromEntries(Object.entries(all).map(([name, text]) => [name, escapeMarkup(text ?? "")]));
-    this.down("#tools-version-label")!.setHtml(KLOR.string.substitute(translate("TODO", VERSIONS), escaped));
+    this.down("#tools-version-label")!.setHtml(KLOR.string.substitute(translateWords(VERSIONS), escaped));
     this.down("#tools-user-label")!.setHtml(KLOR.string.substitute(translate("IPAD006_TAG195", USER), escaped));
   }
 

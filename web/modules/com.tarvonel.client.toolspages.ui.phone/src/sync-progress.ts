@@ -1,5 +1,5 @@
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { SyncProgress as SharedSyncProgress } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { translate } from "#toolkit/core/texts";
 
 /** How far a sync has come, in as few words as a phone has room for. */
 export class SyncProgress extends SharedSyncProgress {

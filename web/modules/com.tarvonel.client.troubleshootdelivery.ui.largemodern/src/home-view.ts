@@ -6,10 +6,10 @@ import "./documents/documents.ts";
 import type { Documents } from "./documents/documents.ts";
 import "./feed/feed-list.ts";
 import "./feed/post-dialog.ts";
+import { translateSearchWords } from "#toolkit/core/texts";
 import type { ChatterFeedItemDataView } from "./feed/feed-list.ts";
 import { FEED_TAB, FeedView } from "./feed/feed-view.ts";
 import { logger } from "./logger.ts";
-import { translate } from "./translate.ts";
 
 interface TroubleshootTabs extends TabPanelOptions {
   /** Stand behind the tabs. */
@@ -39,19 +39,19 @@ export class TroubleshootHomeView extends FeedView {
         {
           xtype: "troubleshoot.documents",
           itemId: "DocumentsTab",
-          title: translate("Documents and Files"),
+          title: translateSearchWords("Documents and Files"),
           engine: this.troubleShootDeliveryEngine,
           product: { id: this.recordId, name: this.recordName },
         },
         { itemId: "separator", title: "|" },
-        { xtype: "troubleshoot.chatter", itemId: FEED_TAB, title: translate("Chatter"), items: this.#feed },
+        { xtype: "troubleshoot.chatter", itemId: FEED_TAB, title: translateSearchWords("Chatter"), items: this.#feed },
       ],
       tabBarItems: [
         { xtype: "klor.spacer" },
         {
           xtype: "klor.button",
           itemId: "newChatterFeedItemButton",
-          text: translate("New Post"),
+          text: translateSearchWords("New Post"),
           hidden: true,
           handler: () => this.writePost(),
         },
@@ -75,7 +75,7 @@ export class TroubleshootHomeView extends FeedView {
     this.recordName = String(unwrapByName(product)); // by which its documents are found
     logger().info(`Setting Troubleshoot View Info: ${this.recordId}`); // names stay out of the log
     this.setViewInfo({
-      windowTitle: `${translate("Troubleshooting")} - ${escapeMarkup(this.recordName)}`,
+      windowTitle: `${translateSearchWords("Troubleshooting")} - ${escapeMarkup(this.recordName)}`,
       backText: escapeMarkup(String(storedPart(order.Name) ?? "")),
       subTitle: "",
       hideContextMenu: true,

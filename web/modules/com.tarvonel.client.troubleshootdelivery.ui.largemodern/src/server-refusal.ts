@@ -1,6 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Failure } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
-import { translate } from "./translate.ts";
+import { translateSearchWords } from "#toolkit/core/texts";
 
 export interface Refusal {
   errorCode?: string;
@@ -17,5 +17,5 @@ export function refusalIn({ error }: Failure): Refusal | undefined {
 /** Says in the server's words why something has failed. */
 export function tellFailure(failure: Failure): void {
   const message = refusalIn(failure)?.message;
-  KLOR.Msg.toast({ text: message ? escapeMarkup(message) : translate("Server Error") });
+  KLOR.Msg.toast({ text: message ? escapeMarkup(message) : translateSearchWords("Server Error") });
 }

@@ -1,7 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { countConflicts, SyncFeedback } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { translate } from "#toolkit/core/texts";
 import type { DPXConsoleRootContainer } from "./root-container.ts";
 
 const DUE = ["IS_CONFIG_SYNC_DUE", "IS_DATA_PURGE_DUE"];

@@ -1,7 +1,8 @@
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORContextMenuButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { translateWords } from "#toolkit/core/texts";
 import type { Button, Item, ItemSettings } from "#toolkit/toolkit";
 
 type Items = Item | Item[];
@@ -58,7 +59,7 @@ export class TitleBar {
       ]);
     }
     const button = this.bar.down<Button>("#backButton")!;
-    button.setText(prior?.backText || translate("TODO", "Back"));
+    button.setText(prior?.backText || translateWords("Back"));
     button.setHidden(!this.isBackShowing);
   }
 
@@ -89,7 +90,7 @@ export class TitleBar {
       ]);
     }
     const button = this.bar.down<KLORContextMenuButton>("#menuButton")!;
-    button.setText(translate("TODO", "Actions")); // the technician's language comes with the first sync
+    button.setText(translateWords("Actions")); // the technician's language comes with the first sync
     button.setMenuItems(menuItems);
     button.setHidden(hideContextMenu === true);
   }

@@ -1,6 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
 import type { OfferedApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { Button, Component, Item } from "#toolkit/toolkit";
 import type { KLORMenuButton } from "#toolkit/touch/controls";
 
@@ -40,7 +40,7 @@ export class NavigationMenu {
   }
 
   setHidden(isHidden: boolean): void {
-    this.button.setAriaLabel(translate("TODO", "Menu"));
+    this.button.setAriaLabel(translateWords("Menu"));
     this.button.setHidden(isHidden);
   }
 

@@ -1,7 +1,8 @@
 import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import { captionText } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
 import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translateWords } from "#toolkit/core/texts";
 import { type Button, define, type Item, viewport } from "#toolkit/toolkit";
 import type { KLORContextMenuButton, KLORLabel, KLORMenuButton } from "#toolkit/touch/controls";
 import { MENU_BUTTON, NavigationMenu } from "./navigation-menu.ts";
@@ -89,7 +90,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
 
   #showActions({ disableActionMenu, hideContextMenu }: NavigationState, view?: View): void {
     const button = this.down<KLORContextMenuButton>("#menuButton")!;
-    button.setText(translate("TODO", "Actions")); // the technician's language comes with the first sync
+    button.setText(translateWords("Actions")); // the technician's language comes with the first sync
     button.setMenuItems((disableActionMenu !== true && view?.getMenuItems()) || []);
     button.setHidden(hideContextMenu === true);
   }
@@ -101,7 +102,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       this.hideBackButton();
       return;
     }
-    this.setBackText(prior.backText || translate("TODO", "Back"));
+    this.setBackText(prior.backText || translateWords("Back"));
     this.showBackButton();
   }
 

@@ -1,5 +1,6 @@
 import { countConflicts, SyncFeedback } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate } from "#toolkit/core/texts";
 import type { NavigationMenu } from "./navigation-menu.ts";
 import type { DPXConsoleRootContainer } from "./root-container.ts";
 

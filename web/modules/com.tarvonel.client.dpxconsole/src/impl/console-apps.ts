@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
+import { translate } from "#toolkit/core/texts";
 import { type AbstractConsoleApp, appIdOf, type Caption, type ConsoleAppConfig } from "../api.ts";
-import { translate } from "../utils/translation-service.ts";
 
 /** What the shell makes a launch button of. */
 export interface LaunchableApp {

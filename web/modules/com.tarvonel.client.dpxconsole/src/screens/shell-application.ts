@@ -3,12 +3,13 @@ import type { Logger } from "#lib/services";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translateWords } from "#toolkit/core/texts";
 import { adoptNumberFormat, Model } from "#toolkit/toolkit";
 import type { TransientState } from "#toolkit/touch/transient-state";
 import { Application } from "../impl/application.ts";
 import type { LaunchableApp } from "../impl/console-apps.ts";
 import { type ApplicationError, type MessageOptions, notifications } from "../impl/messages.ts";
-import { type NavigationState, translate } from "../utils.ts";
+import type { NavigationState } from "../utils.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
 import type { ConsoleRoot } from "./console-root.ts";
 import type { RestoreData, View } from "./view.ts";
@@ -126,7 +127,7 @@ export abstract class ShellApplication extends Application {
   }
 
   tellNotOpened(): void {
-    KLOR.Msg.toast({ text: translate("TODO", "This screen could not be opened.") });
+    KLOR.Msg.toast({ text: translateWords("This screen could not be opened.") });
   }
 
   #findApp({ consoleInstanceId }: NavigationState): ConcreteConsoleApp | undefined {

@@ -1,8 +1,8 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { Component } from "#toolkit/toolkit";
 import type { AbstractSync } from "../api.ts";
-import { translate } from "../utils.ts";
 import type { ConsoleRoot } from "./console-root.ts";
 
 export interface ConnectionProblem {
@@ -83,7 +83,7 @@ export class SyncDialogs {
     const choices = isFirst && type === "laptop" ? [RETRY] : [isFirst && type === "mobile" ? SIGN_OUT : CANCEL, RETRY];
     const question = {
       title: translate("IPAD011_TAG008", "Connection Error"),
-      text: translate("TODO", CONNECTION),
+      text: translateWords(CONNECTION),
       itemId,
       choices,
     };
@@ -101,8 +101,8 @@ export class SyncDialogs {
     const boxes = this.#hideProgress(msgbox);
     const choices = [runningInitial ? SIGN_OUT : CANCEL, RETRY];
     const question = {
-      title: translate("TODO", "Connection Warning"),
-      text: translate("TODO", CONNECTION),
+      title: translateWords("Connection Warning"),
+      text: translateWords(CONNECTION),
       itemId,
       choices,
     };

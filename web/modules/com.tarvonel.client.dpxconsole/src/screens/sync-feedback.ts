@@ -1,8 +1,9 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
+import { translate } from "#toolkit/core/texts";
 import type { Progressbar } from "#toolkit/touch/controls";
-import { type NavigationState, translate } from "../utils.ts";
+import type { NavigationState } from "../utils.ts";
 import type { ConsoleRoot } from "./console-root.ts";
 import { syncManager } from "./sync-manager.ts";
 

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { WITHOUT_TAG } from "#toolkit/core/texts";
 
 export type Texts = Record<string, string>;
 
@@ -20,9 +21,6 @@ declare module "#lib/core" {
     "com.tarvonel.client.translation": TranslationService;
   }
 }
-
-/** Dozens of texts share it. Each can be translated under what it says in English. */
-const WITHOUT_TAG = "TODO";
 
 /** The texts of one part of the product. Whoever holds a dictionary sees it filled once the tags are loaded. */
 export class Translation extends BaseObject {
@@ -111,10 +109,3 @@ function textsOf(data: Texts | Pair[]): Texts {
 const utils = KLOR.Package("com.tarvonel.client.dpxconsole.utils");
 utils.Class("Translation", Translation);
 utils.Class("TranslationService", TranslationService);
-
-/** A text in the technician's language. */
-export function translate(tag: string, text: string): string {
-  return (
-    KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")?.getDictionary("IPAD").T(tag, text) ?? text
-  );
-}

@@ -7,9 +7,9 @@ import {
   FeatureEngine,
   followWindow,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CreateProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxcreateutils";
+import { translateWords } from "#toolkit/core/texts";
 import { CreateMetaModel, type CreateRecentsModel } from "./create-models.ts";
 
 const DPXCreateDeliveryEngineEventBus = declareEventBus(
@@ -52,7 +52,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** Shows what can be created. */
   onGetCreateInfoCompleted(processes: CreateProcess[] | false): void {
     if (!processes) {
-      this.tellFailure(translate("TODO", "What can be created could not be read. Please open this page again."));
+      this.tellFailure(translateWords("What can be created could not be read. Please open this page again."));
     }
     this.#model.processData(processes);
     this.root?.run();

@@ -10,11 +10,11 @@ import type { WrongLine } from "#modules/com.tarvonel.client.dpxdelivery/src/scr
 import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translatePage } from "#toolkit/core/texts";
 import { type Accessors, type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
 import { ColumnDefFactory } from "../columndeffactory.ts";
 
@@ -170,7 +170,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
       items: [
         {
           xtype: "klor.button",
-          text: translate("TAG0027", "Add"),
+          text: translatePage("TAG0027", "Add"),
           iconCls: "icon-plus",
           handler: () => view.addNew(this, this.getSectionModel()),
         },

@@ -1,15 +1,15 @@
 /** What is offered and told about a file beside the list. */
 import { KLOR } from "#lib/utils";
 import type { Attachment } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { Component, Item } from "#toolkit/toolkit";
 
 /** A menu over the top right corner of the row. */
 export function showOptions(row: HTMLElement, options: Record<string, () => void>): void {
   const items = Object.entries(options).map(([text, choose]) => ({
     xtype: "klor.button",
-    text: translate("TODO", text),
+    text: translatePageWords(text),
     handler: () => {
       menu.destroy();
       choose();
@@ -23,18 +23,18 @@ export function showOptions(row: HTMLElement, options: Record<string, () => void
 export function showDescription({ name, description }: Attachment): Component {
   const field = (xtype: string, label: string, value?: string | null): Item => ({
     xtype,
-    label: translate("TODO", label),
+    label: translatePageWords(label),
     labelAlign: "top",
     readOnly: true,
     value: value ?? "",
-    emptyReadonlyTag: translate("TAG0063", "Not Entered"),
+    emptyReadonlyTag: translatePage("TAG0063", "Not Entered"),
   });
-  const close = { xtype: "klor.button", text: translate("TODO", "Cancel"), handler: () => dialog.destroy() };
+  const close = { xtype: "klor.button", text: translatePageWords("Cancel"), handler: () => dialog.destroy() };
   const content = {
     xtype: "klor.verticalpanel",
     halign: "full",
     items: [
-      { xtype: "klor.headerbar", leftItem: close, centerItem: translate("TODO", "File Description") },
+      { xtype: "klor.headerbar", leftItem: close, centerItem: translatePageWords("File Description") },
       field("klor.field.text", "Name", name),
       field("klor.field.textarea", "Description", description),
     ],

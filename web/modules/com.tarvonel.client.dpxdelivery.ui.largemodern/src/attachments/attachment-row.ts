@@ -6,7 +6,7 @@ import {
   isSelectable,
   isVideo,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { bytesToSize } from "#toolkit/toolkit";
 
 /** What a row shows beside the file itself. */
@@ -57,27 +57,27 @@ function drawThumbnail({ name, type, isHere, realPath }: Attachment): TemplateRe
 }
 
 function drawDeletion(): TemplateResult {
-  return drawSign("dpx-attachment-delete-icon", "icon-trashcan", translate("TAG0040", "Delete"));
+  return drawSign("dpx-attachment-delete-icon", "icon-trashcan", translatePage("TAG0040", "Delete"));
 }
 
 function drawAction({ isHere, status }: Attachment, { isConnected }: RowState, activity: string): TemplateResult {
   if (status === "error") {
-    return drawSign("dpx-attachment-cloud-error-icon", "icon-cloud-error", translate("TAG0073", "Retry"));
+    return drawSign("dpx-attachment-cloud-error-icon", "icon-cloud-error", translatePage("TAG0073", "Retry"));
   }
-  if (isHere) return drawSign("dpx-attachment-options-icon", "icon-list", translate("TODO", "Options"));
+  if (isHere) return drawSign("dpx-attachment-options-icon", "icon-list", translatePageWords("Options"));
   if (!status) {
     const classes = `dpx-attachment-icon dpx-attachment-icon-${activity}`;
-    return drawSign(classes, "icon-cloud-download", translate("TODO", "Download"));
+    return drawSign(classes, "icon-cloud-download", translatePageWords("Download"));
   }
   return html`<div class="dpx-attachment-text dpx-attachment-icon-${activity}">${statusText(status, isConnected)}</div>`;
 }
 
 function statusText(status: Attachment["status"], isConnected: boolean): unknown {
   if (status === "downloading") {
-    return isConnected ? translate("TODO", "Downloading...") : translate("TAG0074", "Retrying...");
+    return isConnected ? translatePageWords("Downloading...") : translatePage("TAG0074", "Retrying...");
   }
-  const cancel = translate("TODO", "Cancel");
-  return html`${translate("TAG0070", "Waiting...")}
+  const cancel = translatePageWords("Cancel");
+  return html`${translatePage("TAG0070", "Waiting...")}
     <button type="button" class="dpx-attachment-cancel-text">${cancel}</button>`;
 }
 

@@ -6,7 +6,7 @@ import {
   type FileStore,
   RecordFiles,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type Model } from "#toolkit/toolkit";
 import { RecordSection } from "../api/record-section.ts";
 import { showDescription, showOptions } from "./attachment-dialogs.ts";
@@ -28,7 +28,7 @@ export class AttachmentDocumentSection extends RecordSection {
 
   updateOptions(options: AttachmentOptions): void {
     this.#files = new RecordFiles(this, options);
-    this.setTitle(translate("TODO", options.showImages ? "Attached Images/Videos" : "Attached Documents"));
+    this.setTitle(translatePageWords(options.showImages ? "Attached Images/Videos" : "Attached Documents"));
   }
 
   ready(): Promise<void> {
@@ -41,7 +41,7 @@ export class AttachmentDocumentSection extends RecordSection {
     const files = this.#files;
     const mayDelete = files.options.allowAttachmentDelete === true;
     this.addCls("dpx-attachments");
-    const select = { text: translate("TODO", "Select"), handler: () => files.letChoose(true) };
+    const select = { text: translatePageWords("Select"), handler: () => files.letChoose(true) };
     this.getHeader().add({ xtype: "klor.button", ...select });
     this.add([
       { xtype: "dpx.delivery.attachmentselectionbar", files },
@@ -49,13 +49,13 @@ export class AttachmentDocumentSection extends RecordSection {
         xtype: "dpx.delivery.attachmentlist",
         ariaLabel: this.getTitle(),
         mayDelete,
-        emptyText: translate("TAG0062", "No records found"),
+        emptyText: translatePage("TAG0062", "No records found"),
         store: files.store,
         listeners: { itemtap: this.onDetailRecordSelect.bind(this) },
       },
     ]);
     if (!mayDelete) return;
-    const add = { text: translate("TAG0027", "Add"), handler: () => void files.add() };
+    const add = { text: translatePage("TAG0027", "Add"), handler: () => void files.add() };
     this.add({ cls: "dpx-add", items: [{ xtype: "klor.button", iconCls: "icon-plus", ...add }] });
   }
 

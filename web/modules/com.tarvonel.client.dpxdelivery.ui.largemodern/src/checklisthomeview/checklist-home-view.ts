@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { type Event as ApplicationEvent, News } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePageWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import { ChecklistListView } from "./checklist-list-view.ts";
 import {
@@ -55,9 +55,9 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
 
   #showFrame(hasCompleted: boolean): void {
     this.setViewInfo({
-      windowTitle: translate("TODO", "Checklists"),
+      windowTitle: translatePageWords("Checklists"),
       subTitle: "",
-      backText: translate("TODO", "Checklists"),
+      backText: translatePageWords("Checklists"),
       disableNavMenu: true,
       hideContextMenu: true,
       rightHeader: this.getRightButton(hasCompleted),
@@ -67,7 +67,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
   protected getRightButton(isEnabled: boolean): Item {
     return {
       xtype: "klor.button",
-      text: translate("TODO", "Show Completed"),
+      text: translatePageWords("Show Completed"),
       disabled: !isEnabled,
       handler: () => this.changeView({ view: "completedchecklistview" }),
     };
@@ -97,14 +97,14 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     if (!syncManager().isDataSync(data?.syncType)) return;
     this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
     const isShown = () => this.application.getCurrentView() === this;
-    setTimeout(() => isShown() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing View") }), NOTICE_DELAY);
+    setTimeout(() => isShown() && KLOR.Msg.toast({ text: translatePageWords("Refreshing View") }), NOTICE_DELAY);
   }
 }
 
 function statesOf({ latest, completed }: ChecklistKind): TemplateResult[] {
   const { status, statusLabel } = latest;
   if (status === "In Process") return [mark(statusLabel, "x-state-active", "icon-progress")];
-  const count = `${completed.length}${translate("TODO", " Complete")}`;
+  const count = `${completed.length}${translatePageWords(" Complete")}`;
   const finished = completed.length > 0 ? [mark(count, "x-state-good", "icon-success")] : [];
   return status === "Completed" ? finished : [...finished, mark(statusLabel)];
 }
@@ -116,7 +116,7 @@ function mark(text: string, look = "", sign = ""): TemplateResult {
 
 /** Nothing when the technician leaves it. */
 async function chooseCopy(copies: ListedChecklist[]): Promise<ListedChecklist | undefined> {
-  const question = translate("TODO", "There are {{completedCount}} copies of {{processName}}. Select one to view.");
+  const question = translatePageWords("There are {{completedCount}} copies of {{processName}}. Select one to view.");
   const processName = escapeMarkup(copies[0]!.processName ?? "");
   const dates = copies.map((copy, place) => ({
     itemId: copy.targetId,

@@ -1,8 +1,8 @@
 import type { TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Model, Row } from "#toolkit/toolkit";
 import type { ListedChecklist } from "./listed-checklists.ts";
 
@@ -22,13 +22,13 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.showEntries, this);
     this.#list = this.add<KLORList>({
       xtype: "klor.list",
-      ariaLabel: translate("TODO", "Checklists"),
+      ariaLabel: translatePageWords("Checklists"),
       cls: "klor-list",
       itemCls: "checklist-list-view-item",
       itemHeight: null,
       scrollToTopOnRefresh: false, // each sync fills it anew
       itemTpl: (row: Row) => this.drawEntry(row as Entry),
-      emptyText: translate("TODO", "No Checklist Process available."),
+      emptyText: translatePageWords("No Checklist Process available."),
     });
     this.#list.on("itemtap", (_list, _index, _row, { data }: Model, event: Event) =>
       this.openEntry(data as Entry, event),

@@ -8,7 +8,6 @@ import type {
   DPXPageSection,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import {
   answersField,
@@ -16,6 +15,7 @@ import {
   lostAnswers,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { beginningOf, define, type Item } from "#toolkit/toolkit";
 import { EditView } from "../editview/edit-view.ts";
 import { AnswerDraft } from "./answer-draft.ts";
@@ -39,7 +39,7 @@ export class CheckListEditView extends EditView {
   }
 
   protected override getLeftButton(): Item {
-    const text = this.application.getRoot()!._getPriorStateBackText() || translate("TODO", "Back");
+    const text = this.application.getRoot()!._getPriorStateBackText() || translatePageWords("Back");
     return {
       xtype: "klor.button",
       iconCls: "icon-chevron-left klor-back-button",
@@ -79,16 +79,16 @@ export class CheckListEditView extends EditView {
   }
 
   getSectionNavTitle(sections: DPXPageSection[], index: number): string {
-    if (sections.length === 0) return translate("TODO", "No Section is configured");
+    if (sections.length === 0) return translatePageWords("No Section is configured");
     const section = sections[index];
-    return section ? `${section.title} (${index + 1}/${sections.length})` : translate("TODO", "Checklist Complete");
+    return section ? `${section.title} (${index + 1}/${sections.length})` : translatePageWords("Checklist Complete");
   }
 
   getSubmitButton(): Item {
     return {
       xtype: "klor.button",
       cls: "x-main-button",
-      text: translate("TAG0083", "Submit"),
+      text: translatePage("TAG0083", "Submit"),
       handler: () => this.doSubmitCheckList(),
     };
   }
@@ -204,11 +204,11 @@ export class CheckListEditView extends EditView {
     const text =
       "Tap Save to keep changes so you can work on this checklist later. Tap Discard Changes to lose changes.";
     const answer = await KLOR.Msg.confirm({
-      title: translate("TODO", "Save Changes?"),
-      text: translate("TODO", text),
+      title: translatePageWords("Save Changes?"),
+      text: translatePageWords(text),
       buttons: [
-        { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-danger-button" },
-        { text: translate("TAG0078", "Save"), itemId: "SAVE", ui, cls: "x-main-button", autofocus: true },
+        { text: translatePage("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-danger-button" },
+        { text: translatePage("TAG0078", "Save"), itemId: "SAVE", ui, cls: "x-main-button", autofocus: true },
       ],
     });
     if (answer === "SAVE") this.saveNoValidation();

@@ -1,8 +1,8 @@
 import type { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/section-builder";
 import type { EditorHost, FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { type CardPanelOptions, KLORCardPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { translatePageWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import type { CheckListEditView } from "./checklist-edit-view.ts";
 import "./question-builder.ts";
@@ -51,7 +51,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
   protected addSubmitSection(): void {
     const text = "If you are satisfied with your answers, press the Submit button.";
     this.#addCard("section_submit", [
-      { xtype: "klor.label", cls: "dpx-checklist-end", text: translate("TODO", text) },
+      { xtype: "klor.label", cls: "dpx-checklist-end", text: translatePageWords(text) },
       this.getView().getSubmitButton(),
     ]);
   }

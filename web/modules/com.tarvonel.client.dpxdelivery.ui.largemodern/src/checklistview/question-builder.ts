@@ -12,7 +12,7 @@ import {
   type EditorSettings,
   SectionBuilderPlugin,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/section-builder";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 import { DPXQuestion } from "./question.ts";
 
@@ -47,7 +47,9 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     const hasLines = isText && (isShown || question.charLength > LINE_LENGTH);
     const { label, ...editor } = this.__createFieldItemForDataType(question, hasLines ? "textarea" : type);
     const title = `${label}${question.required ? " *" : ""}`;
-    const placeHolder = question.readOnly ? translate("TAG0063", "Not Entered") : translate("TODO", "Tap to fill in");
+    const placeHolder = question.readOnly
+      ? translatePage("TAG0063", "Not Entered")
+      : translatePageWords("Tap to fill in");
     return {
       xtype: "dpx.question",
       fieldIndex: ++this.#count,
@@ -69,8 +71,8 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     question.markAsWrong(!verdict.isValid);
     if (verdict.isValid) return verdict;
     const reason = verdict["isInvalid"]
-      ? translate("TODO", "the value entered is invalid")
-      : translate("TODO", "required field");
+      ? translatePageWords("the value entered is invalid")
+      : translatePageWords("required field");
     return {
       ...verdict,
       message: `${verdict["fieldLabel"]} - ${reason}`,
@@ -110,7 +112,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
 
 /** Begins with the empty choice, as those of records do. */
 function choicesOf(field: DPXPageField): Choice[] {
-  const none = { label: translate("TAG244", "--None--"), value: Constants.NO_VALUE };
+  const none = { label: translatePage("TAG244", "--None--"), value: Constants.NO_VALUE };
   return [none, ...(field as DPXPageQuestionField).getPicklistValues()];
 }
 

@@ -1,6 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePageWords } from "#toolkit/core/texts";
 import { TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
 import type { CheckListEditView } from "./checklist-edit-view.ts";
 import type { CheckListSections } from "./checklist-sections.ts";
@@ -15,14 +15,14 @@ export class SectionBar extends TitleBar<SectionBarOptions> {
 
   readonly #previous = KLORButton.create({
     docked: "left",
-    text: translate("TODO", "Previous"),
+    text: translatePageWords("Previous"),
     iconCls: "icon-chevron-left",
     handler: () => this.settings.view.doPreviousSection(),
   });
   readonly #next = KLORButton.create({
     docked: "right",
     cls: "x-main-button",
-    text: translate("TODO", "Next"),
+    text: translatePageWords("Next"),
     iconCls: "icon-chevron-right",
     iconAlign: "right",
     handler: () => this.settings.view.doNextSection(),

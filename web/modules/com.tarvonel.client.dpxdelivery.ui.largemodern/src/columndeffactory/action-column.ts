@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { escapeMarkup } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Column, Item, Model } from "#toolkit/toolkit";
 import type { DetailSection } from "../api/detail-section.ts";
 import { startLinkedProcess } from "./linked-process.ts";
@@ -55,7 +55,7 @@ function menuSign(section: DetailSection, isLaptop: boolean, mayDelete: boolean)
       chosen = line;
       openMenu(menu, target, isLaptop ? "tl-bl?" : "tr-br?");
     };
-    return sign("icon-list", translate("TODO", "Actions"), open, "menu");
+    return sign("icon-list", translatePageWords("Actions"), open, "menu");
   };
 }
 
@@ -68,7 +68,7 @@ function remove(line: Model, section: DetailSection): void {
 }
 
 function removeText(): string {
-  return translate("TODO", "Remove Item");
+  return translatePageWords("Remove Item");
 }
 
 /** Plain elements: two hundred lines have one each. A tap on them doesn't open the line. */

@@ -1,14 +1,14 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { LineEditingView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Model } from "#toolkit/toolkit";
 import type { DetailSection } from "../api/detail-section.ts";
 
 /** Saves the page and opens another process for one of its lines. The technician is told about the save first. */
 export async function startLinkedProcess(section: DetailSection, line: Model, process: LinkedProcess): Promise<void> {
-  const text = translate("TODO", 'Changes to "{{name}}" are automatically saved when you select a linked action.');
+  const text = translatePageWords('Changes to "{{name}}" are automatically saved when you select a linked action.');
   const { processTitle = "" } = section.getSectionModel().root.getRawPageMetaData();
   const isWanted = await confirm({
     text: KLOR.string.substitute(text, { name: escapeMarkup(processTitle) }),

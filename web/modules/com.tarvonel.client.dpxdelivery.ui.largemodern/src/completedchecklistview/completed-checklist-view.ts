@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from "lit-html";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePageWords } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 import { ChecklistListView } from "../checklisthomeview/checklist-list-view.ts";
 import {
@@ -14,7 +14,7 @@ export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
   protected readonly logName = "Completed Checklist View";
 
   override ready(): void {
-    const title = translate("TODO", "Completed Checklists");
+    const title = translatePageWords("Completed Checklists");
     this.setViewInfo({
       windowTitle: title,
       subTitle: "",

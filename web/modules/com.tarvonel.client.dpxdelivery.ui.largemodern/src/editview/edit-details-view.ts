@@ -2,8 +2,8 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { LineGrid } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { type IssueIndicator, LinePage, tellNotAdded } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
+import { translatePageWords, WITHOUT_TAG } from "#toolkit/core/texts";
 import { beginningOf, type Component, define, type Item, TextField } from "#toolkit/toolkit";
 import type { DialogConfig } from "#toolkit/touch/popups";
 
@@ -47,7 +47,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       xtype: "klor.button",
       itemId: "donebtn",
       cls: "x-main-button",
-      text: translate("TODO", "Done"),
+      text: translatePageWords("Done"),
       handler: () => this.update(true),
     };
     return { xtype: "klor.toolbar", itemId: "toolbar", docked: "top", title: escapeMarkup(title), items: [done] };
@@ -57,7 +57,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     const button = (itemId: string, text: string, way: Way, more: object = {}) => ({
       xtype: "klor.button",
       itemId,
-      text: translate("TODO", text),
+      text: translatePageWords(text),
       handler: () => void this.doNextPrev(way),
       ...more,
     });
@@ -80,7 +80,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       xtype: "klor.button",
       cls: "x-danger-button",
       iconCls: "icon-trashcan",
-      text: translate("TODO", "Remove Item"),
+      text: translatePageWords("Remove Item"),
       handler: () => void this.removeItem(),
     };
     return {
@@ -111,8 +111,8 @@ export class EditDetailsView extends LinePage implements LineGrid {
   async doNextPrev(way: Way): Promise<void> {
     const isAgreed = await confirm({
       itemId: "extEditNxtPrevMsgAlert",
-      text: translate("TODO", "Changing line items will preserve any updates"),
-      confirm: { tag: "TODO", text: "OK" },
+      text: translatePageWords("Changing line items will preserve any updates"),
+      confirm: { tag: WITHOUT_TAG, text: "OK" },
       remember: "SHOW_EXT_EDIT_ADDNEXTPREV_CONFIRM",
     });
     if (isAgreed && !this.isDestroyed) this.update(false, way);
@@ -183,7 +183,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
   // Leaving
 
   async removeItem(): Promise<void> {
-    const text = translate("TODO", "Remove this item?");
+    const text = translatePageWords("Remove this item?");
     if ((await KLOR.Msg.confirm({ text })) === "YES") await this.deleteRecord();
   }
 
@@ -192,9 +192,9 @@ export class EditDetailsView extends LinePage implements LineGrid {
     const notice = " Changes to this item won't be effective until you select Save on the {{processTitle}} screen";
     const isRead = await confirm({
       itemId: "removeItemConfirm",
-      text: KLOR.string.substitute(translate("TODO", notice), { processTitle: escapeMarkup(processTitle ?? "") }),
+      text: KLOR.string.substitute(translatePageWords(notice), { processTitle: escapeMarkup(processTitle ?? "") }),
       cancel: null,
-      confirm: { tag: "TODO", text: "OK" },
+      confirm: { tag: WITHOUT_TAG, text: "OK" },
       remember: "SHOW_EXT_EDIT_REMOVE_ITEM_CONFIRM",
     });
     if (isRead) await this.deleteRecordAndUpdate();

@@ -10,8 +10,8 @@ import type {
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { EditPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
 /** Processes that make records: a save that stays on the page would make them again. */
@@ -24,7 +24,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
   // What differs on other pages
 
   protected _getLeftButtonText(): string {
-    return translate("TAG0034", "Cancel");
+    return translatePage("TAG0034", "Cancel");
   }
 
   /** A record that is being edited on another page is only shown here. */
@@ -34,7 +34,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
       xtype: "klor.button",
       itemId: "saveButton",
       cls: "x-main-button",
-      text: translate("TAG0078", "Save"),
+      text: translatePage("TAG0078", "Save"),
       handler: () => this.save(),
     };
   }
@@ -95,7 +95,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
       xtype: "klor.button",
       itemId: "quickSaveButton",
       iconCls: "icon-save",
-      text: translate("TAG050", "Quick Save"),
+      text: translatePage("TAG050", "Quick Save"),
       handler: () => this.quickSave(),
     };
   }

@@ -5,7 +5,7 @@ import {
   markupOf,
   IssueIndicator as SharedIndicator,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePageWords } from "#toolkit/core/texts";
 import { type Accessors, define, type ItemSettings, type LabelOptions } from "#toolkit/toolkit";
 
 /** What a row of the list is made of. */
@@ -28,14 +28,14 @@ export class IssueIndicator extends SharedIndicator {
   };
 
   protected countText(count: number): string {
-    const message = count === 1 ? translate("TODO", "Issue Found") : translate("TODO", "Issues Found");
-    return KLOR.string.substitute(translate("TODO", " {{count}} {{message}}"), { count, message });
+    const message = count === 1 ? translatePageWords("Issue Found") : translatePageWords("Issues Found");
+    return KLOR.string.substitute(translatePageWords(" {{count}} {{message}}"), { count, message });
   }
 
   protected createList(issues: ItemSettings[], text: string): ItemSettings[] {
     return [
       { xtype: "klor.button", cls: "dpx-issues transparent-button", text, handler: () => this.closeList() },
-      { xtype: "klor.label", cls: "dpx-issue-hint", text: translate("TODO", "Tap/Click on issue to see it on form") },
+      { xtype: "klor.label", cls: "dpx-issue-hint", text: translatePageWords("Tap/Click on issue to see it on form") },
       ...issues,
     ];
   }

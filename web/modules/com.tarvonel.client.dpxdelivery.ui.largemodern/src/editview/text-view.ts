@@ -1,6 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
 import { LongTextPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import type { DialogConfig } from "#toolkit/touch/popups";
 
@@ -22,7 +22,7 @@ export class TextView extends LongTextPage {
             xtype: "klor.button",
             itemId: "textCancelButton",
             docked: "left",
-            text: translate("TAG0034", "Cancel"),
+            text: translatePage("TAG0034", "Cancel"),
             handler: () => void this.cancel(),
           },
           {
@@ -30,7 +30,7 @@ export class TextView extends LongTextPage {
             itemId: "textSaveButton",
             docked: "right",
             cls: "x-main-button",
-            text: translate("TAG0090", "Update"),
+            text: translatePage("TAG0090", "Update"),
             handler: () => this.update(),
           },
         ],

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from "lit-html";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Column, Model } from "#toolkit/toolkit";
 import type { HistoryModel } from "./earlier-order.ts";
 import type { HistoryUtils } from "./history-utils.ts";
@@ -10,9 +10,9 @@ const DOWNLOAD_WIDTH = 144;
 /** What is told of an earlier work order, and whether it has to be fetched first. */
 export function historyColumns(utils: HistoryUtils, isConnected: () => boolean): Column[] {
   return [
-    { text: translate("TODO", "Service Date"), dataIndex: "createdDate", renderer: utils.getFormatedDate },
-    { text: translate("TODO", "Work Order Number"), dataIndex: "name" },
-    { text: translate("TODO", "Description"), dataIndex: "productDesc" },
+    { text: translatePageWords("Service Date"), dataIndex: "createdDate", renderer: utils.getFormatedDate },
+    { text: translatePageWords("Work Order Number"), dataIndex: "name" },
+    { text: translatePageWords("Description"), dataIndex: "productDesc" },
     {
       width: DOWNLOAD_WIDTH,
       align: "right",
@@ -27,13 +27,13 @@ function drawDownload({ order }: HistoryModel, isConnected: boolean): TemplateRe
   if (!isConnected) return drawSign("dpxdelivery-history-dod-disabled", "icon-cloud-download");
   if (order.dodstatus === "error") return drawSign("dpxdelivery-history-dod-error", "icon-cloud-error");
   if (order.dodstatus !== "downloading") {
-    const label = translate("TODO", "Download");
+    const label = translatePageWords("Download");
     return html`<button type="button" class="x-tap-sign dpxdelivery-history-download-icon" aria-label=${label}>
       <span class="x-sign icon-cloud-download" aria-hidden="true"></span>
     </button>`;
   }
-  return html`<div>${translate("TODO", "Downloading...")}</div>
-    <button type="button" class="dpxdelivery-history-dod-cancel-link">${translate("TODO", "Cancel Download ")}</button>`;
+  return html`<div>${translatePageWords("Downloading...")}</div>
+    <button type="button" class="dpxdelivery-history-dod-cancel-link">${translatePageWords("Cancel Download ")}</button>`;
 }
 
 function drawSign(state: string, sign: string): TemplateResult {

@@ -3,7 +3,6 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { followConnection } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   HistoryRow,
@@ -11,6 +10,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type Button, define, type Model, type Row, type Store } from "#toolkit/toolkit";
 import { RecordSection } from "../api/record-section.ts";
 import { HistoryModel } from "./earlier-order.ts";
@@ -61,7 +61,7 @@ abstract class HistorySection extends RecordSection {
 
   updateOptions({ record }: { record: object }): void {
     this.#order = record as Record<string, unknown>;
-    this.setTitle(translate("TODO", this.heading));
+    this.setTitle(translatePageWords(this.heading));
   }
 
   ready(): void {
@@ -69,19 +69,19 @@ abstract class HistorySection extends RecordSection {
     this.getHeader().add({
       xtype: "klor.button",
       itemId: this.buttonId,
-      text: translate("TODO", "Include Online"),
+      text: translatePageWords("Include Online"),
       handler: () => void this.#searchOnline(),
     });
     this.#grid = this.add<KLORGrid>({
       xtype: "klor.grid",
       itemId: this.gridId,
-      ariaLabel: translate("TODO", this.heading),
+      ariaLabel: translatePageWords(this.heading),
       cls: "dpx-delivery-detail-grid",
       store: this.#store,
       columns: historyColumns(this.#utils, () => this.#isConnected),
       autoHeight: true,
       itemHeight: 60,
-      emptyText: translate("TAG0062", "No records found"),
+      emptyText: translatePage("TAG0062", "No records found"),
       disableSelection: true,
       listeners: { itemtap: this.doItemTap.bind(this) },
     });
@@ -136,7 +136,7 @@ abstract class HistorySection extends RecordSection {
     this.#isSearching = true;
     this.#showButton();
     const endNotice = this.#utils.displayToast({
-      message: translate("TODO", "Searching Online History"),
+      message: translatePageWords("Searching Online History"),
       duration: 60_000,
     });
     const failure = (): OnlineFailure => ({ isSuccess: false, isConnectivityError: false });
@@ -162,7 +162,7 @@ abstract class HistorySection extends RecordSection {
     if (latest.length > 0 || this.#store.getCount() === 0) {
       this.#store.setData(latest.map((order) => this.#rowOf(order)));
     }
-    this.setTitle(`${translate("TODO", this.heading)} (${this.#store.getCount()})`);
+    this.setTitle(`${translatePageWords(this.heading)} (${this.#store.getCount()})`);
   }
 
   /** An order that is on its way keeps its row. */
@@ -191,7 +191,7 @@ abstract class HistorySection extends RecordSection {
 function outcomeOf(found: HistoryRow[] | OnlineFailure): string {
   if (Array.isArray(found)) return "Online History search Complete";
   return found.isConnectivityError
-    ? translate("TAG0058", "No connection. Try again later.")
+    ? translatePage("TAG0058", "No connection. Try again later.")
     : "Online History search failed";
 }
 

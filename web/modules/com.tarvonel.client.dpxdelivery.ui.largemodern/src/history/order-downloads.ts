@@ -3,8 +3,8 @@ import { Deferred, KLOR, packageName } from "#lib/utils";
 import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translatePageWords } from "#toolkit/core/texts";
 import { Configurable, define, type Model } from "#toolkit/toolkit";
 
 /** What the application fires whenever the download of an earlier order begins or ends. */
@@ -29,7 +29,7 @@ const running = new Set<Deferred>();
 export class OrderDownloads extends Configurable {
   downloadRecord(row: OrderRow): void {
     if (running.size >= LIMIT) {
-      const text = translate("TODO", "You can download maximum of {{most}} record(s) at a time.");
+      const text = translatePageWords("You can download maximum of {{most}} record(s) at a time.");
       KLOR.Msg.toast({ text: KLOR.string.substitute(text, { most: LIMIT }) });
       this.triggerDownloadStatusEvent("cancel", row);
       return;

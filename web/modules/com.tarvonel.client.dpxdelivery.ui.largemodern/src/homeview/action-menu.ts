@@ -3,8 +3,8 @@ import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/s
 import type { ViewProcess } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
 import { menuBlock, menuLabel, type OwnAction } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { ItemSettings } from "#toolkit/toolkit";
 import type { HomeView } from "./home-view.ts";
 import type { RecordActions } from "./record-actions.ts";
@@ -31,7 +31,7 @@ export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Prom
     ...(isOnDemand ? [refreshBlock(actions)] : []),
     ...configured,
   ];
-  blocks[0]!.items.unshift(menuLabel("klor-actions-menu-label", translate("TODO", "Actions")));
+  blocks[0]!.items.unshift(menuLabel("klor-actions-menu-label", translatePageWords("Actions")));
   return blocks;
 }
 
@@ -41,24 +41,24 @@ function viewsBlock(processes: ViewProcess[], actions: RecordActions) {
     cls: process.isCurrentView ? "dpx-delivery-current-menu-item" : "",
     handler: () => void actions.showOn(process),
   }));
-  return menuBlock(translate("TODO", "Views"), entries);
+  return menuBlock(translatePageWords("Views"), entries);
 }
 
 function workOrderBlock(view: HomeView, actions: RecordActions) {
   const record = view.getRecord()!;
   if (record.getTableName() !== packageName("Service_Order__c")) return [];
   const entry = (text: string, actionType: OwnAction) => ({
-    text: translate("TODO", text),
+    text: translatePageWords(text),
     handler: () => actions.run({ actionType }),
   });
   const entries = [entry("New Event", "NONDPX_NEW_EVENT")];
   if (view.isTroubleShootingEnabled() && storedPart(record[packageName("Product__c")])) {
     entries.push(entry("Troubleshooting", "TROUBLE_SHOOTING"));
   }
-  return [menuBlock(translate("TODO", "Work Order"), entries)];
+  return [menuBlock(translatePageWords("Work Order"), entries)];
 }
 
 function refreshBlock(actions: RecordActions) {
-  const text = translate("TODO", "Refresh from Salesforce");
+  const text = translatePageWords("Refresh from Salesforce");
   return menuBlock(text, [{ text, handler: () => actions.run({ actionType: "REFRESH_PROM_SERVER" }) }]);
 }

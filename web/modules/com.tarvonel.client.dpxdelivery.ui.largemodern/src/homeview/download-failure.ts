@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 
 interface OrgAnswer {
   StatusCode?: number;
@@ -9,9 +9,9 @@ interface OrgAnswer {
 /** Why a download has failed, in a sentence for the technician. A reason may be the org's whole answer, or lie in another. */
 export function reasonIn(failure: unknown): string {
   const reason = KLOR.toObject<unknown>((failure as { error?: unknown } | undefined)?.error ?? failure);
-  if (reason === "No answer") return translate("TAG0058", "No connection. Try again later.");
+  if (reason === "No answer") return translatePage("TAG0058", "No connection. Try again later.");
   const { ResponseBody } = Object(reason) as OrgAnswer;
   const [refusal] = [KLOR.toObject<unknown>(ResponseBody)].flat() as { message?: string }[];
   const sentence = typeof reason === "string" ? reason : refusal?.message;
-  return sentence || translate("TODO", "Unknown error. ");
+  return sentence || translatePageWords("Unknown error. ");
 }

@@ -3,9 +3,9 @@ import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/s
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { RecordHome, SummaryCards } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { openConflict } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
+import { translatePageWords } from "#toolkit/core/texts";
 import { type Component, define, type ItemSettings } from "#toolkit/toolkit";
 import type { DeliveryDetails } from "../api/delivery-details.ts";
 import { actionMenu } from "./action-menu.ts";
@@ -108,7 +108,7 @@ export class HomeView extends RecordHome {
     // what was corrected or decided meanwhile goes with the next sync
     if (conflicts.every(({ override_flag }) => override_flag) || !this.isShown) return;
     const text = "Changes to this item cannot be synchronized. Tap the sync error icon to resolve this issue.";
-    KLOR.Msg.toast({ text: translate("TODO", text) });
+    KLOR.Msg.toast({ text: translatePageWords(text) });
   }
 
   async #resolveConflict(): Promise<void> {

@@ -2,7 +2,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { LineDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 import type { DialogConfig } from "#toolkit/touch/popups";
 import { closeButton } from "./close-button.ts";
@@ -25,7 +25,7 @@ export class LineDetailsView extends LineDetails {
           {
             xtype: "klor.button",
             docked: "right",
-            text: translate("QVT004_TAG003", "Open record"),
+            text: translatePage("QVT004_TAG003", "Open record"),
             handler: () => this.open(),
           },
         ],

@@ -1,7 +1,7 @@
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { LookupFilter } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DropDownOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORCheckboxField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { translatePageWords } from "#toolkit/core/texts";
 import { type Accessors, define, type ItemSettings } from "#toolkit/toolkit";
 import { DPXMenuButton } from "../api/menu-buttons.ts";
 
@@ -82,7 +82,7 @@ export class Filter extends DPXMenuButton<FilterOptions> {
       xtype: "klor.button",
       itemId: "applyButton",
       cls: "x-main-button",
-      text: translate("TODO", "Apply"),
+      text: translatePageWords("Apply"),
       handler: () => {
         this.#isApplied = true;
         this.getMenu().hide();

@@ -1,9 +1,9 @@
 import { isEmpty, KLOR } from "#lib/utils";
 import type { DPXPageReferenceField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Component } from "#toolkit/toolkit";
 
 /** Shows what a lookup knows of a record, without choosing it. There is one at a time. */
@@ -34,7 +34,7 @@ export class InfoBubble {
         .filter(({ value }) => !isEmpty(value))
         .map(({ key, value }) => ({ label: owner.root.getLabel(objectName, key), value: this.#textOf(key, value) }));
     } catch {
-      KLOR.Msg.toast({ text: translate("TODO", "This record could not be read. Please try again.") });
+      KLOR.Msg.toast({ text: translatePageWords("This record could not be read. Please try again.") });
       return undefined;
     }
   }

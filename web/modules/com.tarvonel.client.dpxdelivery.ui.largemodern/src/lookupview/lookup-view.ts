@@ -2,12 +2,12 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { followConnection, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { numbersIn } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import { type Outcome, RecordLookup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type {
   LookupFilter,
   SearchOperator,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type Column, define, type ItemSettings, type Model, searchByTyping } from "#toolkit/toolkit";
 import type { ShownField } from "../columndeffactory.ts";
 import { InfoBubble } from "./info-bubble.ts";
@@ -78,7 +78,7 @@ export class LookupView extends RecordLookup {
   }
 
   protected getToolbarItems(): ItemSettings[] {
-    const text = translate("TAG0034", "Cancel");
+    const text = translatePage("TAG0034", "Cancel");
     return [
       { xtype: "klor.button", itemId: "toolbarCancelButton", docked: "left", text, handler: () => this.cancel() },
     ];
@@ -95,8 +95,8 @@ export class LookupView extends RecordLookup {
       itemId: "list",
       mode: this.getListMode(),
       flex: 1,
-      ariaLabel: translate("TODO", "Search results"),
-      emptyText: translate("TAG0060", "No data found"),
+      ariaLabel: translatePageWords("Search results"),
+      emptyText: translatePage("TAG0060", "No data found"),
       store: this.createStore(),
       listeners: { select: (_grid: KLORGrid, row: Model) => this.doSelect(row) },
     };
@@ -116,7 +116,7 @@ export class LookupView extends RecordLookup {
         {
           xtype: "klor.button",
           itemId: "cancelSearchBtn",
-          text: translate("TODO", "Cancel Search"),
+          text: translatePageWords("Cancel Search"),
           handler: () => this.cancelSearch(),
         },
       ],
@@ -132,7 +132,7 @@ export class LookupView extends RecordLookup {
   }
 
   get #title(): string {
-    const template = translate("TODO", "<span class='dpx-titlebar-fieldname'>{{fieldName}}</span> Lookup");
+    const template = translatePageWords("<span class='dpx-titlebar-fieldname'>{{fieldName}}</span> Lookup");
     const label = this.field.owner.root.getObjectInfo(this.field.objectName)?.label ?? "";
     return KLOR.string.substitute(template, { fieldName: escapeMarkup(label) });
   }
@@ -181,7 +181,7 @@ export class LookupView extends RecordLookup {
   /** While the technician waits, there is nothing else to do here than to give up. */
   protected showSearching(isSearching: boolean, isAwaited = isSearching): void {
     KLOR.timer.cancelJob(this.#waiting);
-    this.#showTitle(isAwaited ? translate("TODO", "Searching...") : this.#title);
+    this.#showTitle(isAwaited ? translatePageWords("Searching...") : this.#title);
     this.#searchBar.setHidden(isAwaited);
     this.list.setHidden(isSearching);
     this.down("#searchProgress")!.setHidden(!isSearching);

@@ -1,7 +1,7 @@
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { ChosenRecord, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 import { LookupView } from "./lookup-view.ts";
 
@@ -20,7 +20,7 @@ export class MultiLookupView extends LookupView {
         itemId: "addSelectedBtn",
         cls: "x-main-button",
         docked: "right",
-        text: translate("TODO", "Add Selected"),
+        text: translatePageWords("Add Selected"),
         disabled: true,
         handler: () => this.addSelected(),
       },

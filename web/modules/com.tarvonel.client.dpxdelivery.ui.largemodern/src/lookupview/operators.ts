@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { KLORModel, type KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translatePage, WITHOUT_TAG } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 
 /** A way to compare a keyword with a record. */
@@ -24,11 +24,11 @@ const OPERATORS: Operator[] = [
   { opValue: "contains", tag: "COMM001_TAG013", text: "Contains", setting: "Contains" },
   { opValue: "sw", tag: "COMM001_TAG015", text: "Starts With", setting: "Starts With" },
   { opValue: "ew", tag: "COMM001_TAG014", text: "Ends With", setting: "Ends With" },
-  { opValue: "eq", tag: "TODO", text: "Exactly", setting: "Exact Match" },
+  { opValue: "eq", tag: WITHOUT_TAG, text: "Exactly", setting: "Exact Match" },
 ];
 
 export function operatorStore(): KLORStore {
-  const data = OPERATORS.map(({ opValue, tag, text }) => ({ opValue, opLabel: translate(tag, text) }));
+  const data = OPERATORS.map(({ opValue, tag, text }) => ({ opValue, opLabel: translatePage(tag, text) }));
   return KLOR.create("klor.store", { model: OperatorModel, data });
 }
 

@@ -1,6 +1,6 @@
 import type { DPXPageLookupModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Column, Component, Model } from "#toolkit/toolkit";
 import { ColumnDefFactory, type ShownField } from "../columndeffactory.ts";
 
@@ -26,7 +26,7 @@ export function infoColumn(show: (record: Model, sign: Component) => void): Colu
       xtype: "klor.iconbutton",
       iconName: "fa-info",
       transparent: true,
-      ariaLabel: translate("TODO", "Info"),
+      ariaLabel: translatePageWords("Info"),
       handler: (sign: Component & { record: Model }) => show(sign.record, sign),
     },
   };

@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { DPXPageReferenceField, Search } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { pairOf } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type {
   LookupFilter,
   SearchOperator,
@@ -12,6 +11,7 @@ import type {
   KLORPicklistField,
   KLORTextField,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 import type { Filter } from "./filter.ts";
 import { operatorStore } from "./operators.ts";
@@ -45,7 +45,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
           xtype: "klor.field.checkbox",
           itemId: "includeOnline",
           name: "includeOnline",
-          label: translate("TODO", "Include Online"),
+          label: translatePageWords("Include Online"),
           listeners: { change: () => this.offerSearch() },
         },
         button("searchBtn", "Search", () => this.#search(), { cls: "x-main-button" }),
@@ -58,7 +58,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     return {
       xtype: "klor.field.picklist",
       itemId: "operator",
-      ariaLabel: translate("TODO", "Operator"),
+      ariaLabel: translatePageWords("Operator"),
       store: operatorStore(),
       displayField: "opLabel",
       valueField: "opValue",
@@ -69,7 +69,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   #keyword(): ItemSettings {
-    const name = translate("TAG0079", "Search");
+    const name = translatePage("TAG0079", "Search");
     return {
       xtype: "klor.field.text",
       itemId: "lookupText",
@@ -153,7 +153,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
 }
 
 function button(itemId: string, text: string, handler: () => void, more: ItemSettings): ItemSettings {
-  return { xtype: "klor.button", itemId, text: translate("TODO", text), handler, ...more };
+  return { xtype: "klor.button", itemId, text: translatePageWords(text), handler, ...more };
 }
 
 function filterButton(field: DPXPageReferenceField, applyFilter: () => void): ItemSettings {
@@ -161,7 +161,7 @@ function filterButton(field: DPXPageReferenceField, applyFilter: () => void): It
   return {
     xtype: "dpx.delivery.lookupfilter",
     itemId: "lookupFilterBtn",
-    text: translate("TODO", "Filters"),
+    text: translatePageWords("Filters"),
     showOverrideContext: lookupContext !== undefined,
     allowOverrideContext: field.bOverrideRelatedLookup,
     contextLabel: lookupContext && contextLabel(field, lookupContext),
@@ -174,7 +174,7 @@ function filterButton(field: DPXPageReferenceField, applyFilter: () => void): It
 function contextLabel(field: DPXPageReferenceField, name: string): string {
   const { objectName, record, root } = field.owner.contextOf(field);
   const { value } = pairOf(record.getHeldValue(name));
-  return `${translate("TAG008", "Only for")} ${root.getLabel(objectName, name)}: ${value ?? ""}`;
+  return `${translatePage("TAG008", "Only for")} ${root.getLabel(objectName, name)}: ${value ?? ""}`;
 }
 
 define("com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.SearchBar", "dpx.delivery.lookupsearch", SearchBar);

@@ -1,4 +1,4 @@
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePageWords } from "#toolkit/core/texts";
 
 const HOUR = 3600;
 const DAY = 24 * HOUR;
@@ -8,5 +8,5 @@ export function writeRemaining(seconds: number): string {
   const days = Math.floor(seconds / DAY);
   const clock = [(seconds % DAY) / HOUR, (seconds % HOUR) / 60, seconds % 60];
   const digits = clock.map((part) => String(Math.floor(part)).padStart(2, "0"));
-  return `${days} ${days === 1 ? translate("TODO", "day") : translate("TODO", "days")} ${digits.join(":")}`;
+  return `${days} ${days === 1 ? translatePageWords("day") : translatePageWords("days")} ${digits.join(":")}`;
 }

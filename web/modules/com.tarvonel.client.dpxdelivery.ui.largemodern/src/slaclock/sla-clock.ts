@@ -2,9 +2,9 @@ import { BaseObject } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
 import type { Settings } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { KLORContainer, KLORLabel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePageWords } from "#toolkit/core/texts";
 import { byId, type Component } from "#toolkit/toolkit";
 import { Countdown } from "./countdown.ts";
 import { writeRemaining } from "./remaining-time.ts";
@@ -34,7 +34,7 @@ export class SlaClock extends BaseObject {
   /** Nothing while the page shows a clock already. */
   createSlaView(): Component | undefined {
     if (byId(this.#idOf(PROMISED[0]!))) return undefined;
-    const heads = ["Status", "Deadline", "Remain"].map((text) => label("dpx-sla-head", translate("TODO", text)));
+    const heads = ["Status", "Deadline", "Remain"].map((text) => label("dpx-sla-head", translatePageWords(text)));
     return KLORContainer.create({ cls: "dpx-sla", items: [...heads, ...PROMISED.flatMap((each) => this.#row(each))] });
   }
 
@@ -50,7 +50,7 @@ export class SlaClock extends BaseObject {
     const until = label("dpx-sla-deadline", isKnown ? writeDeadline(deadline) : "", id);
     const tick = () => until.setText(writeDeadline(deadline)); // "Tomorrow" is right until midnight
     return [
-      label("dpx-sla-kind", translate("TODO", promised)),
+      label("dpx-sla-kind", translatePageWords(promised)),
       until,
       isKnown && isRunning
         ? Countdown.create({ ...remaining, deadline: DatetimeUtil.parseGMTDate(deadline), tick })

@@ -9,7 +9,7 @@ import {
   RecordFiles,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings, type Model } from "#toolkit/toolkit";
 import { FileList } from "./file-list.ts";
 
@@ -25,8 +25,8 @@ export class AttachmentDocumentView extends TransactionView {
   protected override updateOptions(options: ViewOptions & AttachmentOptions): void {
     this.#files = new RecordFiles(this, options);
     this.setViewInfo({
-      windowTitle: translate("TODO", options.showImages ? "Attached Images/Videos" : "Attached Documents"),
-      backText: translate("TODO", "Back"),
+      windowTitle: translatePageWords(options.showImages ? "Attached Images/Videos" : "Attached Documents"),
+      backText: translatePageWords("Back"),
       menuItems: this.__getMenuItems(),
     });
   }
@@ -36,9 +36,9 @@ export class AttachmentDocumentView extends TransactionView {
     const button = { xtype: "klor.button", ui: "klor-menu-button" };
     const mayAdd = files.options.allowAttachmentDelete && this.recordId;
     return [
-      { xtype: "klor.label", cls: "klor-wizard-label", text: translate("TODO", "Attachment Actions") },
-      { ...button, text: translate("TAG0081", "Select"), handler: () => files.letChoose(true) },
-      { ...button, text: translate("TAG0027", "Add"), hidden: !mayAdd, handler: () => void files.add() },
+      { xtype: "klor.label", cls: "klor-wizard-label", text: translatePageWords("Attachment Actions") },
+      { ...button, text: translatePage("TAG0081", "Select"), handler: () => files.letChoose(true) },
+      { ...button, text: translatePage("TAG0027", "Add"), hidden: !mayAdd, handler: () => void files.add() },
     ];
   }
 
@@ -51,8 +51,8 @@ export class AttachmentDocumentView extends TransactionView {
       FileList.create({
         itemId: "files",
         cls: "klor-list",
-        ariaLabel: translate("TAG0033", "Attachments"),
-        emptyText: translate("TAG0062", "No records found"),
+        ariaLabel: translatePage("TAG0033", "Attachments"),
+        emptyText: translatePage("TAG0062", "No records found"),
         store: files.store,
         listeners: { select: (_list: FileList, row: Model) => files.tap(attachmentOf(row)) },
       }),

@@ -8,7 +8,7 @@ import {
   isSelectable,
   isVideo,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { fileSign } from "#toolkit/fields/file-sign";
 
 /** One file: what it is, its name, how old it is, and whether it has to be fetched. */
@@ -46,13 +46,13 @@ function signOf({ name, type, isHere }: Attachment): string {
 function drawStatus({ status }: Attachment, isFaint: boolean): TemplateResult {
   const activity = isFaint ? "dpx-attachment-icon-inactive" : "";
   if (status) return html`<span class="dpx-attachment-status ${activity}">${statusText(status)}</span>`;
-  const label = translate("TODO", "Download");
+  const label = translatePageWords("Download");
   return html`<span class="x-disclosure icon-cloud-download ${activity}" role="img" aria-label=${label}></span>`;
 }
 
 /** A download that is running shows a bar as long as there is a connection. */
 function statusText(status: Attachment["status"]): string {
-  if (status === "waiting") return translate("TAG0070", "Queued");
-  if (status === "downloading") return translate("TAG0074", "Retrying");
-  return translate("TAG0045", "Error");
+  if (status === "waiting") return translatePage("TAG0070", "Queued");
+  if (status === "downloading") return translatePage("TAG0074", "Retrying");
+  return translatePage("TAG0045", "Error");
 }

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { countFiles } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import { type AccordionOptions, KLORAccordionPanel, type KLORButton } from "#toolkit/touch/controls";
 
@@ -38,9 +38,9 @@ class AttachmentSection extends KLORAccordionPanel {
   }
 
   #show(documents: number, images: number): void {
-    this.setTitle(`${translate("TAG0033", "Attachments")} (${documents + images})`);
-    this.down<KLORButton>("#documentitems")!.setText(`${translate("TODO", "Attached Documents")} (${documents})`);
-    this.down<KLORButton>("#imageitems")!.setText(`${translate("TODO", "Attached Images/Video")} (${images})`);
+    this.setTitle(`${translatePage("TAG0033", "Attachments")} (${documents + images})`);
+    this.down<KLORButton>("#documentitems")!.setText(`${translatePageWords("Attached Documents")} (${documents})`);
+    this.down<KLORButton>("#imageitems")!.setText(`${translatePageWords("Attached Images/Video")} (${images})`);
   }
 
   #wayTo(view: "documentitems" | "imageitems"): Item {

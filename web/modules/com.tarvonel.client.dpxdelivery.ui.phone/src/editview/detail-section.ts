@@ -3,8 +3,8 @@ import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { SectionLines, type WrongLine } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { translatePage } from "#toolkit/core/texts";
 import { define, type Item, type Model } from "#toolkit/toolkit";
 import { type AccordionOptions, KLORAccordionPanel } from "#toolkit/touch/controls";
 import type { KLORStore } from "#toolkit/touch/data";
@@ -82,7 +82,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
   #wayTo(line: Model): Item {
     const [first] = this.#lines.fields;
     const text = first ? cellText(first, line.get(first.fieldName)) : line.get("Name");
-    const name = String(text || translate("TAG0061", "No Name"));
+    const name = String(text || translatePage("TAG0061", "No Name"));
     return {
       xtype: "klor.button",
       cls: "dpx-leads-on",
@@ -97,7 +97,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     return {
       xtype: "klor.button",
       iconCls: "icon-plus",
-      text: translate("TAG0027", "Add"),
+      text: translatePage("TAG0027", "Add"),
       handler: () => this.getView().addNew(this, this.getSectionModel()),
     };
   }

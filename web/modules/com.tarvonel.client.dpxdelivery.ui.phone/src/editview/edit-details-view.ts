@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { askToRemove, LinePage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { define, type Item, type ItemSettings } from "#toolkit/toolkit";
 
 /** Edits one line. Beside each button stands what it does with the line, and that the page has to be saved as well. */
@@ -11,8 +11,8 @@ class EditDetailsView extends LinePage {
     this.addCls("dpx-edit");
     this.setViewInfo({ windowTitle: this.#title, disableNavMenu: true, hideContextMenu: true });
     const update = this.#way(
-      { xtype: "klor.confirmbutton", text: translate("TAG0090", "Update"), handler: () => void this.update() },
-      translate(
+      { xtype: "klor.confirmbutton", text: translatePage("TAG0090", "Update"), handler: () => void this.update() },
+      translatePage(
         "TAG0091",
         "Update line item.  You must tap <b>Save</b> on the {{transactionName}} screen to make the update permanent",
       ),
@@ -21,18 +21,18 @@ class EditDetailsView extends LinePage {
       { xtype: "dpx.delivery.details", readOnly: this.isLocked, view: this, model: sectionModel },
       ...(this.isLocked ? [] : [update]),
       this.#way(
-        { xtype: "klor.declinebutton", text: translate("TAG0034", "Cancel"), handler: () => void this.cancel() },
-        translate("TAG0075", "Return to {{transactionName}} screen without updating line item."),
+        { xtype: "klor.declinebutton", text: translatePage("TAG0034", "Cancel"), handler: () => void this.cancel() },
+        translatePage("TAG0075", "Return to {{transactionName}} screen without updating line item."),
       ),
     ];
     const remove = this.#way(
       {
         xtype: "klor.declinebutton",
         cls: "x-danger-button",
-        text: translate("TAG0071", "Remove"),
+        text: translatePage("TAG0071", "Remove"),
         handler: () => void this.deleteRecord(),
       },
-      translate(
+      translatePage(
         "TAG0072",
         "Remove this line item.  You must tap <b>Save</b> on the {{transactionName}} screen to make removal permanent.",
       ),
@@ -66,14 +66,14 @@ class EditDetailsView extends LinePage {
     if (errors.length === 0) return void this.done();
     const isMissing = errors.every(({ isRequired }) => isRequired);
     const text = isMissing
-      ? translate("TAG0067", "One or more required fields is blank.  Please enter the information required")
+      ? translatePage("TAG0067", "One or more required fields is blank.  Please enter the information required")
       : errors.map(({ message = "" }) => escapeMarkup(message)).join("<br>");
     await KLOR.Msg.alert({
       title: isMissing
-        ? translate("TAG0053", "Missing Required Item(s)")
-        : translate("TAG0052", "Missing or Incorrect Entry"),
+        ? translatePage("TAG0053", "Missing Required Item(s)")
+        : translatePage("TAG0052", "Missing or Incorrect Entry"),
       text,
-      buttons: [{ text: translate("TAG0076", "Return to editing"), itemId: "RETURN", cls: "x-main-button" }],
+      buttons: [{ text: translatePage("TAG0076", "Return to editing"), itemId: "RETURN", cls: "x-main-button" }],
     });
     if (!this.isDestroyed) errors[0]!.errorCorrectionhandler?.();
   }

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { EditPage, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
 /** A record is edited in parts that fold, below each other: its fields, its lines, its files. */
@@ -58,13 +58,13 @@ class EditView extends EditPage {
     const cancel = {
       xtype: "klor.declinebutton",
       itemId: "cancelButton",
-      text: translate("TAG0034", "Cancel"),
+      text: translatePage("TAG0034", "Cancel"),
       handler: () => void this.cancel(),
     };
     const save = {
       xtype: "klor.confirmbutton",
       itemId: "saveButton",
-      text: translate("TAG0078", "Save"),
+      text: translatePage("TAG0078", "Save"),
       handler: () => this.save(),
     };
     return [cancel, { xtype: "klor.spacer" }, ...this.createActions(page), ...(page.isDisplayOnly ? [] : [save])];
@@ -83,18 +83,18 @@ class EditView extends EditPage {
     const { message = "", errorCorrectionhandler } = issue!;
     const text = markupOf(issue!);
     if (errors.length > 0 || !goOn) {
-      const review = { text: translate("TAG0077", "Review and Update"), itemId: "REVIEW", cls: "x-main-button" };
-      const title = translate("TAG0052", "Missing or Incorrect Entry");
+      const review = { text: translatePage("TAG0077", "Review and Update"), itemId: "REVIEW", cls: "x-main-button" };
+      const title = translatePage("TAG0052", "Missing or Incorrect Entry");
       const answer = await KLOR.Msg.alert({ title, text, buttons: [review] });
       if (answer === "REVIEW" && !this.isDestroyed) errorCorrectionhandler?.();
       return;
     }
     const answer = await KLOR.Msg.confirm({
-      title: translate("TAG0037", "Confirm"),
+      title: translatePage("TAG0037", "Confirm"),
       text,
       buttons: [
-        { text: translate("TAG0078", "Save"), itemId: "SAVE" },
-        { text: translate("TAG0034", "Cancel"), itemId: "CANCEL" },
+        { text: translatePage("TAG0078", "Save"), itemId: "SAVE" },
+        { text: translatePage("TAG0034", "Cancel"), itemId: "CANCEL" },
       ],
     });
     if (answer !== "SAVE" || this.isDestroyed) return;

@@ -5,7 +5,7 @@ import {
   type IssueType,
   markupOf,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 
 /** Until the line has come into view. */
@@ -16,7 +16,7 @@ class PhoneIssueIndicator extends IssueIndicator {
   protected readonly listPosition = "tc-bc?";
 
   protected countText(count: number): string {
-    return KLOR.string.substitute(translate("TAG0025", "{{count}} Issues Found"), { count });
+    return KLOR.string.substitute(translatePage("TAG0025", "{{count}} Issues Found"), { count });
   }
 
   protected createList(issues: ItemSettings[]): ItemSettings[] {
@@ -24,7 +24,7 @@ class PhoneIssueIndicator extends IssueIndicator {
       xtype: "klor.iconbutton",
       iconName: "arrow_up",
       transparent: true,
-      ariaLabel: translate("TODO", "Close"),
+      ariaLabel: translatePageWords("Close"),
       handler: () => this.closeList(),
     };
     return [...issues, close];
@@ -33,7 +33,7 @@ class PhoneIssueIndicator extends IssueIndicator {
   protected createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
     const { message = "" } = issue;
     const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
-    const tick = this.createTick(message, isConfirmed, translate("TAG0037", "Confirm"));
+    const tick = this.createTick(message, isConfirmed, translatePage("TAG0037", "Confirm"));
     const { errorCorrectionhandler: correct } = issue;
     const way = { cls: "dpx-leads-on", iconCls: "icon-chevron-right", iconAlign: "right" };
     const label = correct

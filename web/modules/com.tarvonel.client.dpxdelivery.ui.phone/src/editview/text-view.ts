@@ -1,5 +1,5 @@
 import { LongTextPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 
 /** A long text has the whole screen. */
@@ -9,12 +9,12 @@ class TextView extends LongTextPage {
     this.setViewInfo({ windowTitle: title, disableNavMenu: true, hideContextMenu: true });
     const cancel = {
       xtype: "klor.declinebutton",
-      text: translate("TAG0034", "Cancel"),
+      text: translatePage("TAG0034", "Cancel"),
       handler: () => void this.cancel(),
     };
     const update = {
       xtype: "klor.confirmbutton",
-      text: translate("TAG0090", "Update"),
+      text: translatePage("TAG0090", "Update"),
       handler: () => this.update(),
     };
     const items = [cancel, { xtype: "klor.spacer" }, update];

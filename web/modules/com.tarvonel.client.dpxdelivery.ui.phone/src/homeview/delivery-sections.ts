@@ -5,7 +5,7 @@ import type { DPXPageDetail, DPXPageDetails, DPXPageModel } from "#modules/com.t
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { whenBack } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/tap-guards";
 import { countFiles } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
 import type { BoxPanelOptions } from "#toolkit/touch/controls";
 import { KLORModel, type KLORStore } from "#toolkit/touch/data";
@@ -42,7 +42,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
     this.add({
       xtype: "klor.list",
       cls: "klor-list dpx-sections",
-      ariaLabel: translate("TAG0080", "Sections"),
+      ariaLabel: translatePage("TAG0080", "Sections"),
       itemHeight: null,
       disableContainerScrollable: true, // a few rows need no measuring
       store: this.#store,
@@ -67,8 +67,8 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
     const hasFiles = !this.getView().deliveryEngine.getMetaModel()!.getHeaderMetaModel().getAttachmentsHidden();
     if (hasFiles) {
       const Id = this.getView().getOption("KLOR_recordId") as string | undefined;
-      rows.push({ name: translate("TODO", "Attached Documents"), Id, sectionType: "documentitems" });
-      rows.push({ name: translate("TODO", "Attached Images/Video"), Id, sectionType: "imageitems" });
+      rows.push({ name: translatePageWords("Attached Documents"), Id, sectionType: "documentitems" });
+      rows.push({ name: translatePageWords("Attached Images/Video"), Id, sectionType: "imageitems" });
     }
     this.#store.setData(rows);
   }

@@ -3,7 +3,7 @@ import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/sc
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
 import { RecordHome, SummaryCards, WizardSteps } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage } from "#toolkit/core/texts";
 import { create, define, type Item, type ItemSettings } from "#toolkit/toolkit";
 import type { KLORButtonSet } from "#toolkit/touch/controls";
 import type { KLORCardPanel } from "#toolkit/touch/navigation";
@@ -34,8 +34,8 @@ export class HomeView extends RecordHome {
       cls: "dpx-console-navbar-buttonset dpx-tabs",
       pressedIndices: [0],
       items: [
-        tab("details-button", translate("TAG0095", "Details")),
-        tab("sections-button", translate("TAG0080", "Sections")),
+        tab("details-button", translatePage("TAG0095", "Details")),
+        tab("sections-button", translatePage("TAG0080", "Sections")),
       ],
       listeners: { selected: () => this.tabButtonSelected() },
     });
@@ -60,7 +60,7 @@ export class HomeView extends RecordHome {
     for (const { card, options } of this.cards.shown.toReversed()) {
       const { title = "", "button-sequence": place = Number.POSITIVE_INFINITY } = options;
       this.#panel.add(card);
-      this.#tabs.insert(place, tab(card.getItemId()!.replace("card", "button"), title && translate(title, title)));
+      this.#tabs.insert(place, tab(card.getItemId()!.replace("card", "button"), title && translatePage(title, title)));
     }
     this.#tabs.setPressedIndices([0]);
   }

@@ -1,7 +1,7 @@
 import type { DPXPageDetail, FlatLine } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { LineDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 
 export class LineDetailsView extends LineDetails {
@@ -25,7 +25,7 @@ export class LineDetailsView extends LineDetails {
     const { objectName, title } = this.sectionModel!;
     if (!this.dataModel) return title;
     const name = this.dataModel[MetaData.getNameField(objectName)];
-    return String(name || translate("TAG0055", "New {{title}}").replace("{{title}}", () => title));
+    return String(name || translatePage("TAG0055", "New {{title}}").replace("{{title}}", () => title));
   }
 }
 

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage } from "#toolkit/core/texts";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 import { KLORModel, type KLORStore } from "#toolkit/touch/data";
 
@@ -32,7 +32,7 @@ export class LineItemListView extends TransactionView {
       scrollToTopOnRefresh: false, // nobody has asked for the news
       store: this.#store,
       itemTpl: drawLine,
-      emptyText: translate("TAG0062", "No records found"),
+      emptyText: translatePage("TAG0062", "No records found"),
       listeners: { select: (_list: unknown, row: Model) => this.#open(row.get("Id")) },
     });
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#showLines, this);

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from "lit-html";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { RecordLookup, resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 import type { KLORList } from "#toolkit/touch/data";
 
@@ -22,7 +22,7 @@ export class LookupView extends RecordLookup {
 
   protected override build(): void {
     this.setViewInfo({ windowTitle: this.#title, overrideHtmlEncode: true });
-    const name = translate("TAG0079", "Search");
+    const name = translatePage("TAG0079", "Search");
     this.add([
       {
         xtype: "klor.horizontalpanel",
@@ -44,10 +44,10 @@ export class LookupView extends RecordLookup {
         xtype: "klor.list",
         itemId: "list",
         cls: "klor-list",
-        ariaLabel: translate("TODO", "Search results"),
+        ariaLabel: translatePageWords("Search results"),
         itemHeight: null,
         itemTpl: (row: Row) => this.#drawRow(row),
-        emptyText: translate("TAG0060", "No data found"),
+        emptyText: translatePage("TAG0060", "No data found"),
         store: this.createStore(),
         listeners: { select: (_list: KLORList, row: Model) => this.doSelect(row) },
       },
@@ -56,7 +56,7 @@ export class LookupView extends RecordLookup {
   }
 
   get #title(): string {
-    const template = translate("TAG0047", "Find <span class='dpx-titlebar-fieldname'>{{fieldName}}</span>");
+    const template = translatePage("TAG0047", "Find <span class='dpx-titlebar-fieldname'>{{fieldName}}</span>");
     return KLOR.string.substitute(template, { fieldName: escapeMarkup(this.field.fieldLabel) });
   }
 

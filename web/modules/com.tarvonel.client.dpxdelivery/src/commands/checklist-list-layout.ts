@@ -1,6 +1,6 @@
 import { KLOR, packageFields, packageName } from "#lib/utils";
 import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { translate } from "../translate.ts";
+import { translatePageWords } from "#toolkit/core/texts";
 
 /** With this parameter the application's configuration names another page that explains checklists. */
 const HELP_PARAMETER = "klor-dpx-checklist-help-url";
@@ -8,7 +8,7 @@ const HELP_URL = "https://docs.tarvonel.example/TarvonelHelp/Summer14/en_us/klor
 
 /** The page with the checklists of a record, for which no process is configured: one section, and the list in it. */
 export function checklistListLayout(): PageLayoutDocument {
-  const processTitle = translate("TODO", "Checklists");
+  const processTitle = translatePageWords("Checklists");
   const headerLayout = {
     Id: "xxx",
     ...packageFields({

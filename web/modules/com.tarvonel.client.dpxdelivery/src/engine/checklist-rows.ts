@@ -1,4 +1,4 @@
-import { translate } from "../translate.ts";
+import { translatePage } from "#toolkit/core/texts";
 
 /** A checklist of a record, or a process by which one may be started. */
 export interface ChecklistRow {
@@ -30,7 +30,7 @@ export function checklistsToShow(rows: ChecklistRow[]): ShownChecklist[] {
     .map((row) => {
       const states = statesOf(row.processId);
       const allowNew = states.includes("Qualified") && !states.includes("In Process");
-      const actionLabel = allowNew && row.status === "Completed" ? translate("TAG0096", "Start New") : "";
+      const actionLabel = allowNew && row.status === "Completed" ? translatePage("TAG0096", "Start New") : "";
       return { ...row, statusLabel: labelOf(row.status), actionLabel, allowNew };
     })
     .sort(
@@ -47,9 +47,9 @@ function statusOf({ status }: ChecklistRow): string {
 }
 
 function labelOf(status: string): string {
-  if (status === "Qualified") return translate("TAG0065", "Not Started");
-  if (status === "In Process") return translate("TAG0050", "In Progress");
-  return status === "Completed" ? translate("TAG0036", "Completed") : status;
+  if (status === "Qualified") return translatePage("TAG0065", "Not Started");
+  if (status === "In Process") return translatePage("TAG0050", "In Progress");
+  return status === "Completed" ? translatePage("TAG0036", "Completed") : status;
 }
 
 function placeOf(status: string): number {

@@ -25,7 +25,7 @@ import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { Draft, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
-import { translate } from "../translate.ts";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { Resolution } from "./binding.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
 import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
@@ -137,7 +137,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   constructor() {
     super();
-    const [am, pm] = [translate("TAG094"), translate("TAG095")];
+    const [am, pm] = [translatePage("TAG094"), translatePage("TAG095")];
     if (am && pm) DatetimeUtil.setAmPmText(am, pm);
     const theme = KLOR.getClient().getServiceInstance("com.tarvonel.client.themeservice")?.getCurrentTheme();
     if (theme === "LIGHTNING") {
@@ -240,7 +240,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     progress.start({ params: { stepTitle: "Starting to layout..." } });
     const isMade = MAKING.includes(page.getProcessType()) && !savedId;
     if (isMade && page.getObjectInfo(page.getHeaderMetaModel().objectName)?.["createable"] === false) {
-      return this.#refuse(translate("TODO", "Only the office can add this."), isCurrent);
+      return this.#refuse(translatePageWords("Only the office can add this."), isCurrent);
     }
 
     this.#rootContainerId ||= `klor_dpx_delivery_root_container${nextRootContainerId++}`;
@@ -297,7 +297,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   async #tellOfUnsavedInput(): Promise<string[]> {
     const input = await this.#readDraft();
     const texts = input ? textsIn(input) : [];
-    const text = translate("TODO", "You had typed this here and never saved it: {{texts}}");
+    const text = translatePageWords("You had typed this here and never saved it: {{texts}}");
     return texts.length > 0 ? [KLOR.string.substitute(text, { texts: quote(texts) })] : [];
   }
 
@@ -314,7 +314,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (mayEdit || !EDITING.includes(type)) return;
     if (type === "CHECKLIST") this.additionalInfo.specialProcessType = "VIEW";
     else layout.response.dpxProcessType = "VIEW RECORD";
-    const text = translate("TAG111", "This record is open elsewhere and shown read-only.");
+    const text = translatePage("TAG111", "This record is open elsewhere and shown read-only.");
     this.showMessage({ type: "INFO", text, buttons: ["OK"] });
   }
 
@@ -463,8 +463,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   #tellOfOldInput(writtenAt?: string): void {
     const isOld = writtenAt && Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
     if (!isOld) return; // nor where an earlier version hasn't noted the time
-    const text = translate(
-      "TODO",
+    const text = translatePageWords(
       "You typed something here on {{time}} and never saved it. It is still on this page.",
     );
     const time = DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(writtenAt));
@@ -475,8 +474,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (incomplete.length === 0) return;
     const sections = page.getDetailMetaModel()!.getChildNode("details") as DPXPageDetail[];
     const shortened = sections.filter(({ layoutId }) => incomplete.includes(layoutId));
-    const text = translate(
-      "TODO",
+    const text = translatePageWords(
       "You changed a line in {{sections}} and never saved it. The line has been deleted since, and your change with it.",
     );
     const titles = shortened.map(({ title }) => `"${escapeMarkup(title)}"`).join(", ");
@@ -485,8 +483,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   tellOfLostTexts(texts: string[]): void {
     if (texts.length === 0) return;
-    const text = translate(
-      "TODO",
+    const text = translatePageWords(
       "The office has taken away or shortened the fields in which you had typed this: {{texts}}",
     );
     this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { texts: quote(texts) }), buttons: ["OK"] });
@@ -494,8 +491,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   #tellOfLostNumbers(numbers: string[]): void {
     if (numbers.length === 0) return;
-    const text = translate(
-      "TODO",
+    const text = translatePageWords(
       "What you had typed doesn't fit in these fields for numbers. Please enter it again:",
     );
     this.showMessage({ type: "WARN", text: [text, ...numbers.map(escapeMarkup)].join("<br>"), buttons: ["OK"] });
@@ -682,7 +678,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (isNew && this.#page && !this.#page.isDisplayOnly) {
       this.showMessage({
         type: "WARN",
-        text: translate("TAG110", "This record has a sync conflict."),
+        text: translatePage("TAG110", "This record has a sync conflict."),
         buttons: ["OK"],
       });
     }

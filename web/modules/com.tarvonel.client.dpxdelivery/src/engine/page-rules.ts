@@ -27,7 +27,7 @@ import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.c
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { translate } from "../translate.ts";
+import { translatePageWords } from "#toolkit/core/texts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { decimalsIn } from "./questions.ts";
@@ -142,7 +142,7 @@ export class PageRules {
       isLocked: (line) => isLocked(line, this.page.objMetadataMap),
     });
     if (verdicts.errors.length === 0 && isTurnedRound(data)) {
-      verdicts.errors.push({ message: translate("TODO", "End time cannot be before start time.") });
+      verdicts.errors.push({ message: translatePageWords("End time cannot be before start time.") });
     }
     return verdicts;
   }

@@ -7,8 +7,8 @@ import type {
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { RecordTypeInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { Constants } from "../constants.ts";
-import { translate } from "../translate.ts";
 import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
 import type { FieldOwner } from "./field-owner.ts";
 import { DPXPageField, type FieldChange } from "./page-field.ts";
@@ -116,7 +116,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
   }
 
   override get fieldLabel(): string {
-    return translate("TAG087", "Record Type");
+    return translatePage("TAG087", "Record Type");
   }
 
   /** All others follow it. */
@@ -184,7 +184,7 @@ function rankOf(field: TransactionField | undefined, owner: FieldOwner): number 
 }
 
 function withEmptyChoice(choices: Choice[]): Choice[] {
-  const none = { label: translate("TAG244", "--None--"), value: Constants.NO_VALUE };
+  const none = { label: translatePage("TAG244", "--None--"), value: Constants.NO_VALUE };
   return [none, ...choices.map(({ label, value }) => ({ label, value }))];
 }
 

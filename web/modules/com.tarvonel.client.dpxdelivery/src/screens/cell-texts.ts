@@ -1,8 +1,8 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty } from "#lib/utils";
+import { translatePageWords } from "#toolkit/core/texts";
 import { formatNumber } from "#toolkit/fields/number-format";
 import type { DPXPageField } from "../engine.ts";
-import { translate } from "../translate.ts";
 
 /** How the values of a type of field read in a line. Choices and record types come as their labels already. */
 export const cellTexts: Record<string, ((value: unknown, decimals: number) => string) | undefined> = {
@@ -17,7 +17,7 @@ export const cellTexts: Record<string, ((value: unknown, decimals: number) => st
     isEmpty(value) ? "" : DatetimeUtil.getFormattedDatetime(value as DateValue, DatetimeUtil.getDefaultDateFormat()),
   datetime: (value) =>
     isEmpty(value) ? "" : DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value as string)),
-  boolean: (value) => (value === true || value === "true" ? translate("TODO", "YES") : translate("TODO", "NO")),
+  boolean: (value) => (value === true || value === "true" ? translatePageWords("YES") : translatePageWords("NO")),
 };
 
 /** How a line shows the value of a field; some types have no form of their own. */

@@ -3,7 +3,6 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { NewEventAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -11,6 +10,7 @@ import { isPlanningClosed } from "#modules/com.tarvonel.client.offline.sal.model
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type Field, type Item } from "#toolkit/toolkit";
 import type { KLORDateTimeField } from "#toolkit/touch/form";
 import { type EventTimes, findErrors, findWarnings, mayBeStored, presentMinute } from "./event-checks.ts";
@@ -56,14 +56,14 @@ export class CreateEventView extends View {
     const draft = await withFallback(this.#draft.read(), () => null);
     const isClosed = object && (await isPlanningClosed(object.name));
     if (this.isDestroyed) return;
-    if (isClosed) void this.#leave(translate("TODO", "Only the office can plan events."));
+    if (isClosed) void this.#leave(translatePageWords("Only the office can plan events."));
     else if (object) this.#build(object, draft ?? {});
-    else void this.#leave(translate("TODO", "Failed Object Describe. Please check Tarvonel configurations."));
+    else void this.#leave(translatePageWords("Failed Object Describe. Please check Tarvonel configurations."));
   }
 
   #showHeader(): void {
     this.setViewInfo({
-      windowTitle: translate("TODO", "New Event"),
+      windowTitle: translatePageWords("New Event"),
       subTitle: escapeMarkup(String(this.getOption("KLOR_recordName") ?? "")),
       leftHeader: this.getLeftButton(),
       rightHeader: this.getRightButton(),
@@ -75,12 +75,12 @@ export class CreateEventView extends View {
   }
 
   getLeftButton(): Item {
-    const text = translate("TAG0034", "Cancel");
+    const text = translatePage("TAG0034", "Cancel");
     return { xtype: "klor.button", itemId: "cancelButton", text, handler: () => void this.cancel() };
   }
 
   getRightButton(): Item {
-    const text = translate("TAG0078", "Save");
+    const text = translatePage("TAG0078", "Save");
     const handler = () => void this.save();
     return { xtype: "klor.button", itemId: "saveButton", cls: "x-main-button", text, handler };
   }
@@ -121,7 +121,7 @@ export class CreateEventView extends View {
   }
 
   async #leave(text: string): Promise<void> {
-    await KLOR.Msg.confirm({ title: translate("TODO", "Error"), text, buttons: ["OK"] });
+    await KLOR.Msg.confirm({ title: translatePageWords("Error"), text, buttons: ["OK"] });
     this.done();
   }
 
@@ -142,7 +142,7 @@ export class CreateEventView extends View {
       const times = this.#times.getTimes();
       const { subject } = this.#texts.getTexts();
       const errors = findErrors(times, this.#object.name);
-      if (!subject.trim()) errors.push(translate("TODO", "Subject is required field."));
+      if (!subject.trim()) errors.push(translatePageWords("Subject is required field."));
       const warnings = findWarnings(times, this.deliveryEngine.getDataModel(), { begunAt: this.#begunAt });
       if (await mayBeStored(errors, warnings)) await this.confirmValidationWarning();
     });
@@ -161,7 +161,7 @@ export class CreateEventView extends View {
       return;
     }
     this.#logger.info("Unable to add record in Recent items table, due to incomplete information");
-    const text = escapeMarkup(translate("TODO", answer.error ?? ""));
+    const text = escapeMarkup(translatePageWords(answer.error ?? ""));
     this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
   }
 

@@ -1,10 +1,10 @@
 /** What must be right about an event before it is stored, and what is worth a question. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { serverTimes } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens/event-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translatePageWords } from "#toolkit/core/texts";
 
 /** In server time, as records store it. Such texts compare like the times. */
 export interface EventTimes {
@@ -21,16 +21,16 @@ const LONGEST_PACKAGE_EVENT = 69_000;
 export function findErrors({ start, end }: Partial<EventTimes>, objectName: string): string[] {
   if (!start || !end) {
     return [
-      ...(start ? [] : [translate("TODO", "Start datetime is required field.")]),
-      ...(end ? [] : [translate("TODO", "End datetime is required field.")]),
+      ...(start ? [] : [translatePageWords("Start datetime is required field.")]),
+      ...(end ? [] : [translatePageWords("End datetime is required field.")]),
     ];
   }
-  if (start >= end) return [translate("TODO", "End time cannot be before start time.")];
+  if (start >= end) return [translatePageWords("End time cannot be before start time.")];
   const days = DatetimeUtil.getDurationBetween(start, end).asDays();
   if (objectName === "Event") {
-    return days > LONGEST_CRM_EVENT ? [translate("TODO", "Event cannot be longer than 14 days.")] : [];
+    return days > LONGEST_CRM_EVENT ? [translatePageWords("Event cannot be longer than 14 days.")] : [];
   }
-  const tooLong = translate("TODO", "Tarvonel Event cannot be longer than 69,000 days.");
+  const tooLong = translatePageWords("Tarvonel Event cannot be longer than 69,000 days.");
   return days > LONGEST_PACKAGE_EVENT ? [tooLong] : [];
 }
 
@@ -53,8 +53,8 @@ export function findWarnings(
     return currentIdOf(event.Id) !== currentIdOf(eventId) && start <= other.end && end >= other.start;
   });
   return [
-    ...(isPast ? [translate("TODO", "You selected a time in the past.")] : []),
-    ...(isTaken ? [translate("TODO", "This will overlap with an existing event.")] : []),
+    ...(isPast ? [translatePageWords("You selected a time in the past.")] : []),
+    ...(isTaken ? [translatePageWords("This will overlap with an existing event.")] : []),
   ];
 }
 
@@ -65,6 +65,6 @@ export async function mayBeStored(errors: string[], warnings: string[]): Promise
     return false;
   }
   if (warnings.length === 0) return true;
-  const question = translate("TODO", "Are you sure you want to do this?");
+  const question = translatePageWords("Are you sure you want to do this?");
   return (await KLOR.Msg.confirm({ text: [...warnings, question].join("<BR>") })) === "YES";
 }

@@ -1,7 +1,7 @@
 /** The two sections on which a new event is written down. */
 
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translatePageWords } from "#toolkit/core/texts";
 import { define, type Field, type ItemSettings, type PanelOptions } from "#toolkit/toolkit";
 import type { EventTimes } from "./event-checks.ts";
 
@@ -64,11 +64,11 @@ export class EventInfoSection extends KLORPanel<InfoSectionOptions> {
 
 function section(title: string, items: ItemSettings[]) {
   const fieldSet = { xtype: "klor.fieldset", cls: "dpx-delivery-fieldset", width: "100%", labelAlign: "top", items };
-  return { title: translate("TODO", title), items: [fieldSet] };
+  return { title: translatePageWords(title), items: [fieldSet] };
 }
 
 function editor(xtype: string, itemId: string, label: string): ItemSettings {
-  return { xtype, itemId, label: translate("TODO", label), clearIcon: false };
+  return { xtype, itemId, label: translatePageWords(label), clearIcon: false };
 }
 
 function readField(section: KLORPanel, itemId: string): string {

@@ -1,9 +1,9 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { swallowClick } from "#toolkit/core/gestures";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Container, Field, Item } from "#toolkit/toolkit";
 import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";
 import { moveEndWith } from "../eventview/moving-end.ts";
@@ -101,10 +101,10 @@ function isAccepted(view: EditedCalendar, event: CalendarEvent, start: string, e
 async function deleteEvent(view: EditedCalendar, { event_id }: CalendarEvent): Promise<void> {
   const ui = "klor-button-square";
   const answer = await KLOR.Msg.confirm({
-    text: translate("TODO", "Are you sure you want to delete this appointment? This cannot be undone."),
+    text: translatePageWords("Are you sure you want to delete this appointment? This cannot be undone."),
     buttons: [
-      { itemId: "CANCEL", text: translate("TODO", "Cancel"), ui },
-      { itemId: "DELETE", text: translate("TODO", "Delete"), ui, cls: "x-danger-button" },
+      { itemId: "CANCEL", text: translatePageWords("Cancel"), ui },
+      { itemId: "DELETE", text: translatePageWords("Delete"), ui, cls: "x-danger-button" },
     ],
   });
   if (answer !== "DELETE") return;
@@ -114,12 +114,12 @@ async function deleteEvent(view: EditedCalendar, { event_id }: CalendarEvent): P
 function header(event: CalendarEvent, cancel: () => void, save: () => void): Item {
   return {
     xtype: "klor.headerbar",
-    leftItem: { xtype: "klor.button", text: translate("TODO", "Cancel"), handler: cancel },
+    leftItem: { xtype: "klor.button", text: translatePageWords("Cancel"), handler: cancel },
     centerItem: [
-      { xtype: "klor.label", text: translate("TODO", "Select New Start/End Times") },
+      { xtype: "klor.label", text: translatePageWords("Select New Start/End Times") },
       { xtype: "klor.label", cls: "dpxevent-edit-name", text: escapeMarkup(fullName(event)) },
     ],
-    rightItem: { xtype: "klor.button", cls: "x-main-button", text: translate("TODO", "Save"), handler: save },
+    rightItem: { xtype: "klor.button", cls: "x-main-button", text: translatePageWords("Save"), handler: save },
   } as Item;
 }
 
@@ -129,11 +129,11 @@ function notice(warning: string): Item {
 }
 
 function timeField(itemId: string, label: string, value?: string): Item {
-  return { xtype: "klor.field.datetime", itemId, label: translate("TODO", label), labelAlign: "top", value } as Item;
+  return { xtype: "klor.field.datetime", itemId, label: translatePageWords(label), labelAlign: "top", value } as Item;
 }
 
 function deleteButton(handler: () => void): Item {
-  const text = translate("TODO", "Delete Event");
+  const text = translatePageWords("Delete Event");
   return { xtype: "klor.button", cls: "x-danger-button", iconCls: "icon-trashcan", text, handler } as Item;
 }
 

@@ -1,8 +1,8 @@
 /** What stands on an appointment, on days, weeks and months. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { Row } from "#toolkit/toolkit";
 
 type Priority = "High" | "Medium" | "Low" | "Other";
@@ -40,7 +40,7 @@ export function monthLine(data: Row): TemplateResult {
 
 function monthText(event: Partial<CalendarEvent>): string {
   const { moreCount } = event;
-  if (moreCount) return KLOR.string.substitute(translate("TODO", "{{moreCount}} More..."), { moreCount });
+  if (moreCount) return KLOR.string.substitute(translateWords("{{moreCount}} More..."), { moreCount });
   return shortName(event);
 }
 
@@ -55,7 +55,7 @@ export function fullName(event: Partial<CalendarEvent>): string {
 }
 
 function noSubject(): string {
-  return translate("TODO", "No Subject");
+  return translateWords("No Subject");
 }
 
 function priorityOf({ priority }: Partial<CalendarEvent>): Priority {

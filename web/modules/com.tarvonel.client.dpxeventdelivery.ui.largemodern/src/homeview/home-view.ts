@@ -1,13 +1,14 @@
 import type { Event as BusEvent } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { followConnection, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { ConnectionUtil, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PriorityColors } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { isSameDay, userNow } from "#toolkit/calendar/days";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import { translate, translateWords, WITHOUT_TAG } from "#toolkit/core/texts";
 import { type ButtonSet, byItemId, type Container, define } from "#toolkit/toolkit";
 import { CalendarCard, type CardMode } from "./calendar-card.ts";
 import { editEvent } from "./edit-dialog.ts";
@@ -19,9 +20,9 @@ const MODES: CardMode[] = ["day", "week", "month", "map"];
 
 const LABELS: Record<CardMode, [tag: string, text: string]> = {
   day: ["IPAD006_TAG232", "Day"],
-  week: ["TODO", "Week"],
+  week: [WITHOUT_TAG, "Week"],
   month: ["IPAD006_TAG235", "Month"],
-  map: ["TODO", "Map"],
+  map: [WITHOUT_TAG, "Map"],
 };
 
 /** A notice that comes too early would stand there before the sync's own one. */
@@ -234,7 +235,7 @@ export class HomeView extends CalendarView {
     if (data?.syncType !== "DATA") return; // so every data sync is called once it is over
     setTimeout(() => {
       const isShown = !this.isDestroyed && this.application.getCurrentView() === this;
-      if (isShown) KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") });
+      if (isShown) KLOR.Msg.toast({ text: translateWords("Refreshing view") });
     }, NOTICE_DELAY);
   }
 

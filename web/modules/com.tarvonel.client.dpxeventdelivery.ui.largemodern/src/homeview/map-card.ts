@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   type CalendarMap,
   closeInfoBoxes,
@@ -12,6 +12,7 @@ import type {
 } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import type { EventsPluginOptions } from "#toolkit/calendar/events/events-plugin";
+import { translateWords } from "#toolkit/core/texts";
 import { CalendarCard, type CardOptions } from "./calendar-card.ts";
 import { loadMapService } from "./map-script.ts";
 
@@ -83,7 +84,7 @@ export class MapCard extends CalendarCard implements CalendarMap {
 
   /** The notice goes by itself, and is for those who look at the map; in place of a map the text stays. */
   #tell(english: string): void {
-    const text = translate("TODO", english);
+    const text = translateWords(english);
     if (!this.container.isHidden()) KLOR.Msg.toast({ text });
     if (!this.api) this.#ground.textContent = text;
   }

@@ -1,8 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import { translateWords } from "#toolkit/core/texts";
 
 /** In server time. */
 export type EventTimes = Required<Pick<CalendarEvent, "orignalStartDate" | "orignalEndDate">>;
@@ -95,7 +95,7 @@ export class Rescheduling {
     bar.disable();
     this.#hideSigns();
     this.calendar.view.deselectEventBars();
-    const warning = translate("TODO", "Cannot drag multi-day event. Reschedule below.");
+    const warning = translateWords("Cannot drag multi-day event. Reschedule below.");
     void this.askForTimes(event, undefined, undefined, warning);
   }
 

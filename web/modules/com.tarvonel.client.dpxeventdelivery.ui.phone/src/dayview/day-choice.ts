@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { MonthPicker } from "#modules/com.tarvonel.client.ui.components.touch.calendar/src/month-picker";
 import { userNow } from "#toolkit/calendar/days";
 import { MonthEventDots } from "#toolkit/calendar/events/event-dots";
+import { translate } from "#toolkit/core/texts";
 import type { Item, Store } from "#toolkit/toolkit";
 import { closeWith } from "./close-with.ts";
 

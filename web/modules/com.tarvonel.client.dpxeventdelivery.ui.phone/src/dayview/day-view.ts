@@ -1,9 +1,10 @@
 import { KLOR } from "#lib/utils";
-import { named, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { named } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { CalendarView, dayTitle, TimeMarker } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { CalendarCarousel } from "#toolkit/calendar/carousel";
 import { isSameDay, userNow } from "#toolkit/calendar/days";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import { translate } from "#toolkit/core/texts";
 import { define, type ItemSettings, type Row, type Store } from "#toolkit/toolkit";
 import type { CalendarMenuNameInstance } from "../api/menu-items.ts";
 import { chooseDay } from "./day-choice.ts";

@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { swallowClick } from "#toolkit/core/gestures";
+import { translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import { closeWith } from "./close-with.ts";
 
@@ -15,7 +15,7 @@ export function changeEvent(view: CalendarView, event: CalendarEventRecord): Pro
       sheet.destroy();
       answer?.();
     };
-    return { xtype: "klor.button", text: translate("TODO", text), handler, ...look } as Item;
+    return { xtype: "klor.button", text: translateWords(text), handler, ...look } as Item;
   };
   const edit = button("Edit Appointment", () => editEvent(view, id!), { iconCls: "icon-edit" });
   const look = { iconCls: "icon-trashcan", cls: "x-danger-button" };
@@ -43,11 +43,11 @@ function editEvent(view: CalendarView, key: string): void {
 async function deleteEvent(view: CalendarView, recordId: string): Promise<void> {
   const ui = "klor-button-square";
   const answer = await KLOR.Msg.confirm({
-    title: translate("TODO", "Delete Appointment?"),
-    text: translate("TODO", "This will remove this appointment from your calendar."),
+    title: translateWords("Delete Appointment?"),
+    text: translateWords("This will remove this appointment from your calendar."),
     buttons: [
-      { itemId: "btnEventCancel", text: translate("TODO", "Cancel"), ui },
-      { itemId: "btnEventDelete", text: translate("TODO", "Delete"), ui, cls: "x-danger-button" },
+      { itemId: "btnEventCancel", text: translateWords("Cancel"), ui },
+      { itemId: "btnEventDelete", text: translateWords("Delete"), ui, cls: "x-danger-button" },
     ],
   });
   if (answer !== "btnEventDelete") return;

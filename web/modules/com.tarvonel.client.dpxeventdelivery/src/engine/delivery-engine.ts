@@ -6,9 +6,9 @@ import {
   FeatureEngine,
   followWindow,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { translateWords } from "#toolkit/core/texts";
 import { DPXEventModel } from "./event-model.ts";
 
 /** What a save on another page has changed. */
@@ -75,7 +75,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     const load = ++this.#loads;
     const read = () => request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask);
     const unread = "The calendar could not be read. It may not show all events.";
-    const data = await withFallback(read().then(undefined, read), () => this.tellFailure(translate("TODO", unread)));
+    const data = await withFallback(read().then(undefined, read), () => this.tellFailure(translateWords(unread)));
     const isLate = load < this.#shown;
     if (!isLate) this.#shown = load;
     this.onGetDataCompleted(isLate ? undefined : data);

@@ -1,10 +1,10 @@
 import { escapeMarkup, KLOR, type Outcome, succeeds, withFallback } from "#lib/utils";
 import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { userNow } from "#toolkit/calendar/days";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import { translateWords } from "#toolkit/core/texts";
 import { getCalendarData } from "./event-data.ts";
 import { whileUnattended } from "./unattended.ts";
 
@@ -87,7 +87,7 @@ export abstract class CalendarView extends View {
     this.blockApplication();
     const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
     if (failure) {
-      const text = escapeMarkup(translate("TODO", failure.error));
+      const text = escapeMarkup(translateWords(failure.error));
       this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
     }
     if (this.isDestroyed) return;

@@ -1,10 +1,10 @@
 /** Makes what the calendar's cards show of the events that were read. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
+import { translate } from "#toolkit/core/texts";
 import { splitIntoDays } from "./event-data-days.ts";
 import { buildSubject } from "./event-data-subject.ts";
 

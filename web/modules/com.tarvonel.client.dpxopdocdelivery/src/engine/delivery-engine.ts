@@ -5,7 +5,6 @@ import {
   declareEventBus,
   type EngineEventBus,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { connectRequests, named } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
 import { type Ask, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -14,6 +13,7 @@ import type {
   DocumentUser,
   DraftEngine,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { translateWords } from "#toolkit/core/texts";
 import { Constants } from "../constants.ts";
 import { fillContexts } from "./document-contexts.ts";
 import { allowsUnsigned, isQualified } from "./document-hooks.ts";
@@ -218,7 +218,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       await request(this, "DPXOPDOCDELIVERY.SUBMIT_DOCUMENT", { context: this, document: this.#finishedMarkup() });
     } catch {
       const { requestFailed } = this.#options;
-      requestFailed?.handler.call(requestFailed.context, translate("TODO", NO_DRAFTS));
+      requestFailed?.handler.call(requestFailed.context, translateWords(NO_DRAFTS));
     }
   }
 

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { type Answer, type Ask, Command, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
+import { translate } from "#toolkit/core/texts";
 import { DocumentView } from "./document-view.ts";
 import type { SignatureDialog } from "./signature-dialog.ts";
 

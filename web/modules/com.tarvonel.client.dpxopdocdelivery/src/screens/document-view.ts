@@ -1,10 +1,10 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
 import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
 import { DocumentDraft } from "./document-draft.ts";
@@ -124,8 +124,7 @@ export abstract class DocumentView extends View {
     const isUnsigned = this.engine!.__signaturesPending.isPending();
     this.allowFinish(!isUnsigned);
     root.hidden = false;
-    if (isUnsigned && this.engine!.__allowSignatures !== true)
-      KLOR.Msg.alert({ text: translate("TODO", NO_SIGNATURES) });
+    if (isUnsigned && this.engine!.__allowSignatures !== true) KLOR.Msg.alert({ text: translateWords(NO_SIGNATURES) });
   }
 
   /** Nothing can be tapped until the document is stored: a second one would count everything twice. */
@@ -171,11 +170,11 @@ export abstract class DocumentView extends View {
     if (!isSigned) return this.#draft?.isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
     const ui = "klor-button-square";
     const answer = KLOR.Msg.confirm({
-      title: translate("TODO", "Discard Signatures?"),
-      text: translate("TODO", "This document is not finished. If you leave it now, it has to be signed again."),
+      title: translateWords("Discard Signatures?"),
+      text: translateWords("This document is not finished. If you leave it now, it has to be signed again."),
       buttons: [
-        { text: translate("TODO", "Stay"), itemId: "STAY", ui, cls: "x-main-button" },
-        { text: translate("TODO", "Discard Signatures"), itemId: "DISCARD", ui, cls: "x-danger-button" },
+        { text: translateWords("Stay"), itemId: "STAY", ui, cls: "x-main-button" },
+        { text: translateWords("Discard Signatures"), itemId: "DISCARD", ui, cls: "x-danger-button" },
       ],
     });
     return this.#forgetOnceAgreed(answer);

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from "lit-html";
 import type { DPXSearchDetailFieldMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import { readable, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { readable } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { translateSearchWords } from "#toolkit/core/texts";
 import type { Column } from "#toolkit/toolkit";
 import type { ResultRow } from "./result-row.ts";
 
@@ -26,7 +27,7 @@ export function infoColumn(show: (row: ResultRow) => void): Column {
       event.stopPropagation();
       show(row as ResultRow);
     };
-    return drawButton("", "fa-info", translate("TODO", "Info"), onClick);
+    return drawButton("", "fa-info", translateSearchWords("Info"), onClick);
   };
   return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer };
 }
@@ -34,15 +35,15 @@ export function infoColumn(show: (row: ResultRow) => void): Column {
 function drawOnline({ isOnline, status }: ResultRow): TemplateResult | string {
   if (!isOnline) return "";
   if (status === "downloading") {
-    return drawButton("dpxsearch-dod-cancel-link", "dpxsearch-spinner", translate("TODO", "Cancel Download"));
+    return drawButton("dpxsearch-dod-cancel-link", "dpxsearch-spinner", translateSearchWords("Cancel Download"));
   }
   if (status === "error") return drawState("dpxsearch-dod-error", "icon-cloud-error", "Error Downloading");
   if (status === "offline") return drawState("dpxsearch-dod-offline", "icon-cloud-download", "No Connectivity");
-  return drawButton("dpxsearch-download-icon", "icon-cloud-download", translate("TODO", "Download"));
+  return drawButton("dpxsearch-download-icon", "icon-cloud-download", translateSearchWords("Download"));
 }
 
 function drawState(state: string, sign: string, text: string): TemplateResult {
-  const label = translate("TODO", text);
+  const label = translateSearchWords(text);
   return html`<span class="x-tap-sign ${state}" role="img" aria-label=${label} title=${label}>
     <span class="x-sign ${sign}"></span>
   </span>`;

@@ -1,8 +1,8 @@
 import { News } from "#lib/api";
 import { Deferred, escapeMarkup, KLOR } from "#lib/utils";
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translateSearchWords } from "#toolkit/core/texts";
 import type { ResultRow } from "./result-row.ts";
 
 const FEW = 3;
@@ -32,7 +32,7 @@ export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSe
   }
   const most = mostDownloads();
   if (running.size >= most) {
-    const text = translate("TODO", "You can download maximum of {{most}} record(s) at a time.");
+    const text = translateSearchWords("You can download maximum of {{most}} record(s) at a time.");
     KLOR.Msg.toast({ text: KLOR.string.substitute(text, { most }), duration: 2000 });
     tellStatus("cancel", row);
     return;

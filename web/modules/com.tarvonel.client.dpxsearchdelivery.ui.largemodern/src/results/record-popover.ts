@@ -6,8 +6,9 @@ import type {
   DPXSearchDetailFieldMetaModel,
   DPXSearchDetailMetaModel,
 } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import { openRecord, readable, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { openRecord, readable } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { type Button, type Component, define, type PanelOptions } from "#toolkit/toolkit";
 import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
 import type { ResultRow } from "./result-row.ts";
@@ -30,7 +31,7 @@ export function showRecordPopover(record: ResultRow, currentSearchDetails: DPXSe
     width: undefined,
     height: undefined,
     hideOnMaskTap: true,
-    ariaLabel: translate("TODO", "Info"),
+    ariaLabel: translateSearchWords("Info"),
   });
 }
 
@@ -111,12 +112,12 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
 }
 
 function buttonText({ isOnline, status }: ResultRow): string {
-  if (status === "error") return translate("TODO", "Error Downloading");
+  if (status === "error") return translateSearchWords("Error Downloading");
   if (status === "downloading") {
-    const cancel = `<span class="cancel-download-text">${translate("TODO", "Cancel Download ")}</span>`;
-    return `${translate("TODO", "Downloading...")} | ${cancel}`;
+    const cancel = `<span class="cancel-download-text">${translateSearchWords("Cancel Download ")}</span>`;
+    return `${translateSearchWords("Downloading...")} | ${cancel}`;
   }
-  return isOnline && status === "" ? translate("TODO", "Download") : translate("TODO", "Open");
+  return isOnline && status === "" ? translateSearchWords("Download") : translateSearchWords("Open");
 }
 
 define(

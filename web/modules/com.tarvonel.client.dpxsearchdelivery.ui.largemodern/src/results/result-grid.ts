@@ -7,7 +7,6 @@ import {
   openRecord,
   type Scope,
   storeIdOf,
-  translate,
 } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type {
   SearchResult,
@@ -17,6 +16,7 @@ import {
   CollapsibleGrid,
   type CollapsibleGridOptions,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
 import { recallOrder, rememberOrder } from "../memory.ts";
 import { fieldColumn, infoColumn, onlineColumn } from "./columns.ts";
@@ -92,7 +92,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
       this.#includesOnline = scope.includesOnline;
       this.#arrange();
     }
-    this.setEmptyText(escapeMarkup(result.error ?? translate("TODO", "No records to display.")));
+    this.setEmptyText(escapeMarkup(result.error ?? translateSearchWords("No records to display.")));
     this.setOrder(result.order);
     this.getStore()!.setData(result.MapStringMap.map((record) => rowFor(record, this.currentSearchDetails)));
     const shown = result.MapStringMap.length;

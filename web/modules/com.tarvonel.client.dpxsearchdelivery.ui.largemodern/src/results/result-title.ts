@@ -1,5 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
-import { type Scope, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import type { Scope } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { translateSearch } from "#toolkit/core/texts";
 
 export interface Counts extends Scope {
   shown: number;
@@ -11,7 +12,7 @@ export interface Counts extends Scope {
 export function resultTitle(label: string, { shown, total, limit, includesOnline }: Counts): string {
   const name = escapeMarkup(label);
   if (total <= limit || includesOnline) return `${name} (${shown})`;
-  const [showing, of] = [translate("TAG0018", "Showing"), translate("TAG0019", "of")].map(escapeMarkup);
-  const hint = escapeMarkup(translate("TAG0020", "Refine search to narrow results"));
+  const [showing, of] = [translateSearch("TAG0018", "Showing"), translateSearch("TAG0019", "of")].map(escapeMarkup);
+  const hint = escapeMarkup(translateSearch("TAG0020", "Refine search to narrow results"));
   return `${name} (${showing} ${shown} ${of} ${total}) <span class="dpxsearch-title-hint">${hint}</span>`;
 }

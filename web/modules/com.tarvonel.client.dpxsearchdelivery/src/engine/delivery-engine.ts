@@ -6,11 +6,11 @@ import {
   type EngineRoot,
   SearchTextsEngine,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchLimits } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import type { SearchDefinition } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translateWords } from "#toolkit/core/texts";
 import { DPXSearchMetaModel, type DPXSearchProcessMetaModel } from "./search-models.ts";
 
 interface SearchRoot extends EngineRoot {
@@ -40,7 +40,7 @@ export class DeliveryEngineImpl extends SearchTextsEngine {
     this.options = options;
     const [searches, user, limits] = await Promise.all([
       withFallback(request(this, "DPXSEARCHDELIVERY.GET_SEARCH_INFO", {}), () =>
-        this.tellFailure(translate("TODO", "The searches could not be read. Please open them again.")),
+        this.tellFailure(translateWords("The searches could not be read. Please open them again.")),
       ),
       withFallback(request(this, "DPXSEARCHDELIVERY.GET_USERINFO", {}), () => undefined),
       withFallback(request(this, "DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS", {}), () => undefined),

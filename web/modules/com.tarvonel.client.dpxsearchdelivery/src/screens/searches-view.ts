@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from "lit-html";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translateSearch } from "#toolkit/core/texts";
 import type { Model, Row } from "#toolkit/toolkit";
 import type { KLORList } from "#toolkit/touch/data";
 import type { DeliveryEngineImpl } from "../engine.ts";
-import { translate } from "./translate.ts";
 
 /** What can be searched. A tap opens the search. */
 export abstract class SearchesView extends View {
@@ -32,7 +32,7 @@ export abstract class SearchesView extends View {
         searchId: processObjectId,
       })),
       itemTpl: drawNamed,
-      emptyText: translate("TAG0015", "No searches found.  Contact your administrator"),
+      emptyText: translateSearch("TAG0015", "No searches found.  Contact your administrator"),
       listeners: { select: (list: KLORList, search: Model) => this.onSearchSelect(list, search) },
     });
   }

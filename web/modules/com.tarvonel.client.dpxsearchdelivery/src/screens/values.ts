@@ -1,8 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { isTrue, NUMBER_TYPES } from "#lib/utils";
+import { translateSearch, translateSearchWords } from "#toolkit/core/texts";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { DPXSearchDetailFieldMetaModel } from "../engine.ts";
-import { translate } from "./translate.ts";
 
 /** What stands in the place of a time where an appointment takes whole days. */
 const DAY = "2026-06-16";
@@ -12,7 +12,7 @@ const DAY = "2026-06-16";
  * written for people already, as it may do with what only it has found, stays as it is.
  */
 export function readable(field: DPXSearchDetailFieldMetaModel, value: string): string {
-  if (!value) return field.isNameField() ? translate("IPAD.IPAD022_TAG011", "New Record") : "";
+  if (!value) return field.isNameField() ? translateSearch("IPAD.IPAD022_TAG011", "New Record") : "";
   return inWords(field, value) || field.labelOf(value);
 }
 
@@ -21,7 +21,7 @@ function inWords({ displayType }: DPXSearchDetailFieldMetaModel, value: string):
   if (isDay) return DatetimeUtil.getFormattedDatetime(value, DatetimeUtil.getDefaultDateFormat());
   if (displayType === "DATETIME") return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value));
   if (displayType === "BOOLEAN" && /^(?:true|false)$/i.test(value)) {
-    return translate("TODO", isTrue(value) ? "YES" : "NO");
+    return translateSearchWords(isTrue(value) ? "YES" : "NO");
   }
   // in groups of three, a year or a serial number would be hard to read
   const isNumber = NUMBER_TYPES.includes(displayType.toLowerCase()) && Number.isFinite(Number(value));

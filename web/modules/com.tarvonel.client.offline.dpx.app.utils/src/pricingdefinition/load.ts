@@ -1,9 +1,9 @@
 import { NUMBER_TYPES, packageName } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils/translation-service";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { translate } from "#toolkit/core/texts";
 import { readConditions } from "./conditions.ts";
 import { findCoverage } from "./coverage.ts";
 import { contractBookEntries, readPrices, standardBooks } from "./price-books.ts";

@@ -1,7 +1,8 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { isSoapAnswer, RPRuntimeMode, soapFaultOf, WSSoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
+import { translateWords } from "#toolkit/core/texts";
 import { Facade, type HttpCall, type ServiceRequestError } from "../nativeservice.ts";
-import { getConsole, translated } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, connectionLost, requireConnection } from "./org-session.ts";
@@ -42,7 +43,7 @@ async function send(call: HttpCall): Promise<unknown> {
     return (await Facade.createHTTPRequest().execute(call)).data;
   } catch (error) {
     const refusal = refusalIn((error as ServiceRequestError).response?.data);
-    throw failure(refusal ? escapeMarkup(refusal) : translated("Unable to make request"));
+    throw failure(refusal ? escapeMarkup(refusal) : translateWords("Unable to make request"));
   }
 }
 

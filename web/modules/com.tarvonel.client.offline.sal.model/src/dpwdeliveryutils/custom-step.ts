@@ -1,7 +1,7 @@
 /** Steps of the org's own: they open an address in the browser, or call a web service of the org. */
 import { escapeMarkup } from "#lib/utils";
+import { translateWords } from "#toolkit/core/texts";
 import type { Row } from "../tables.ts";
-import { translated } from "../utils/colleagues.ts";
 import { logger } from "../utils/query.ts";
 import { execQuery } from "../utils.ts";
 import { callWebService } from "./call-web-service.ts";
@@ -41,7 +41,7 @@ async function run(step: TappedStep, dataAccessKey: () => string): Promise<unkno
   if (!custom) throw processNotFound();
   const type: string = custom.customActionType ?? "";
   const runner = RUNNERS.get(type.toLowerCase());
-  if (!runner) throw failure(translated(UNKNOWN_TYPE, { processType: escapeMarkup(type) }));
+  if (!runner) throw failure(translateWords(UNKNOWN_TYPE, { processType: escapeMarkup(type) }));
 
   const parameters = await readParameters(processId);
   return runner(custom, step, () => valuesFor(parameters, step, dataAccessKey()));
@@ -52,6 +52,6 @@ async function readParameters(processId: string): Promise<Row<"CustomActionParam
   try {
     return await execQuery<Row<"CustomActionParams">>({ query, queryBinds: [processId] });
   } catch {
-    throw failure(translated("Unable to determine parameters."));
+    throw failure(translateWords("Unable to determine parameters."));
   }
 }

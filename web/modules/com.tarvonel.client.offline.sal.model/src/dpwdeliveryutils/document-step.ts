@@ -1,10 +1,11 @@
 /** Steps that make a document for the record: by a report of the device where it has one, else on a page of its own. */
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
+import { translateWords } from "#toolkit/core/texts";
 import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
 import { NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import type { Qualification } from "../impl/platform-specifics.ts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole, translated } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { copyReport } from "../utils/copy-report.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { addFile, timeForId } from "../utils/new-files.ts";
@@ -66,7 +67,7 @@ async function keepReport(report: string, process: ProcessWithMappings, recordId
     await addFile(() => attach(report, process, recordId, record));
   } catch (reason) {
     logger().error(reason);
-    return tell(failure(translated(NOT_STORED, { name: escapeMarkup(process.process_name) })));
+    return tell(failure(translateWords(NOT_STORED, { name: escapeMarkup(process.process_name) })));
   }
   getConsole()?.getSyncImpl?.()?.performAggressiveSync();
   announceChangedFiles(recordId);

@@ -1,7 +1,7 @@
 /** What a menu offers differently where the explorer of the installed base is there: machines are then changed in it. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { getTranslations } from "../utils/colleagues.ts";
+import { translateWizard } from "#toolkit/core/texts";
 import { execQuery, type OfflineRecord } from "../utils.ts";
 import type { Wizard, WizardStep } from "./find-wizards.ts";
 import { showsMachines } from "./machines.ts";
@@ -49,14 +49,13 @@ export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
 }
 
 function wizardFor(process_id: string, expressionPassed: boolean): Wizard {
-  const texts = getTranslations().getDictionary("DPWDELIVERY");
   const step: WizardStep = {
     local_id: "999999",
     action_type: "EXTERNAL",
-    action_name: texts.T("TAG0029", "Open tree view"),
+    action_name: translateWizard("TAG0029", "Open tree view"),
     action_description: "",
     process_id,
     expressionPassed,
   };
-  return { wizard_id: "", wizard_name: texts.T("TAG0028", "Gearlens"), steps: [step] };
+  return { wizard_id: "", wizard_name: translateWizard("TAG0028", "Gearlens"), steps: [step] };
 }

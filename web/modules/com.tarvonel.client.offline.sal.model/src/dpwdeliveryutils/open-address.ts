@@ -1,6 +1,6 @@
 import { withParameters } from "#lib/utils";
+import { translateWords } from "#toolkit/core/texts";
 import { Facade } from "../nativeservice.ts";
-import { translated } from "../utils/colleagues.ts";
 import { openLink } from "../utils/open-link.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
@@ -16,7 +16,7 @@ export async function openAddress({ customUrl }: CustomStep, step: TappedStep, v
   try {
     await openLink(withParameters(address, pairs.join("&")));
   } catch (reason) {
-    throw failure(translated((reason as Error).message), "INFO");
+    throw failure(translateWords((reason as Error).message), "INFO");
   }
 }
 
@@ -28,6 +28,6 @@ async function findOrg(step: TappedStep): Promise<string> {
     const { data } = await Facade.createLoginInfoRequest().execute();
     return data.InstanceURL || "";
   } catch {
-    throw failure(translated("Could not determine destination."), "INFO");
+    throw failure(translateWords("Could not determine destination."), "INFO");
   }
 }

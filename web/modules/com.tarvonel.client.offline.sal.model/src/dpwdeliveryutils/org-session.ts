@@ -1,7 +1,8 @@
 /** What a custom step needs before it goes to the org: a connection, and a session that has not run out. */
 import { isTrue, KLOR, withFallback } from "#lib/utils";
+import { translateWizard } from "#toolkit/core/texts";
 import { AT_ONCE, Facade } from "../nativeservice.ts";
-import { getTranslations, type UserInfo } from "../utils/colleagues.ts";
+import type { UserInfo } from "../utils/colleagues.ts";
 import { failure, type StepFailure } from "./step-failure.ts";
 
 export async function requireConnection(): Promise<void> {
@@ -15,7 +16,7 @@ export async function requireConnection(): Promise<void> {
 
 export function connectionLost(): StepFailure {
   const text = "Internet connectivity lost. Please retry when connectivity is available.";
-  return failure(getTranslations().getDictionary("DPWDELIVERY").T("IPAD018_TAG031", text), "INFO");
+  return failure(translateWizard("IPAD018_TAG031", text), "INFO");
 }
 
 /** Who is signed in, as the org says. The container renews the session on the way if it must. */

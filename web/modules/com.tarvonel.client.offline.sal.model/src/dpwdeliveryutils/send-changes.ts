@@ -1,4 +1,5 @@
-import { getConsole, getSyncManager, translated } from "../utils/colleagues.ts";
+import { translateWords } from "#toolkit/core/texts";
+import { getConsole, getSyncManager } from "../utils/colleagues.ts";
 import { execQuery } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
@@ -21,7 +22,7 @@ export async function sendChanges(recordId: string): Promise<void> {
     await getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
     isSent = (await syncEnds()) || !(await isWaiting(recordId)); // what failed may have been something else
   }
-  if (!isSent || isLocalId(currentIdOf(recordId))) throw failure(translated(NOT_SENT), "INFO");
+  if (!isSent || isLocalId(currentIdOf(recordId))) throw failure(translateWords(NOT_SENT), "INFO");
 }
 
 /** Answers, once no sync is running any more, whether there was one that has done everything. */

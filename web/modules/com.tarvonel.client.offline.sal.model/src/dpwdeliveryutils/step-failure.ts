@@ -1,4 +1,5 @@
-import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import { translate, translateWizard } from "#toolkit/core/texts";
+import { getConsole } from "../utils/colleagues.ts";
 
 /** Why a step did not work, as message boxes take it. */
 export interface StepFailure {
@@ -12,14 +13,12 @@ export function failure(text: string, type: StepFailure["type"] = "ERROR"): Step
 }
 
 export function processNotFound(): StepFailure {
-  const texts = getTranslations().getDictionary("IPAD");
-  return failure(texts.T("IPAD023_TAG006", "Process not found; check your configuration"));
+  return failure(translate("IPAD023_TAG006", "Process not found; check your configuration"));
 }
 
 /** A document needs a record that is known by an id. */
 export function notSynced(): StepFailure {
-  const texts = getTranslations().getDictionary("DPWDELIVERY");
-  return failure(texts.T("TAG0027", "You can not generate a document until this record has synced"));
+  return failure(translateWizard("TAG0027", "You can not generate a document until this record has synced"));
 }
 
 /** For steps that nobody waits for. */

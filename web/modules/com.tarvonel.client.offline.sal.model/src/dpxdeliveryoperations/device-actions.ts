@@ -1,14 +1,15 @@
 /** What a screen hands over to the device: numbers, addresses, links and files. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translateWords } from "#toolkit/core/texts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole, translated } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { openLink } from "../utils/open-link.ts";
 
 export class OpenBrowser extends Operation<"DPXDELIVERY.OPEN_BROWSER"> {
   protected override perform({ link }: Ask<"DPXDELIVERY.OPEN_BROWSER">): undefined {
     openLink(link).catch(({ message }: Error) => {
-      const text = translated(message);
+      const text = translateWords(message);
       getConsole()?.getApplicationMessageUIHandler().showMessage({ type: "INFO", text });
     });
   }

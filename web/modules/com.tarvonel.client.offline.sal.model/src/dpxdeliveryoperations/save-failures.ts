@@ -1,4 +1,4 @@
-import { translated } from "../utils/colleagues.ts";
+import { translateWords } from "#toolkit/core/texts";
 import { storedPart } from "../utils/data/column-values.ts";
 import type { BundleOutcome, RecordRequest } from "../utils/data/write-together.ts";
 import { getNameField } from "../utils/meta-data/object-maps.ts";
@@ -17,7 +17,7 @@ export function failureText(
     const place = places.get(request) ?? labelOf(request, describes);
     return `${[place, nameOf(request)].filter((part) => part).join(" ")}: ${reason}`;
   });
-  return [translated("Not everything could be saved."), ...reasons].join("\n");
+  return [translateWords("Not everything could be saved."), ...reasons].join("\n");
 }
 
 function labelOf(request: RecordRequest, describes: Describes): string | undefined {

@@ -1,9 +1,10 @@
 import { KLOR, packageField, withFallback } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translateWords } from "#toolkit/core/texts";
 import { Module } from "../impl/activator.ts";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
-import { getConsole, translated } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { type BundleOutcome, writeTogether } from "../utils/data/write-together.ts";
@@ -76,7 +77,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
       await deleteFilesOfUnsaved(Id).catch((reason) => logger().error(reason));
     }
     const state = stateOf(requests[0]!, metadata.response.dpxProcessType, outcome);
-    const hidden = records.hidden.map(({ request }) => [request, translated(HIDDEN)] as const);
+    const hidden = records.hidden.map(({ request }) => [request, translateWords(HIDDEN)] as const);
     const failures = new Map([...outcome.failures, ...hidden]);
     if (failures.size > 0) return { ...state, error: failureText(records, failures) };
     this.#finish(save);

@@ -1,8 +1,9 @@
 import { BaseObject, Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { PlatformSpecifics as RecordOpener } from "../dpxsearchutils/platform-specifics.ts";
 import { objectOf, type RecordToOpen, refuse } from "../dpxsearchutils/record-views.ts";
-import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { getQualifiedProcessesForRecord } from "../utils/meta-data/processes.ts";
 
 declare module "#lib/core" {
@@ -43,9 +44,7 @@ export class PlatformSpecifics extends BaseObject {
       const ids = processes.map(({ process_unique_id }) => process_unique_id);
       const processId = ids.find((id) => EVENT_PAGES.includes(id)) ?? ids[0];
       if (processId) return void callback.call(context, processId, key, record);
-      const text = getTranslations()
-        .getDictionary("IPAD")
-        .T("DPXDELIVERY.TAG0020", "An edit process is not associated with this record.");
+      const text = translatePage("TAG0020", "An edit process is not associated with this record.");
       getConsole()!.getApplicationMessageUIHandler().showMessage({ type: "INFO", text });
     });
   }

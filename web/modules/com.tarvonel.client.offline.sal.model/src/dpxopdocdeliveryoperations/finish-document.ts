@@ -2,10 +2,11 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translateWords } from "#toolkit/core/texts";
 import { type DocumentProcess, findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
 import { logger } from "../dpxopdocdeliveryutils/logger.ts";
 import { DocumentUtils, NOT_STORED } from "../dpxopdocdeliveryutils.ts";
-import { getConsole, translated } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { explainNoRoom } from "../utils/no-room.ts";
 import type { CapturedSignature, FinishedDocument } from "./requests.ts";
 
@@ -31,7 +32,7 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
       showResult = await new DocumentUtils().finalize(document, process?.id ?? "");
     } catch (reason) {
       logger().error(`A document could not be finished: ${reason}`);
-      const message = translated(NOT_STORED, { name: process?.name ?? processId }) + explainNoRoom(reason);
+      const message = translateWords(NOT_STORED, { name: process?.name ?? processId }) + explainNoRoom(reason);
       return requestFailed?.handler.call(requestFailed.context, message);
     }
     KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics").info("PDF Generated Successfully!");

@@ -1,7 +1,8 @@
 import { BaseObject } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { type Qualification, qualify } from "../impl/qualification.ts";
-import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import type { Callback } from "./requests.ts";
 
 declare module "#lib/core" {
@@ -20,7 +21,7 @@ export class PlatformSpecifics extends BaseObject {
     callback: (qualification: Qualification) => void,
     context?: unknown,
   ): void {
-    const defaultMessage = () => getTranslations().getDictionary("DPXDELIVERY").T("DPX004_TAG003", NOT_QUALIFIED);
+    const defaultMessage = () => translatePage("DPX004_TAG003", NOT_QUALIFIED);
     qualify({ recordId, processId, defaultMessage }, (qualification) => callback.call(context, qualification));
   }
 

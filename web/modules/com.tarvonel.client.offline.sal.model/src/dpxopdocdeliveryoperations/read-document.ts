@@ -1,8 +1,8 @@
 /** What an output document is made of. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translate } from "#toolkit/core/texts";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
-import { getTranslations } from "../utils/colleagues.ts";
 import { describeObject } from "../utils/meta-data/describes.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import type { DisplayTag, DocumentData, DocumentMetadata, DocumentTemplate, DocumentUser } from "./requests.ts";
@@ -24,8 +24,7 @@ export class GetUserInfo extends Operation<"DPXOPDOCDELIVERY.GET_USERINFO"> {
 
 export class GetDisplayTags extends Operation<"DPXOPDOCDELIVERY.GET_DISPLAY_TAGS"> {
   protected override perform(): Record<DisplayTag, string> {
-    const dictionary = getTranslations().getDictionary("IPAD");
-    const texts = Object.entries(TEXTS).map(([tag, text]) => [tag, dictionary.T(tag, text)]);
+    const texts = Object.entries(TEXTS).map(([tag, text]) => [tag, translate(tag, text)]);
     return Object.fromEntries(texts);
   }
 }

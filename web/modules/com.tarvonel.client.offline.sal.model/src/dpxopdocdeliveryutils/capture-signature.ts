@@ -2,9 +2,10 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translateWords } from "#toolkit/core/texts";
 import type { CapturedSignature, DrawnSignature, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole, translated } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { explainNoRoom } from "../utils/no-room.ts";
 import { Data } from "../utils.ts";
 import { logger } from "./logger.ts";
@@ -78,8 +79,8 @@ export async function keepDrawn(drawn: DrawnSignature): Promise<void> {
     callback(kept ? { ...kept, width, height } : { uniqueName });
     const noRoom = explainNoRoom(reason);
     const text = noRoom
-      ? translated("The signature could not be saved") + noRoom
-      : translated("The signature could not be saved. Please sign again.");
+      ? translateWords("The signature could not be saved") + noRoom
+      : translateWords("The signature could not be saved. Please sign again.");
     getConsole()!.getApplicationMessageUIHandler().showMessage({ type: "ERROR", text });
   }
 }

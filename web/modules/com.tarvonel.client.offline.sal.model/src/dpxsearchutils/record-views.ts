@@ -1,7 +1,8 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
-import { getConsole, getTranslations, type LaunchOptions } from "../utils/colleagues.ts";
+import { translateWords } from "#toolkit/core/texts";
+import { getConsole, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 
 /** What is to be opened. The id tells the object, if nobody else does. */
@@ -42,7 +43,7 @@ export function findView(record: OfflineRecord, objectName: string): Outcome<str
 
 /** Tells the technician that a record can't be shown, and fails once they have read it. */
 export async function refuse(reason = NO_VIEW): Promise<never> {
-  const text = getTranslations().getDictionary("IPAD").T("TODO", reason);
+  const text = translateWords(reason);
   await new Promise((handler) =>
     getConsole()!
       .getApplicationMessageUIHandler()

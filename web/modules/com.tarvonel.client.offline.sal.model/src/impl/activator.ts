@@ -1,8 +1,9 @@
 import { Event, ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { forgetConfiguration, resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { FORGET_CONFIGURATION } from "../utils/cache/table-cache.ts";
-import { getConsole, getSyncManager, getTranslations } from "../utils/colleagues.ts";
+import { getConsole, getSyncManager } from "../utils/colleagues.ts";
 import { execQuery } from "../utils/query.ts";
 import { provideImages } from "./document-images.ts";
 import type { Placeholder } from "./offline-services.ts";
@@ -36,7 +37,7 @@ export class Module extends ModuleActivator {
 
   /** Tells the technician that a save is done. */
   checkResponseStatus(): void {
-    const message = getTranslations().getDictionary("DPXDELIVERY").T("TAG020", "Saved Succesfully");
+    const message = translatePage("TAG020", "Saved Succesfully");
     if (!message) return;
     const data = { request: { message, type: "KLOR_SUCCESS" }, responder: {} };
     getConsole()?.triggerEvent(new Event("DPXDELIVERY.NOTIFY_QUICK_MESSAGE", this, data));

@@ -1,9 +1,10 @@
 import type { Event } from "#lib/api";
 import { Deferred, KLOR, type Outcome, packageName, withFallback } from "#lib/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { PlatformSpecifics as RecordOpener } from "../dpxsearchutils/platform-specifics.ts";
 import { type RecordToOpen, replaceByRecord } from "../dpxsearchutils/record-views.ts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { Data, type OfflineRecord, type ReferenceValue } from "../utils.ts";
 import { isEmailAddress } from "./email-address.ts";
 import { type Qualification, qualify } from "./qualification.ts";
@@ -94,7 +95,7 @@ export class PlatformSpecifics extends RecordOpener {
     const nameField = detail[packageName("Related_Object_Name_Field__c")] as string | undefined;
     const rows = Data.getRefDisplayValue(String(fieldvalue.key), column, table, nameField);
     return withFallback(rows, () => []).then(([row]) => {
-      const name = row && (row.RefName || row.DefaultName || translate("TAG031", "(no name)"));
+      const name = row && (row.RefName || row.DefaultName || translatePage("TAG031", "(no name)"));
       if (row) fieldvalue.value = row.DisplayName || name;
       fieldvalue.isNameSyncData = !name;
       return reference;
@@ -110,7 +111,7 @@ export class PlatformSpecifics extends RecordOpener {
   ): void {
     // a record that is still to be made can't meet a condition
     if (!recordId && !record) return void callback({ isDPXProcess: true, isQualified: true, errorMessage: "" });
-    const defaultMessage = () => translate("IPAD023_TAG005", NOT_QUALIFIED);
+    const defaultMessage = () => translatePage("IPAD023_TAG005", NOT_QUALIFIED);
     qualify({ recordId, record, processId, defaultMessage }, callback);
   }
 
@@ -182,10 +183,6 @@ export class PlatformSpecifics extends RecordOpener {
   override __getProcessId(record: OfflineRecord, objectName: string): Outcome<string | null> {
     return super.__getProcessId(record, objectName, undefined, true);
   }
-}
-
-function translate(tag: string, text?: string): string {
-  return getTranslations().getDictionary("DPXDELIVERY").T(tag, text);
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.impl").Class("PlatformSpecifics", PlatformSpecifics);

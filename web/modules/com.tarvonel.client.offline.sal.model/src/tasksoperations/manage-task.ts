@@ -1,6 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { getConsole, getUserInfo, translated } from "../utils/colleagues.ts";
+import { translateWords } from "#toolkit/core/texts";
+import { getConsole, getUserInfo } from "../utils/colleagues.ts";
 import type { RecordData } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { deleteRecord } from "../utils/data/delete-record.ts";
@@ -41,7 +42,7 @@ async function write(task: RecordData): Promise<Answer<Name>> {
 }
 
 async function remove(recordId: string): Promise<Answer<Name>> {
-  if (!(await mayDelete(recordId))) throw new Refusal(translated("Only the office can delete this."));
+  if (!(await mayDelete(recordId))) throw new Refusal(translateWords("Only the office can delete this."));
   const change = await deleteRecord({ Id: recordId });
   void logChanges({ deleteRecords: [change] }); // the list need not wait for it
   return change as Answer<Name>;

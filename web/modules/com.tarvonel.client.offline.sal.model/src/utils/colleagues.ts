@@ -88,9 +88,3 @@ export function getSyncManager(): SyncManager | undefined {
 export function getTranslations(): Translations {
   return KLOR.getClient().getServiceInstance("com.tarvonel.client.translation") as Translations;
 }
-
-/** A text without a tag in the technician's language, with its values in the place of "{{name}}". */
-export function translated(text: string, values?: Record<string, string>): string {
-  const texts: Translations | undefined = getTranslations();
-  return KLOR.string.substitute(texts?.getDictionary("IPAD").T("TODO", text) ?? text, values);
-}

@@ -12,10 +12,10 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../syncevent/attachment-files.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { translate } from "../syncutils/translate.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
@@ -203,7 +203,7 @@ function refused(): string {
 
 /** The office may have taken the record from the technician as it was completed: deleting the file would lose it. */
 function waits(): string {
-  return translate("TODO", "The file stays on this device, and goes up as soon as the office lets you add it.");
+  return translateWords("The file stays on this device, and goes up as soon as the office lets you add it.");
 }
 
 /** Somebody has tidied up the device's storage, or a new device has got the old one's data without the files. */
@@ -212,11 +212,11 @@ function isMissing(error: unknown): boolean {
 }
 
 function missing(): string {
-  return translate("TODO", "This file is no longer on the device. Please add it again.");
+  return translateWords("This file is no longer on the device. Please add it again.");
 }
 
 function partOfReport(): string {
-  return translate("TODO", "A signed report waits for this signature. Deleting it deletes the whole report.");
+  return translateWords("A signed report waits for this signature. Deleting it deletes the whole report.");
 }
 
 /** Tells the screens that show a record's files. */

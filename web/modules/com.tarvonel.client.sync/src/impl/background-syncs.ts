@@ -1,9 +1,9 @@
 import type { AbstractApplication } from "#lib/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { onlyWaits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import type { Conflict } from "../syncutils/conflicts.ts";
-import { translate } from "../syncutils/translate.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
 import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } from "./purge-prompt.ts";
 import type { ScheduledType, SyncSchedule } from "./schedule.ts";
@@ -69,8 +69,7 @@ export class BackgroundSyncs {
     this.console.showMessage?.({
       type: "INFO",
       title: translate("IPAD018_TAG032", "Configuration sync is due"),
-      text: translate(
-        "TODO",
+      text: translateWords(
         "Tarvonel needs to sync forms, rules and other configuration items. If you choose to sync later, this action can be found in Tools.",
       ),
       buttons: ["OK"],

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "../syncutils/translate.ts";
+import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
 
 export type BoxedSync = "CONFIG" | "PURGE";
 
@@ -12,7 +12,7 @@ interface Progress {
 type Text = [tag: string, text: string];
 
 /** Whoever does something else meanwhile interrupts nothing there. */
-const ON_LAPTOPS: Text = ["TODO", "You will be notified when the sync is complete."];
+const ON_LAPTOPS: Text = [WITHOUT_TAG, "You will be notified when the sync is complete."];
 const TEXTS: Record<BoxedSync, Text> = {
   CONFIG: [
     "IPAD006_TAG251",

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "../syncutils/translate.ts";
+import { translate, translateWords } from "#toolkit/core/texts";
 
 export const PURGE_PROMPT = "purgeReminderWindow";
 
@@ -9,29 +9,29 @@ const REASON =
 /** Asks whether old data may go now. */
 export async function mayPurgeNow(): Promise<boolean> {
   const answer = await KLOR.Msg.alert({
-    text: translate("TODO", REASON),
+    text: translateWords(REASON),
     itemId: PURGE_PROMPT,
-    buttons: ["Clean Up Later", "Clean Up Now"].map((text) => ({ itemId: text, text: translate("TODO", text) })),
+    buttons: ["Clean Up Later", "Clean Up Now"].map((text) => ({ itemId: text, text: translateWords(text) })),
   });
   return answer === "Clean Up Now";
 }
 
 export async function tellOfRunningSync(): Promise<void> {
   await KLOR.Msg.alert({
-    text: translate("TODO", "Failed to Clean up, Data Sync is in progress. Purge will be rescheduled"),
+    text: translateWords("Failed to Clean up, Data Sync is in progress. Purge will be rescheduled"),
     itemId: "dataSyncRunningWhilePurge",
-    buttons: [{ itemId: "purgeLater", text: translate("TODO", "OK") }],
+    buttons: [{ itemId: "purgeLater", text: translateWords("OK") }],
   });
 }
 
 /** A purge goes by the configuration: an old one could take the wrong records away. */
 export async function mayUpdateConfiguration(): Promise<boolean> {
   const answer = await KLOR.Msg.alert({
-    text: translate("TODO", "Configuration must be updated before you can purge data"),
+    text: translateWords("Configuration must be updated before you can purge data"),
     itemId: "configOutOfDateWindow",
     buttons: [
       { itemId: "CANCEL", text: translate("IPAD006_TAG140", "Cancel") },
-      { itemId: "Update", text: translate("TODO", "Update") },
+      { itemId: "Update", text: translateWords("Update") },
     ],
   });
   return answer === "Update";

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { translate } from "../syncutils/translate.ts";
+import { translate } from "#toolkit/core/texts";
 
 const VIEW = "syncconflict";
 

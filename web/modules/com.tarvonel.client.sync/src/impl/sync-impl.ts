@@ -3,12 +3,12 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, succeeds } from "#lib/utils";
 import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
 import { withoutSecrets } from "../syncevent/secrets.ts";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import { storedType } from "../syncservice/sync-types.ts";
 import { askServer } from "../syncserviceplugin/requests.ts";
-import { translate } from "../syncutils/translate.ts";
 import { BackgroundSyncs, type Console } from "./background-syncs.ts";
 import { ConnectivityMonitor } from "./connectivity-monitor.ts";
 import { readDeviceContents } from "./device-contents.ts";
@@ -242,7 +242,7 @@ export class SyncImpl extends InformedSync {
 
   /** The button of a progress box. */
   onCancel(): void {
-    if (this.getSyncType() === "PURGE") void this.#storeOutcome("PURGE", translate("TODO", "Canceled"));
+    if (this.getSyncType() === "PURGE") void this.#storeOutcome("PURGE", translateWords("Canceled"));
     this.stopSync();
   }
 
@@ -383,7 +383,7 @@ export class SyncImpl extends InformedSync {
   }
 
   #tellUnreadable(): void {
-    const [title, text] = [translate("IPAD022_TAG003", "Error"), translate("TODO", UNREADABLE)];
+    const [title, text] = [translate("IPAD022_TAG003", "Error"), translateWords(UNREADABLE)];
     this.#ask("SYNC_FAILED_DIALOG", { title, text, allowRetry: true, allowContinue: false });
   }
 

@@ -7,8 +7,8 @@ import {
   type ServiceResponse,
   type SqlRow,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { translateWords } from "#toolkit/core/texts";
 import { SQLSchema, type Values } from "../sqlschema.ts";
-import { translate } from "../syncutils/translate.ts";
 import { StepLifecycle } from "./lifecycle.ts";
 
 export interface SqlRequest {
@@ -125,7 +125,7 @@ export class StepDeviceRequests extends StepLifecycle {
   /** The first reason counts: what fails later mostly follows from it. */
   #failToStore(): void {
     this._fail();
-    if (!this._getState("ERROR_MESSAGE")) this._setState("ERROR_MESSAGE", translate("TODO", NOT_STORED));
+    if (!this._getState("ERROR_MESSAGE")) this._setState("ERROR_MESSAGE", translateWords(NOT_STORED));
   }
 
   #reportFailure(query = ""): string {

@@ -2,8 +2,8 @@ import { BaseObject } from "#lib/api";
 import type { Logger } from "#lib/services/logging";
 import { isOutcome, KLOR, type Outcome } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translate } from "#toolkit/core/texts";
 import type { RunState, StepHandlers, StepParameters, StepParent, SyncManager, SyncType } from "../api.ts";
-import { translate } from "../syncutils/translate.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 /** Long enough for whatever the answer of a request sets off in the same turn. */

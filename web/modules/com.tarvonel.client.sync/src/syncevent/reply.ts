@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { isSoapAnswer, soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
+import { translateWords } from "#toolkit/core/texts";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
-import { translate } from "../syncutils/translate.ts";
 import { withoutSecrets } from "./secrets.ts";
 
 /** What is wrong with a reply, and whose fault it is. */
@@ -97,7 +97,7 @@ function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: str
   const [first] = (jsonOf(body) as { errorCode?: string; message?: string }[] | undefined) ?? [];
   const { errorCode = "", message } = first ?? {};
   const toDo = TO_DO[errorCode];
-  return { errorCode, reason: toDo ? translate("TODO", toDo) : message };
+  return { errorCode, reason: toDo ? translateWords(toDo) : message };
 }
 
 function bodyOf({ data }: ServerRequest): ServerRequestBody & { methodName?: string } {

@@ -1,7 +1,7 @@
 import { Deferred, isTrue, type Outcome } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translate } from "#toolkit/core/texts";
 import type { RequestState, ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { clientInfo } from "./client-info.ts";
 import type { Listener } from "./device-requests.ts";

@@ -2,7 +2,7 @@ import type { AbstractApplication } from "#lib/api";
 import type { Logger } from "#lib/services/logging";
 import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { translate } from "../syncutils/translate.ts";
+import { translate } from "#toolkit/core/texts";
 
 const RESTART_MESSAGE = "appRestartWindow";
 

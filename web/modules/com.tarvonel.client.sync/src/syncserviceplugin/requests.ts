@@ -5,7 +5,7 @@ import {
   type ServiceRequests,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
-import { translate } from "../syncutils/translate.ts";
+import { translateWords } from "#toolkit/core/texts";
 import { RequestBase } from "./request-base.ts";
 
 const DATA = "/services/data/v35.0";
@@ -52,7 +52,7 @@ const FOREIGN_NETWORK = "The server could not be reached. This network may want 
 /** Asks the server, and fails with its failure. A hotel's log-in page is no answer. */
 export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
   const { data } = await new ServerRequest<Reply>().execute(call);
-  if (typeof data === "string") throw translate("TODO", FOREIGN_NETWORK);
+  if (typeof data === "string") throw translateWords(FOREIGN_NETWORK);
   const refusal = refusalIn(data);
   if (refusal) throw refusal;
   return data;

@@ -1,14 +1,14 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate, translateWords } from "#toolkit/core/texts";
 
 /** False also for those who leave by the back key. */
 export async function askToDelete(): Promise<boolean> {
   const ui = "klor-button-square";
   const answer = await KLOR.Msg.alert({
-    text: translate("TODO", "Delete this task (this action cannot be undone)?"),
+    text: translateWords("Delete this task (this action cannot be undone)?"),
     buttons: [
       { itemId: "CANCEL", text: translate("IPAD006_TAG140", "Cancel"), ui },
-      { itemId: "DELETE", text: translate("TODO", "Delete"), ui, cls: "x-danger-button" },
+      { itemId: "DELETE", text: translateWords("Delete"), ui, cls: "x-danger-button" },
     ],
   });
   return answer === "DELETE";

@@ -1,7 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
 import { type Answer, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task, TaskInput, TaskRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
@@ -13,6 +12,7 @@ import {
   type KLORRadioGroup,
   type KLORTextAreaField,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { define, type Item, type Model, type PickerOptions, viewport } from "#toolkit/toolkit";
 import { reportTransientState } from "#toolkit/touch/transient-state";
 import { askToDelete } from "./deletion-question.ts";
@@ -104,7 +104,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   }
 
   #header(): Item {
-    const [leave, finish] = [translate("TODO", "Cancel"), translate("TODO", "Save")];
+    const [leave, finish] = [translateWords("Cancel"), translateWords("Save")];
     return {
       xtype: "klor.headerbar",
       docked: "top",
@@ -118,7 +118,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       centerItem: {
         xtype: "klor.label",
         cls: "dpxevent-edit-dialog-title",
-        text: this.#isNew ? translate("TODO", "New Task") : translate("TODO", "Edit Task"),
+        text: this.#isNew ? translateWords("New Task") : translateWords("Edit Task"),
       },
       rightItem: {
         xtype: "klor.button",
@@ -153,7 +153,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     return {
       xtype: "klor.field.textarea",
       itemId: "description",
-      label: translate("TODO", "Description"),
+      label: translateWords("Description"),
       labelAlign: "top",
       value: this.#task.Subject ?? "",
       maxLength: this.settings.subjectLength,
@@ -168,9 +168,9 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       xtype: "klor.field.radiogroup",
       itemId: "priority",
       cls: "tasks-priorities",
-      title: translate("TODO", "Priority"),
+      title: translateWords("Priority"),
       layout: "hbox",
-      items: PRIORITIES.map((value) => ({ xtype: "klor.field.radio", label: translate("TODO", value), value })),
+      items: PRIORITIES.map((value) => ({ xtype: "klor.field.radio", label: translateWords(value), value })),
       value: this.#task.Priority || "Normal",
       disabled: this.#isClosed("Priority"),
     };
@@ -185,7 +185,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       xtype: "klor.button",
       cls: "x-danger-button",
       iconCls: "icon-trashcan",
-      text: translate("TODO", "Delete Task"),
+      text: translateWords("Delete Task"),
       handler: () => void this.delete(),
     } as Item;
   }
@@ -256,7 +256,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
 
 async function tellWithoutDescription(): Promise<void> {
   const ok = { itemId: "OK", text: translate("IPAD011_TAG002", "Ok"), cls: "x-main-button" };
-  await KLOR.Msg.alert({ text: translate("TODO", "A description is required to save a task"), buttons: [ok] });
+  await KLOR.Msg.alert({ text: translateWords("A description is required to save a task"), buttons: [ok] });
 }
 
 define("com.tarvonel.client.tasks.ui.largemodern.api.TasksBox", "tasks.tasksbox", TasksBox);

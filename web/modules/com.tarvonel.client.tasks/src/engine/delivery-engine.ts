@@ -1,9 +1,9 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { declareEventBus, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { translateWords } from "#toolkit/core/texts";
 import { TasksMetaModel } from "./tasks-meta-model.ts";
 
 const TasksEngineEventBus = declareEventBus("com.tarvonel.client.tasks.impl", "TasksEngineEventBus");
@@ -26,7 +26,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   onGetTasksListCompleted(data: Task[] | false): void {
     // else the screen says that the office hides them
     if (!data && isTableInDatabase("Task")) {
-      this.tellFailure(translate("TODO", "The tasks could not be read. The list may not show all of them."));
+      this.tellFailure(translateWords("The tasks could not be read. The list may not show all of them."));
     }
     this.#metaModel = new TasksMetaModel(this, data);
     super.run(this.options);

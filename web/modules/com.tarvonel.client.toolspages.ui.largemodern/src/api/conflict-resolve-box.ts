@@ -1,5 +1,4 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
 import {
@@ -14,6 +13,7 @@ import {
   tellChoiceNotStored,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
 
 export interface ConflictResolveOptions extends PanelOptions {
@@ -56,10 +56,10 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
         {
           xtype: "klor.headerbar",
           leftItem: button("Cancel", () => this.#close()),
-          centerItem: translate("TODO", "Sync Conflict"),
+          centerItem: translateWords("Sync Conflict"),
           rightItem: { ...button("Apply", () => void this.__doApply()), itemId: "apply", cls: "x-main-button" },
         },
-        { xtype: "klor.label", text: translate("TODO", showViewInfo ? `${explanation}.` : explanation) },
+        { xtype: "klor.label", text: translateWords(showViewInfo ? `${explanation}.` : explanation) },
         ...(showViewInfo ? [this.#identity(objectType, name)] : []),
         { xtype: "klor.label", cls: "tools-conflict-details", text: linesOf(syncDetails) },
         ...(choices ? resolutionPanel(choices, this.#choice, (choice) => this.#choose(choice)) : []),
@@ -100,7 +100,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
     }
     if (isStored) {
       applyHandler?.(this.#choice, record);
-      await KLOR.Msg.alert({ text: translate("TODO", outcomeOf(this.#choice, record)) });
+      await KLOR.Msg.alert({ text: translateWords(outcomeOf(this.#choice, record)) });
     } else await tellChoiceCameLate();
     this.#close();
   }
@@ -152,7 +152,7 @@ function linesOf(text = ""): string {
 }
 
 function button(text: string, handler: () => void): Item {
-  return { xtype: "klor.button", text: translate("TODO", text), handler } as Item;
+  return { xtype: "klor.button", text: translateWords(text), handler } as Item;
 }
 
 /** What can be done depends on why the change was refused. */
@@ -160,9 +160,9 @@ function choicesOf(record: DetailedConflict): Choice[] | undefined {
   const { error_type, operation } = record;
   if (error_type === "conflict") {
     return [
-      { label: translate("TODO", "Keep my changes and replace server version"), value: "CLIENT_OVERRIDE" },
-      { label: translate("TODO", "Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
-      { label: translate("TODO", "Decide later"), value: "" },
+      { label: translateWords("Keep my changes and replace server version"), value: "CLIENT_OVERRIDE" },
+      { label: translateWords("Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
+      { label: translateWords("Decide later"), value: "" },
     ];
   }
   if (error_type !== "error") return undefined;
@@ -171,8 +171,8 @@ function choicesOf(record: DetailedConflict): Choice[] | undefined {
   return [
     { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },
     isNew
-      ? { label: translate("TODO", removal), value: "CLIENT_DELETE" }
-      : { label: translate("TODO", "Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
+      ? { label: translateWords(removal), value: "CLIENT_DELETE" }
+      : { label: translateWords("Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
     { label: translate("IPAD006_TAG151", "Decide Later"), value: "" },
   ];
 }

@@ -1,10 +1,10 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   type DetailedConflict,
   SyncConflictView as SharedSyncConflictView,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { translateWords } from "#toolkit/core/texts";
 import { define, type Row } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
 
@@ -32,7 +32,7 @@ export class SyncConflictView extends SharedSyncConflictView {
 }
 
 export function conflictsTitle(conflictCount: number): string {
-  return KLOR.string.substitute(translate("TODO", "Sync Conflicts ({{conflictCount}})"), { conflictCount });
+  return KLOR.string.substitute(translateWords("Sync Conflicts ({{conflictCount}})"), { conflictCount });
 }
 
 function drawConflict({ label, displayValue, override_flag }: Row): TemplateResult {
@@ -40,7 +40,7 @@ function drawConflict({ label, displayValue, override_flag }: Row): TemplateResu
   return html`<div class="tools-conflict-row">
     <div class="x-row-text">${label}</div>
     <div class="x-row-name">${displayValue}</div>
-    ${text && html`<div class="x-state ${state}"><span class="x-sign x-sign-small ${sign}"></span>${translate("TODO", text)}</div>`}
+    ${text && html`<div class="x-state ${state}"><span class="x-sign x-sign-small ${sign}"></span>${translateWords(text)}</div>`}
   </div>`;
 }
 

@@ -2,7 +2,7 @@ import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { ConnectionWatch, isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
@@ -24,6 +24,7 @@ import {
   warnOfUnsentChanges,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { translate, translateWords, WITHOUT_TAG } from "#toolkit/core/texts";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
 import { conflictsTitle } from "../conflicts/conflict-list-view.ts";
@@ -136,7 +137,7 @@ export class HomeView extends View implements ToolActions {
     if (isOnline !== this.#isOnline) {
       this.#isOnline = isOnline;
       // else nobody knows why the buttons are grey
-      this.setViewInfo({ subTitle: isOnline ? "" : translate("TODO", "No Connectivity") });
+      this.setViewInfo({ subTitle: isOnline ? "" : translateWords("No Connectivity") });
     }
     if (!isOnline || syncManager().getIsRunning()) this.disableButtons();
     else this.enableButtons();
@@ -197,14 +198,13 @@ export class HomeView extends View implements ToolActions {
   async #startDataSync(isForReports: boolean): Promise<boolean> {
     const goOn = "<br><br>You can continue to use the Tarvonel app during";
     const isConfirmed = await confirm({
-      text: translate(
-        "TODO",
+      text: translateWords(
         isForReports
           ? `This will initiate a data sync.${goOn} this process.`
           : `Data Sync will retrieve the latest appointments, work orders and other information.${goOn} data sync.`,
       ),
       itemId: "toolsSyncWindow",
-      confirm: { tag: isForReports ? "IPAD006_TAG202" : "TODO", text: "Start Sync" },
+      confirm: { tag: isForReports ? "IPAD006_TAG202" : WITHOUT_TAG, text: "Start Sync" },
       remember: isForReports ? "SHOW_REPORTS_SYNC_CONFIRM" : "SHOW_DATA_SYNC_CONFIRM",
     });
     if (!isConfirmed) return false;
@@ -219,7 +219,7 @@ export class HomeView extends View implements ToolActions {
 
   async #startConfigSync(): Promise<boolean> {
     const isConfirmed = await confirm({
-      text: translate("TODO", "Sync Configuration? You will not be able to use the app during this process."),
+      text: translateWords("Sync Configuration? You will not be able to use the app during this process."),
       itemId: "toolsSyncWindow",
       confirm: { tag: "IPAD011_TAG002", text: "OK" },
       remember: "SHOW_CONFIG_SYNC_CONFIRM",
@@ -241,9 +241,9 @@ export class HomeView extends View implements ToolActions {
     if (isOld) return this.#offerConfigSync();
     if (this.application.checkForMessageId("toolsSyncWindowPurge")) return false;
     const isConfirmed = await confirm({
-      text: translate("TODO", "Purge Data? You will not be able to use the app during this process."),
+      text: translateWords("Purge Data? You will not be able to use the app during this process."),
       itemId: "toolsSyncWindowPurge",
-      confirm: { tag: "TODO", text: "Start Purge" },
+      confirm: { tag: WITHOUT_TAG, text: "Start Purge" },
       remember: "SHOW_PURGE_DATA_CONFIRM",
     });
     if (isConfirmed) this.#openProgress("PURGE");
@@ -264,8 +264,8 @@ export class HomeView extends View implements ToolActions {
     this.application.getSyncImpl()?.stopSync?.();
     const itemId = "configOutOfDateWindow";
     if (this.application.checkForMessageId(itemId)) return false;
-    const text = translate("TODO", "Configuration must be updated before you can purge data");
-    const isConfirmed = await confirm({ text, itemId, confirm: { tag: "TODO", text: "Update" } });
+    const text = translateWords("Configuration must be updated before you can purge data");
+    const isConfirmed = await confirm({ text, itemId, confirm: { tag: WITHOUT_TAG, text: "Update" } });
     if (isConfirmed) this.#openProgress("CONFIG");
     else {
       await Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
@@ -292,7 +292,7 @@ export class HomeView extends View implements ToolActions {
   goToResetSyncPage(): void {
     this.changeView({
       view: "resetapp",
-      windowTitle: translate("TODO", "Welcome to Tarvonel Field Service"),
+      windowTitle: translateWords("Welcome to Tarvonel Field Service"),
       disableNavMenu: true,
       backText: null,
       hideBackButton: true,
@@ -306,8 +306,7 @@ export class HomeView extends View implements ToolActions {
       if (answer !== undefined || !this.#isInView) return answer;
       const choice = await KLOR.Msg.alert({
         title: translate("IPAD011_TAG008", "Connection Error"),
-        text: translate(
-          "TODO",
+        text: translateWords(
           "There is an issue with your connection to the server. Please try again later. If the problem persists, contact your system administrator.",
         ),
         buttons: [
@@ -344,7 +343,7 @@ export class HomeView extends View implements ToolActions {
     if (!type) return;
     this.enableButtons();
     this.#closeProgress();
-    this.#storeStatus(type, translate("TODO", "Canceled"));
+    this.#storeStatus(type, translateWords("Canceled"));
     syncManager().setLastFailedRequestId(false, true);
     this.application.getSyncImpl()?.stopSync?.();
     this.#refreshSoon(); // one that was still looking for a connection doesn't tell that it has stopped
@@ -379,7 +378,7 @@ export class HomeView extends View implements ToolActions {
     void Cache.writeToDBCache(type === "PURGE" ? "IS_DATA_PURGE_DUE" : "IS_CONFIG_SYNC_DUE", "false");
     const itemId = "comSyncWindow";
     if (!KLOR.getClient().isLaptop() || this.application.checkForMessageId(itemId)) return;
-    const text = translate("TODO", type === "PURGE" ? "Purge data complete" : "Config sync complete");
+    const text = translateWords(type === "PURGE" ? "Purge data complete" : "Config sync complete");
     KLOR.Msg.alert({ itemId, text });
   }
 
@@ -411,7 +410,7 @@ export class HomeView extends View implements ToolActions {
     showConsent(box(), (await Cache.readFromDBCache(LOCATION_CONSENT)) === "ALLOW");
     if (await isLocationOn()) return;
     void Cache.writeToDBCache(LOCATION_CONSENT, "DONTALLOW");
-    this.down("#locationTrackingText")?.setHtml(translate("TODO", LOCATION_OFF));
+    this.down("#locationTrackingText")?.setHtml(translateWords(LOCATION_OFF));
     showConsent(box(), false);
     box()?.disable();
   }
@@ -421,7 +420,7 @@ export class HomeView extends View implements ToolActions {
       if (!(await mayInterruptSync())) return false;
       const { application } = this;
       const waiting = await tellOfWaitingChanges(application);
-      const usual = translate("TODO", "You will need an internet connection to sign back in.");
+      const usual = translateWords("You will need an internet connection to sign back in.");
       const text = [waiting, usual].filter(Boolean).join("<br><br>");
       const remember = waiting ? undefined : "SHOW_SIGN_OUT_CONFIRM"; // who has silenced the usual words hasn't read these
       if (!(await confirm({ text, confirm: SIGN_OUT, remember }))) return false;
@@ -436,9 +435,9 @@ export class HomeView extends View implements ToolActions {
     button?.disable();
     try {
       const { data } = await Facade.createGenerateApiKeyRequest().execute();
-      const buttons = [{ text: translate("TODO", "Close and Copy to Clipboard"), itemId: "closeApiKeyBox" }];
+      const buttons = [{ text: translateWords("Close and Copy to Clipboard"), itemId: "closeApiKeyBox" }];
       const text = escapeMarkup(String(data));
-      const isWanted = await KLOR.Msg.alert({ title: translate("TODO", "API Key"), text, buttons });
+      const isWanted = await KLOR.Msg.alert({ title: translateWords("API Key"), text, buttons });
       if (isWanted) await navigator.clipboard.writeText(String(data));
     } catch {
       KLOR.getLoggingService().getLogger("TOOLS").warning("The key could not be shown or copied");
@@ -467,12 +466,11 @@ async function isLocationOn(): Promise<boolean> {
 
 function resetQuestion(warning: string): string {
   return [
-    translate(
-      "TODO",
+    translateWords(
       "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.",
     ),
     warning,
-    translate("TODO", "Are you sure you want to do this?"),
+    translateWords("Are you sure you want to do this?"),
   ]
     .filter(Boolean)
     .join("<br><br>");

@@ -1,6 +1,7 @@
 /** What stands on the tools' home screen, section by section. */
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+
 import { storeConsent } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 
 /** What the buttons do. */
@@ -15,7 +16,7 @@ const LOCATION =
   "Allow this application to track your location. Your location may be reported to your administrator for variety of purposes, including job scheduling and work tracking.";
 export const LOCATION_OFF = `${LOCATION} <br/> <br/> Location tracking is currently disabled by your operating system. To enable this feature, see your device privacy settings, then return to this screen and check the box below.`;
 
-const T = (text: string, tag = "TODO") => translate(tag, text);
+const T = (text: string, tag = WITHOUT_TAG) => translate(tag, text);
 const label = (text: string, id?: string): Item => ({ xtype: "klor.label", text, id });
 /** A value with its name above it. */
 const fact = (name: string, value: Item): Item => ({

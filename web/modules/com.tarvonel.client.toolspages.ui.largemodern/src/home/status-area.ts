@@ -1,12 +1,12 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import { type LastRun, lastRunOf, type RunKind } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { Button, Panel } from "#toolkit/toolkit";
 
 const KINDS: RunKind[] = ["DATA", "CONFIG", "PURGE"];
@@ -32,7 +32,7 @@ export class StatusArea {
   }
 
   showDataTitle(isRunning: boolean): void {
-    const title = translate("TODO", isRunning ? "Data Sync - In Progress" : "Data Sync");
+    const title = translateWords(isRunning ? "Data Sync - In Progress" : "Data Sync");
     this.sections.down<Panel>("#dataSyncTitle")?.setTitle(title);
   }
 
@@ -70,7 +70,7 @@ export class StatusArea {
   async #showQueue(): Promise<void> {
     const engine = this.view.deliveryEngine as DeliveryEngineImpl;
     const count = await request(engine, "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT", {});
-    this.#write("srSyncStatus", `${count} ${translate("TODO", "Report(s) queued")}`, count > 0 ? "failure" : undefined);
+    this.#write("srSyncStatus", `${count} ${translateWords("Report(s) queued")}`, count > 0 ? "failure" : undefined);
   }
 
   async showAbout(): Promise<void> {
@@ -94,6 +94,6 @@ export class StatusArea {
 
 function conflictText({ outcome }: LastRun, conflictCount: number): string {
   const start = outcome === "offline" ? "No Connectivity" : "Incomplete";
-  const text = translate("TODO", `${start} - {{conflictCount}} Conflict${conflictCount > 1 ? "s" : ""}`);
+  const text = translateWords(`${start} - {{conflictCount}} Conflict${conflictCount > 1 ? "s" : ""}`);
   return KLOR.string.substitute(text, { conflictCount });
 }

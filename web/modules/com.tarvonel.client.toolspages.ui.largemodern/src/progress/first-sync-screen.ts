@@ -1,8 +1,8 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { RunView, tutorial } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { translate, translateWords } from "#toolkit/core/texts";
 
 /** What a step means to somebody who waits. */
 const PHASES: Record<string, string> = {
@@ -33,7 +33,7 @@ export abstract class FirstSyncScreen extends RunView {
     super.initialize();
     this.bind(syncManager(), "SYNC_EVENT_STARTED_IMPL", ({ data }: Event<{ getName(): string }>) => {
       const phase = PHASES[data?.getName() ?? ""];
-      if (phase) this.phase = translate("TODO", phase);
+      if (phase) this.phase = translateWords(phase);
     });
   }
 

@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate } from "#toolkit/core/texts";
 
 const DAYS: Record<number, [tag: string, text: string]> = {
   [-1]: ["IPAD006_TAG225", "Yesterday"],

@@ -1,9 +1,9 @@
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   SyncHomeView as SharedSyncHomeView,
   type StatusCardOptions,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { translate } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import { displayDate } from "./display-date.ts";
 

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { CheckField, Item } from "#toolkit/toolkit";
 
 export interface Confirmation {
@@ -31,7 +31,7 @@ export async function confirm({
   let isSilenced = false;
   const box: Item = {
     xtype: "klor.field.checkbox",
-    label: translate("TODO", "Don't show this again"),
+    label: translateWords("Don't show this again"),
     labelAlign: "right",
     listeners: {
       change: (_box: CheckField, isChecked: boolean) => {
@@ -57,8 +57,8 @@ export async function confirm({
 
 export function tellChoiceNotStored(): void {
   KLOR.Msg.alert({
-    title: translate("TODO", "Error"),
-    text: translate("TODO", "Your choice could not be stored. Please try again."),
+    title: translateWords("Error"),
+    text: translateWords("Your choice could not be stored. Please try again."),
   });
 }
 
@@ -66,7 +66,7 @@ export function tellChoiceNotStored(): void {
 export async function tellChoiceCameLate(): Promise<void> {
   const text =
     "Your choice came too late: a sync has already dealt with this item. If it stays in conflict, please decide again.";
-  await KLOR.Msg.alert({ text: translate("TODO", text) });
+  await KLOR.Msg.alert({ text: translateWords(text) });
 }
 
 export const SIGN_OUT = { tag: "IPAD006_TAG193", text: "Sign Out" };

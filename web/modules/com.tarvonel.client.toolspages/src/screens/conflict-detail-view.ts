@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { syncManager, View, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
 import { tellChoiceCameLate, tellChoiceNotStored } from "./confirmation.ts";
@@ -32,7 +32,7 @@ export class SyncConflictDetailView extends View {
     this.setViewInfo({
       windowTitle: KLOR.string.substitute(title, { index, total }),
       subTitle: "",
-      backText: translate("TODO", "Conflict Detail"),
+      backText: translateWords("Conflict Detail"),
       hideContextMenu: true,
     });
     this.bind(syncManager(), "SYNC_STOPPED", () => this.#leaveIfSettled());
@@ -133,7 +133,7 @@ export class SyncConflictDetailView extends View {
 
   getErrorInsertButtons(): Choice[] {
     const removal = isFile(this.#row)
-      ? translate("TODO", "Remove file permanently")
+      ? translateWords("Remove file permanently")
       : translate("IPAD006_TAG152", "Delete record");
     return [{ label: removal, value: "CLIENT_DELETE" }, later()];
   }

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate } from "#toolkit/core/texts";
 import type { Model, StoreOptions } from "#toolkit/toolkit";
 import type { KLORList, KLORListOptions } from "#toolkit/touch/data";
 import { convertErrorMessageTimezone, formatErrorTime } from "./conflict-times.ts";

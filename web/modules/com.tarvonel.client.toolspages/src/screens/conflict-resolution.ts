@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/platform-specifics";
+import { translate } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
 

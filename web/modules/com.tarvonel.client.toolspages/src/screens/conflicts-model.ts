@@ -1,5 +1,5 @@
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DetailedConflict } from "#modules/com.tarvonel.client.sync/src/syncutils/conflicts";
+import { translate } from "#toolkit/core/texts";
 import type { Row } from "#toolkit/toolkit";
 import { KLORModel } from "#toolkit/touch/data";
 

@@ -1,6 +1,6 @@
 import type { Event } from "#lib/api";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { RequestState } from "#modules/com.tarvonel.client.sync/src/api";
+import { translate } from "#toolkit/core/texts";
 import type { Model } from "#toolkit/toolkit";
 
 /** Who lists a sync's requests puts a row on each as it begins. At its end the row tells what came of it, and how fast. */

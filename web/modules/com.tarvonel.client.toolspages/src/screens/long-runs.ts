@@ -1,3 +1,4 @@
+import { WITHOUT_TAG } from "#toolkit/core/texts";
 /** What is said of the runs during which the application can't be used. */
 export type LongRun = "CONFIG" | "PURGE" | "INITIAL";
 export type Text = readonly [tag: string, text: string];
@@ -15,7 +16,7 @@ export const QUESTIONS: Record<LongRun, { title: Text; text: Text; start: Text }
   PURGE: {
     title: ["IPAD006_TAG199", "Start Data Purge?"],
     text: [
-      "TODO",
+      WITHOUT_TAG,
       "Data Purge removes unused and out-of date items. During this activity you will be unable to use the Tarvonel application.",
     ],
     start: ["IPAD006_TAG201", "Start Purge"],

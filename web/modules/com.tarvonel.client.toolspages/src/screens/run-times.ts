@@ -1,8 +1,8 @@
 import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
 
 export type RunKind = "DATA" | "CONFIG" | "PURGE";
 export type Outcome = "success" | "failure" | "offline" | "canceled" | "unknown";
@@ -18,8 +18,8 @@ export interface LastRun {
 const OUTCOMES: [outcome: Outcome, tag: string, text: string][] = [
   ["success", "IPAD018_TAG060", "Success"],
   ["failure", "IPAD018_TAG061", "Failed"],
-  ["offline", "TODO", "No Connectivity"],
-  ["canceled", "TODO", "Canceled"],
+  ["offline", WITHOUT_TAG, "No Connectivity"],
+  ["canceled", WITHOUT_TAG, "Canceled"],
 ];
 
 /** When a sync of that kind ran last, and how it ended. The first sync brings data and configuration too. */

@@ -1,4 +1,4 @@
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
 import { type BoxPanelOptions, KLORVertPanel } from "#toolkit/touch/controls";
 import type { Outcome } from "./run-times.ts";
 
@@ -30,7 +30,10 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
         {
           xtype: "klor.horizontalpanel",
           cls: "tools-facts",
-          items: [line("IPAD006_TAG244", "Last Sync", "lastSync"), line("TODO", "Next Sync", "nextSync", hideSchedule)],
+          items: [
+            line("IPAD006_TAG244", "Last Sync", "lastSync"),
+            line(WITHOUT_TAG, "Next Sync", "nextSync", hideSchedule),
+          ],
         },
         {
           xtype: "klor.button",

@@ -1,9 +1,9 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import { isLongRun, type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
 import { lastRunOf, type Outcome, type RunKind } from "./run-times.ts";
@@ -53,7 +53,7 @@ export abstract class SyncHomeView extends View {
     const cards = CARDS.map(([kind, itemId, title]) => ({
       xtype: "tools.sync.status",
       itemId,
-      title: translate("TODO", title),
+      title: translateWords(title),
       hideSchedule: true,
       onStatusTap: kind === "DATA" ? () => this.goToSyncConflictPage() : undefined,
     }));

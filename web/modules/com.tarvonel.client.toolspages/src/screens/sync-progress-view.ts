@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate } from "#toolkit/core/texts";
 import { RunView } from "./run-view.ts";
 
 /** Follows a configuration sync, a purge or a reset, and says when it has succeeded. */

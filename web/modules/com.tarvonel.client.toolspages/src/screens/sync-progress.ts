@@ -1,4 +1,4 @@
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import { type BoxPanelOptions, KLORVertPanel, type Progressbar } from "#toolkit/touch/controls";
 

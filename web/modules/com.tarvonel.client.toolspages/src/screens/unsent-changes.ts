@@ -1,7 +1,7 @@
 import type { EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translateWords } from "#toolkit/core/texts";
 
 /** Names, as markup, what a reset would lose for good. Empty when the server has it all. */
 export async function warnOfUnsentChanges(bus: EventDispatcher): Promise<string> {
@@ -11,12 +11,12 @@ export async function warnOfUnsentChanges(bus: EventDispatcher): Promise<string>
     unsent === null
       ? "Changes that were never sent to the server will be lost."
       : `{{unsent}} record${unsent === 1 ? " has" : "s have"} changes that were never sent to the server. They will be lost.`;
-  return `<b>${KLOR.string.substitute(translate("TODO", warning), { unsent })}</b>`;
+  return `<b>${KLOR.string.substitute(translateWords(warning), { unsent })}</b>`;
 }
 
 /** Says, as markup, that whoever signs in elsewhere goes on without what the server lacks. Empty when it has it all. */
 export async function tellOfWaitingChanges(bus: EventDispatcher): Promise<string> {
   if ((await request(bus, "TOOLSPAGES.COUNT_UNSENT_RECORDS", {})) === 0) return "";
   const text = "Changes that were never sent to the server wait on this device until you sign in on it again.";
-  return `<b>${translate("TODO", text)}</b>`;
+  return `<b>${translateWords(text)}</b>`;
 }

@@ -2,9 +2,9 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import type { ProductDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
 import { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { fileSign } from "#toolkit/fields/file-sign";
 import { bytesToSize, define, type GridOptions, type Model } from "#toolkit/toolkit";
-import { translate } from "../translate.ts";
 
 /** A document in the list. "downloading" is never stored. */
 export type ListedDocument = Omit<ProductDocument, "online"> & { online: "true" | "false" | "downloading" };
@@ -28,13 +28,17 @@ export class DocumentsView extends KLORGrid {
   protected override prepare(settings: GridOptions): GridOptions {
     return super.prepare({
       store: DocumentStore.create({ storeId: "documentRecordStore" }),
-      ariaLabel: translate("Documents and Files"),
-      emptyText: translate("No Docs to display."),
+      ariaLabel: translateSearchWords("Documents and Files"),
+      emptyText: translateSearchWords("No Docs to display."),
       columns: [
-        { text: translate("File Type"), width: 100, renderer: (_, record) => drawType(documentOf(record)) },
-        { text: translate("Name and Description"), flex: 2, renderer: (_, record) => drawName(documentOf(record)) },
+        { text: translateSearchWords("File Type"), width: 100, renderer: (_, record) => drawType(documentOf(record)) },
         {
-          text: translate("Online"),
+          text: translateSearchWords("Name and Description"),
+          flex: 2,
+          renderer: (_, record) => drawName(documentOf(record)),
+        },
+        {
+          text: translateSearchWords("Online"),
           width: 100,
           cls: "x-cell-sign",
           renderer: (_, record) => drawState(documentOf(record)),
@@ -75,10 +79,10 @@ function drawName({ Name, Description }: ListedDocument): TemplateResult {
 
 function drawState({ online }: ListedDocument): unknown {
   if (online === "downloading") {
-    return html`<div class="x-spinner troubleshoot-loading" role="img" aria-label=${translate("Downloading...")}></div>`;
+    return html`<div class="x-spinner troubleshoot-loading" role="img" aria-label=${translateSearchWords("Downloading...")}></div>`;
   }
   if (online === "false") return nothing;
-  return html`<button type="button" class="x-tap-sign troubleshoot-download" aria-label=${translate("Download")}>
+  return html`<button type="button" class="x-tap-sign troubleshoot-download" aria-label=${translateSearchWords("Download")}>
     <span class="x-sign icon-cloud-download" aria-hidden="true"></span>
   </button>`;
 }

@@ -12,9 +12,9 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { type ContainerOptions, define, type Store } from "#toolkit/toolkit";
 import { tellFailure } from "../server-refusal.ts";
-import { translate } from "../translate.ts";
 import { DocumentsView, type ListedDocument } from "./documents-view.ts";
 
 interface DocumentsOptions extends ContainerOptions {
@@ -45,7 +45,7 @@ export class Documents extends KLORContainer<DocumentsOptions> {
   /** What is on the device can be opened at once; the server may take its time. */
   load(): void {
     const { engine, product } = this.settings;
-    const endNotice = KLOR.Msg.toast({ text: translate("Loading Troubleshoot Documents") });
+    const endNotice = KLOR.Msg.toast({ text: translateSearchWords("Loading Troubleshoot Documents") });
     void this.#showDownloaded();
     void engine.getTroubleshootDocuments({
       productName: product.name,
@@ -115,7 +115,7 @@ function open(document: ListedDocument): void {
 }
 
 function alert(message: string): void {
-  const text = translate(message);
+  const text = translateSearchWords(message);
   KLOR.Msg.alert({ title: text, text });
 }
 

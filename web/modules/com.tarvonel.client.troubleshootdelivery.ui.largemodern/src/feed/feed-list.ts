@@ -13,8 +13,8 @@ import {
   KLORModel,
   KLORStore,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { type ContainerOptions, define, type Model, type ModelField, type Row } from "#toolkit/toolkit";
-import { translate } from "../translate.ts";
 
 /** A post as the list shows it. */
 interface ShownPost extends Pick<FeedItem, "id" | "message" | "comments"> {
@@ -48,7 +48,7 @@ export class ChatterFeedItemDataView extends KLORList {
 
   protected override prepare(settings: KLORListOptions): KLORListOptions {
     const store = ChatterFeedRecordStore.create({ storeId: "feedItemRecordStore", model: Post });
-    return super.prepare({ store, emptyText: translate("No Feeds to display."), ...settings });
+    return super.prepare({ store, emptyText: translateSearchWords("No Feeds to display."), ...settings });
   }
 
   protected override initialize(): void {
@@ -78,7 +78,7 @@ function drawPost({ user, timestamp, message, comments }: ShownPost): TemplateRe
     ${drawHead(user, timestamp)}
     <div class="feed-text">${message.text}</div>
     ${comments.map(drawComment)}
-    <button type="button" class="feed-reply">${translate("Reply")}</button>
+    <button type="button" class="feed-reply">${translateSearchWords("Reply")}</button>
   </div>`;
 }
 

@@ -7,10 +7,10 @@ import type {
   FeedReply,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
+import { translateSearchWords } from "#toolkit/core/texts";
 import type { Button, Model } from "#toolkit/toolkit";
 import { logger } from "../logger.ts";
 import { refusalIn, tellFailure } from "../server-refusal.ts";
-import { translate } from "../translate.ts";
 import type { ChatterFeedItemDataView } from "./feed-list.ts";
 import type { WrittenPost } from "./post-dialog.ts";
 import { PostDraft } from "./post-draft.ts";
@@ -161,7 +161,7 @@ export abstract class FeedView extends View {
     this.scheduleConnectivityCheck(); // a text may come back on another screen
     const dialog = KLOR.create("troubleshoot.newchatterpost", {
       draft,
-      centerTitle: translate(record ? "Reply" : "New Chatter Post"),
+      centerTitle: translateSearchWords(record ? "Reply" : "New Chatter Post"),
       currentFeedItemRecord: record,
       content,
       isPosted: (text) => timesIn(this.#feed, text) > 0,
@@ -225,7 +225,7 @@ export abstract class FeedView extends View {
 }
 
 function tell(text: string): () => void {
-  return KLOR.Msg.toast({ text: translate(text) });
+  return KLOR.Msg.toast({ text: translateSearchWords(text) });
 }
 
 /** How often somebody has written this. */

@@ -1,8 +1,8 @@
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
 import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { translateSearchWords } from "#toolkit/core/texts";
 import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";
 import { reportTransientState } from "#toolkit/touch/transient-state";
-import { translate } from "../translate.ts";
 import type { PostDraft } from "./post-draft.ts";
 
 declare module "#lib/utils" {
@@ -54,9 +54,14 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
     this.setToolbar({
       xtype: "klor.headerbar",
       docked: "top",
-      leftItem: { xtype: "klor.button", text: translate("Cancel"), handler: leftItemHandler },
+      leftItem: { xtype: "klor.button", text: translateSearchWords("Cancel"), handler: leftItemHandler },
       centerItem: centerTitle,
-      rightItem: { xtype: "klor.button", text: translate("Done"), cls: "x-main-button", handler: rightItemHandler },
+      rightItem: {
+        xtype: "klor.button",
+        text: translateSearchWords("Done"),
+        cls: "x-main-button",
+        handler: rightItemHandler,
+      },
     });
     super.initialize();
     reportTransientState(this, () => this.cancel());

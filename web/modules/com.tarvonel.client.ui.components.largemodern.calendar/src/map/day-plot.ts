@@ -3,7 +3,7 @@ import { AT_ONCE, Facade } from "#modules/com.tarvonel.client.offline.sal.model/
 import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getSyncManager } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
-import { translate } from "#toolkit/touch/translate";
+import { translateWords } from "#toolkit/core/texts";
 import { type CalendarMap, clearMap, closeInfoBoxes, type Stop } from "../events/map-object.ts";
 import { addressText, homeAddress } from "./addresses.ts";
 import { icons } from "./icons.ts";
@@ -170,5 +170,5 @@ async function findDevice(): Promise<Position | undefined> {
 }
 
 function tell(text: string, count = 0): void {
-  KLOR.Msg.toast({ text: translate("TODO", text).replace("{count}", String(count)) });
+  KLOR.Msg.toast({ text: translateWords(text).replace("{count}", String(count)) });
 }

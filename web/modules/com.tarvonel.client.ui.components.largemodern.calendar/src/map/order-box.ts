@@ -1,7 +1,7 @@
 import { html, render } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
-import { translate } from "#toolkit/touch/translate";
+import { translateWords } from "#toolkit/core/texts";
 import { readableAddress } from "./addresses.ts";
 
 export interface OrderActions {
@@ -18,7 +18,7 @@ export function describeOrder(order: CalendarEventRecord, { showDetails, showDir
     html`<div class="dpxevent-popup-top">
         <span>${order.get("title")}</span>
         <button class="x-button x-component x-main-button" type="button" id="details-button" @click=${showDetails}>
-          <span class="x-button-text">${translate("TODO", "Details")}</span>
+          <span class="x-button-text">${translateWords("Details")}</span>
         </button>
       </div>
       <div class="dpxevent-popup-body">
@@ -28,7 +28,7 @@ export function describeOrder(order: CalendarEventRecord, { showDetails, showDir
         </div>
         <div class="dpxevent-popup-where">${readableAddress(order.get("address") ?? {})}</div>
         <button class="x-button x-component" type="button" id="get-directions-button" @click=${showDirections}>
-          <span class="x-button-text">${translate("TODO", "Get Directions")}</span>
+          <span class="x-button-text">${translateWords("Get Directions")}</span>
         </button>
       </div>`,
     content,

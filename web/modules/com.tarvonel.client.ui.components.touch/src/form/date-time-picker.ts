@@ -1,8 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { translate } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 import { MomentPicker, type MomentPickerOptions } from "#toolkit/touch/form/moment-picker";
 import { MonthChoice } from "#toolkit/touch/form/month-choice";
-import { translate } from "#toolkit/touch/translate";
 import { PickerSlot } from "./picker-slot.ts";
 
 /** What rolls by itself: a day, an hour, the minutes. */

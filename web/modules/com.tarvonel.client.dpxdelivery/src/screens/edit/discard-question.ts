@@ -1,19 +1,19 @@
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
-import { translate } from "../../translate.ts";
+import { translatePage } from "#toolkit/core/texts";
 
 /** Asks before unsaved work is given up; "DISCARD" is the answer that does so. Work that is out of sight needs its title. */
 export function confirmCancel(title = ""): Outcome {
   const ui = "klor-button-square";
-  const text = translate(
+  const text = translatePage(
     "TAG0094",
     "You have unsaved changes. Do you wish to discard the changes or continue editing?",
   );
   return KLOR.Msg.confirm({
-    title: translate("TAG0043", "Discard Changes?"),
+    title: translatePage("TAG0043", "Discard Changes?"),
     text: title ? `<b>${escapeMarkup(title)}</b><br>${text}` : text,
     buttons: [
-      { text: translate("TAG0039", "Continue Editing"), itemId: "CONTINUE", ui, cls: "x-main-button" },
-      { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-danger-button" },
+      { text: translatePage("TAG0039", "Continue Editing"), itemId: "CONTINUE", ui, cls: "x-main-button" },
+      { text: translatePage("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-danger-button" },
     ],
   });
 }

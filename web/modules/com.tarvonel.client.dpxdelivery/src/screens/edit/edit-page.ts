@@ -9,6 +9,7 @@ import type {
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import {
   type DPXPageAction,
@@ -19,7 +20,6 @@ import {
   type UnsavedInput,
   unsavedInputOf,
 } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import type { LineEditingView, LineSection } from "../hosts.ts";
 import { confirmCancel } from "./discard-question.ts";
 import type { IssueIndicator, WrongLine } from "./issue-indicator.ts";
@@ -92,7 +92,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.__additionalInfo = additionalInfo as typeof this.__additionalInfo;
     this.__isCreate = this.__additionalInfo?.launchRecordInViewMode === true;
     this.#coverUntilLoaded();
-    const backText = translate("TODO", "Back");
+    const backText = translatePageWords("Back");
     this.setViewInfo({ windowTitle: "...", subTitle: "", backText, hideContextMenu: true });
   }
 

@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
 import { KLORLabel, type KLORPanel } from "#toolkit/touch/controls";
-import { translate } from "../../translate.ts";
 
 /** A line that breaks a rule: its section's key, and where it stands there. Copied lines have no id before they are saved. */
 export interface WrongLine {
@@ -124,7 +124,7 @@ export abstract class IssueIndicator extends KLORLabel {
   }
 
   /** Takes a warning upon oneself. With the last one the way to Save is free, and the list goes. */
-  createTick(message: string, isConfirmed: boolean, label = translate("TODO", "Save anyway")): ItemSettings {
+  createTick(message: string, isConfirmed: boolean, label = translatePageWords("Save anyway")): ItemSettings {
     const confirm = (_box: unknown, isChecked: boolean) => {
       this.confirmWarning(message, isChecked);
       if (!this.#hasErrors && !this.hasUnconfirmedIssues()) this.closeList();

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translatePageWords } from "#toolkit/core/texts";
 import { offerAsOptions } from "#toolkit/toolkit";
 import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { confirmCancel } from "./discard-question.ts";
@@ -86,8 +86,7 @@ export abstract class LinePage extends TransactionView {
   protected confirmChanges(): Validation[] {
     const { record } = this.sectionModel;
     if (record.isChanged && record.isTaken && !record.isLocked) {
-      const message = translate(
-        "TODO",
+      const message = translatePageWords(
         "The office has received this line meanwhile. Only the office can change it now.",
       );
       return [{ isValid: false, message }];

@@ -1,13 +1,15 @@
 import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type DeliveryEngineImpl, isSameLine, type ShownLine } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 
 export async function askToRemove(): Promise<boolean> {
   const answer = await KLOR.Msg.confirm({
-    title: translate("TAG0071", "Remove"),
-    text: translate("TODO", "Are you sure you want to delete this record? (Save still needed to commit these changes)"),
+    title: translatePage("TAG0071", "Remove"),
+    text: translatePageWords(
+      "Are you sure you want to delete this record? (Save still needed to commit these changes)",
+    ),
   });
   return answer === "YES";
 }
@@ -17,7 +19,7 @@ export async function askToRemove(): Promise<boolean> {
  * the org would keep it, and the customer sign a sum without it.
  */
 export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, line: ShownLine): Promise<void> {
-  if (line.Id && !(await mayDelete(line.Id))) throw translate("TODO", "Only the office can delete this.");
+  if (line.Id && !(await mayDelete(line.Id))) throw translatePageWords("Only the office can delete this.");
   const rowIndex = linesOf(engine, layoutId).findIndex((each) => isSameLine(line, each));
   if (rowIndex < 0) return;
   const data = engine.getTargetData()!.getData()!;

@@ -1,6 +1,7 @@
 import { isEmpty, KLOR } from "#lib/utils";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { Model } from "#toolkit/toolkit";
 import { KLORStore } from "#toolkit/touch/data";
 import type {
@@ -12,7 +13,6 @@ import type {
   LineRow,
   Validation,
 } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import type { LineEditingView, LineOptions, LineSection } from "../hosts.ts";
 import { changedLine } from "./changed-line.ts";
 import type { WrongLine } from "./issue-indicator.ts";
@@ -132,7 +132,7 @@ export class SectionLines {
     const errorCorrectionhandler = (params?: unknown) => view.errorCorrectionhandler(this.section, params);
     const missing = this.opensAdded && this.#findMissing();
     if (missing) {
-      const text = translate("TAG0086", "The field {{fieldName}} is required");
+      const text = translatePage("TAG0086", "The field {{fieldName}} is required");
       const message = `${this.#model.title}: ${text.replace("{{fieldName}}", () => missing.fieldLabel)}`;
       return { isValid: false, message, errorCorrectionhandler };
     }
@@ -144,7 +144,7 @@ export class SectionLines {
     return {
       isValid: isWarning,
       ...(isWarning && { additionalInfo: { isWarning } }),
-      message: `${this.#whichOfSeveral()}${root.getObjectLabel(objectName)}${isWarning ? translate("TAG053", " has no lines.") : translate("TAG052", " needs at least one line.")}`,
+      message: `${this.#whichOfSeveral()}${root.getObjectLabel(objectName)}${isWarning ? translatePage("TAG053", " has no lines.") : translatePage("TAG052", " needs at least one line.")}`,
       errorCorrectionhandler,
     };
   }
@@ -174,5 +174,5 @@ export function numbersIn(fields: Pick<DPXPageField, "fieldName" | "datatype">[]
 }
 
 export function tellNotAdded(): void {
-  KLOR.Msg.toast({ text: translate("TODO", "The line could not be added. Please try again.") });
+  KLOR.Msg.toast({ text: translatePageWords("The line could not be added. Please try again.") });
 }

@@ -8,8 +8,8 @@ import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
+import { translatePageWords } from "#toolkit/core/texts";
 import { textsIn } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 
 const KEY = "UNSAVED_WORK";
 
@@ -127,9 +127,9 @@ async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
     const { writtenAt: _, ...input } = JSON.parse(value);
     return isChecklist(key) ? lostAnswers(input, []) : textsIn(input);
   });
-  const text = translate("TODO", "The office has taken away the page on which you had typed this: {{texts}}");
+  const text = translatePageWords("The office has taken away the page on which you had typed this: {{texts}}");
   const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
-  const title = translate("TODO", "Changes Not Saved");
+  const title = translatePageWords("Changes Not Saved");
   if (texts.length > 0) await KLOR.Msg.alert({ title, text: KLOR.string.substitute(text, { texts: quoted }) });
   for (const { key } of lost) {
     await Cache.deleteFromDBCache(key);
@@ -149,9 +149,11 @@ function askToStay(event: Event): void {
 }
 
 function tell(closed: string[]): void {
-  const text = translate("TODO", "{{pages}} was closed before it was saved. Open it again to go on with your changes.");
+  const text = translatePageWords(
+    "{{pages}} was closed before it was saved. Open it again to go on with your changes.",
+  );
   void KLOR.Msg.alert({
-    title: translate("TODO", "Changes Not Saved"),
+    title: translatePageWords("Changes Not Saved"),
     text: KLOR.string.substitute(text, { pages: closed.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
   });
 }

@@ -1,8 +1,8 @@
 import { Event } from "#lib/api";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { CheckFieldOptions } from "#toolkit/toolkit";
 import { KLORCheckboxField } from "#toolkit/touch/form";
 import type { DPXPageField } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -52,7 +52,7 @@ export class CheckboxField extends KLORCheckboxField {
   }
 
   override getReadOnlyValue(value: unknown): string {
-    return value ? translate("TODO", "YES") : translate("TODO", "NO");
+    return value ? translatePageWords("YES") : translatePageWords("NO");
   }
 
   triggerValueChangedEvent(): void {

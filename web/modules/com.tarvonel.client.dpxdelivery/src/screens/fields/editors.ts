@@ -1,6 +1,7 @@
 /** The editors of pages: widgets of the toolkit that know which field they show. */
 
 import { KLOR } from "#lib/utils";
+import { translatePage } from "#toolkit/core/texts";
 import type { Validity } from "#toolkit/toolkit";
 import {
   KLORCurrencyField,
@@ -18,7 +19,6 @@ import {
   KLORUrlField,
 } from "#toolkit/touch/form";
 import type { DPXPageField } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -106,7 +106,7 @@ export class EmailField extends KLOREmailField {
     const verdict = super.isValid();
     const address = this.getValue();
     if (verdict.isInvalid || !address || isEmailAddress(String(address))) return verdict;
-    const message = `${translate("TAG0051", "Invalid value in field: ")}${this.getLabel() ?? ""}`;
+    const message = `${translatePage("TAG0051", "Invalid value in field: ")}${this.getLabel() ?? ""}`;
     return { ...verdict, isValid: false, isInvalid: true, message };
   }
 }

@@ -1,9 +1,9 @@
 import { Event } from "#lib/api";
+import { translatePage } from "#toolkit/core/texts";
 import { Model, type Validity } from "#toolkit/toolkit";
 import { KLORMultiPicklistField, KLORPicklistField, type MultiPicklistOptions } from "#toolkit/touch/form";
 import { Constants } from "../../constants.ts";
 import type { DPXPagePicklistField, DPXPageRecordTypeField, FieldChange, Pair } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -110,7 +110,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   #current: unknown;
 
   protected override prepare(settings: MultiPicklistOptions): MultiPicklistOptions {
-    const { placeHolder = translate("TAG244", "--None--"), ...others } = super.prepare(settings);
+    const { placeHolder = translatePage("TAG244", "--None--"), ...others } = super.prepare(settings);
     return { placeHolder, ...others };
   }
 

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { Component, ItemSettings, Plugin } from "#toolkit/toolkit";
 import { KLORPicklistModel } from "#toolkit/touch/form";
 import { Constants } from "../../constants.ts";
@@ -11,7 +12,6 @@ import type {
   Setter,
   Validation,
 } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import type { EditorHost, FieldGroup } from "../hosts.ts";
 import type { CheckboxField } from "./checkbox-editor.ts";
 import { runFieldEvent } from "./field-event.ts";
@@ -115,11 +115,11 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       label: field.fieldLabel,
       labelAlign: "top",
       ...this.lock(field),
-      __emptyReadonlyTag: translate(emptyTag, "Not Entered"),
+      __emptyReadonlyTag: translatePage(emptyTag, "Not Entered"),
       required: !isReadOnly && field.required,
       itemId: `field_${field.fieldName}`,
       placeHolder:
-        OPENED_BY_TAP.includes(dataType) && !field.readOnly ? translate("TODO", "Tap to fill in") : undefined,
+        OPENED_BY_TAP.includes(dataType) && !field.readOnly ? translatePageWords("Tap to fill in") : undefined,
       isBarCodeAppendEnabled: field.datatype === "textarea",
       compositionMetamodel: field,
       listeners: {
@@ -170,8 +170,8 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     const isWrong = verdict.isRequired || verdict.isInvalid;
     if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
     const text = verdict.isInvalid
-      ? translate("TAG0085", "The field {{fieldName}} is invalid")
-      : translate("TAG0086", "The field {{fieldName}} is required");
+      ? translatePage("TAG0085", "The field {{fieldName}} is invalid")
+      : translatePage("TAG0086", "The field {{fieldName}} is required");
     const { fieldLabel, fieldName } = field;
     return {
       ...verdict,
@@ -203,8 +203,8 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
 
   protected createTextAreaExtended(field: DPXPageField, editor: EditorSettings): void {
     editor.listeners["onreadonlytap"] = (tapped: FieldEditor) => this.onTextAreaTap(field, tapped);
-    editor["moreLink"] = translate("TAG0054", "more");
-    editor["editLink"] = translate("TAG0044", "edit");
+    editor["moreLink"] = translatePage("TAG0054", "more");
+    editor["editLink"] = translatePage("TAG0044", "edit");
     this.createTextArea(field, editor);
   }
 

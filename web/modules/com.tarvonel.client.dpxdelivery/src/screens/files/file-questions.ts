@@ -1,8 +1,7 @@
 /** What is asked before a file is deleted, and after one couldn't be fetched. */
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
-import { translate as translateCommon } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate, translatePage } from "#toolkit/core/texts";
 import type { BoxButton } from "#toolkit/toolkit";
-import { translate } from "../../translate.ts";
 
 /** Answers "DELETE" or something else. */
 export function confirmDeletion(recordName: string, isSelection: boolean): Outcome {
@@ -10,10 +9,10 @@ export function confirmDeletion(recordName: string, isSelection: boolean): Outco
     ? ["Delete Attachments?", "The attachments"]
     : ["Delete Attachment?", "The attachment"];
   const text = `${files} will be removed from {{name}} and will be deleted from the server at the next sync. This action cannot be undone.`;
-  const name = escapeMarkup(recordName || translateCommon("IPAD022_TAG011", "New Record"));
+  const name = escapeMarkup(recordName || translate("IPAD022_TAG011", "New Record"));
   return KLOR.Msg.confirm({
-    title: translate("TAG0041", title),
-    text: KLOR.string.substitute(translate("TAG0084", text), { name }),
+    title: translatePage("TAG0041", title),
+    text: KLOR.string.substitute(translatePage("TAG0084", text), { name }),
     buttons: [button("CANCEL", "TAG0034", "Cancel"), button("DELETE", "TAG0040", "Delete", "x-danger-button")],
   });
 }
@@ -21,12 +20,12 @@ export function confirmDeletion(recordName: string, isSelection: boolean): Outco
 /** Answers "retry" or something else. */
 export function askForRetry(): Outcome {
   return KLOR.Msg.alert({
-    title: translate("TAG0093", "Warning"),
-    text: translate("TAG0088", "Unable to download this item."),
+    title: translatePage("TAG0093", "Warning"),
+    text: translatePage("TAG0088", "Unable to download this item."),
     buttons: [button("cancel", "TAG0034", "Cancel"), button("retry", "TAG0073", "Retry", "x-main-button")],
   });
 }
 
 function button(itemId: string, tag: string, text: string, cls = ""): BoxButton {
-  return { itemId, text: translate(tag, text), ui: "klor-button-square", cls };
+  return { itemId, text: translatePage(tag, text), ui: "klor-button-square", cls };
 }

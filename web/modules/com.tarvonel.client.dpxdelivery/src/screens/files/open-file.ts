@@ -1,10 +1,10 @@
 import { KLOR } from "#lib/utils";
 import { type Engine, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { translate } from "../../translate.ts";
+import { translatePageWords } from "#toolkit/core/texts";
 
 /** Shows a file in the device's viewer for its type, or says that it has none. */
 export async function openFile(engine: Engine, file: File): Promise<void> {
   const isShown = await request(engine, "DPXDELIVERY.OPEN_ATTACHMENT", { file });
-  if (!isShown) KLOR.Msg.toast({ text: translate("TODO", "This device can't open the file.") });
+  if (!isShown) KLOR.Msg.toast({ text: translatePageWords("This device can't open the file.") });
 }

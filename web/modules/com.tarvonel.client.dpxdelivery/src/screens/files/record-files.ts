@@ -10,8 +10,8 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { explainNoRoom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/no-room";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { DeliveryEngineImpl } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import { type Attachment, findOnDevice } from "./attachment.ts";
 import { isImageOrVideo } from "./file-names.ts";
 import { askForRetry, confirmDeletion } from "./file-questions.ts";
@@ -112,8 +112,8 @@ export class RecordFiles {
   }
 
   #tellThatOffline(): void {
-    const title = translate("TAG0057", "No connection");
-    const text = translate("TAG0058", "No connection. Try again later.");
+    const title = translatePage("TAG0057", "No connection");
+    const text = translatePage("TAG0058", "No connection. Try again later.");
     this.screen.deliveryEngine.showMessage({ type: "WARN", title, text, buttons: ["OK"] });
   }
 
@@ -134,7 +134,7 @@ export class RecordFiles {
     const { deliveryEngine, recordId } = this.screen;
     const rights = await Promise.all(files.map(({ Id }) => mayDelete(Id)));
     if (rights.includes(false)) {
-      KLOR.Msg.toast({ text: translate("TODO", "Only the office can delete this.") });
+      KLOR.Msg.toast({ text: translatePageWords("Only the office can delete this.") });
       return;
     }
     const nameField = getNameField(getTableForId(recordId) ?? "");
@@ -142,7 +142,7 @@ export class RecordFiles {
     if ((await confirmDeletion(String(name ?? ""), isSelection)) !== "DELETE") return;
     const ask = { recordId: recordId!, data: files.map(({ Id, file }) => ({ Id, file })) };
     const isDone = await withFallback(request(deliveryEngine, "DPXDELIVERY.DELETE_ATTACHMENTS", ask), () => false);
-    if (!isDone) KLOR.Msg.toast({ text: translate("TODO", "The files could not be deleted.") });
+    if (!isDone) KLOR.Msg.toast({ text: translatePageWords("The files could not be deleted.") });
     this.letChoose(false);
   }
 
@@ -157,12 +157,12 @@ export class RecordFiles {
       if (!fileSizeExceeded) {
         const noRoom = explainNoRoom(reason);
         const text = noRoom
-          ? translate("TODO", "The file could not be added") + noRoom
-          : translate("TODO", "The file could not be added. Please try again.");
+          ? translatePageWords("The file could not be added") + noRoom
+          : translatePageWords("The file could not be added. Please try again.");
         KLOR.Msg.toast({ text });
         return;
       }
-      const text = translate("TAG0019", "File size is greater than maximum allowed file size.");
+      const text = translatePage("TAG0019", "File size is greater than maximum allowed file size.");
       deliveryEngine.showMessage({ type: "ERROR", text: `${text} (${fileSizeLimitName})`, buttons: ["OK"] });
     }
   }

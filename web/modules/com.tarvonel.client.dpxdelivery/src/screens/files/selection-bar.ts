@@ -1,6 +1,6 @@
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type Button, define, type Item } from "#toolkit/toolkit";
 import { KLORToolbar } from "#toolkit/touch/controls";
-import { translate } from "../../translate.ts";
 import type { RecordFiles } from "./record-files.ts";
 
 /** What can be done with chosen files. It is there while somebody chooses. */
@@ -12,14 +12,14 @@ export class SelectionBar extends KLORToolbar {
     const { files } = this;
     const { store } = files;
     this.add([
-      { text: translate("TAG0034", "Cancel"), align: "left", handler: () => files.letChoose(false) },
+      { text: translatePage("TAG0034", "Cancel"), align: "left", handler: () => files.letChoose(false) },
       {
-        ...action("delete", "icon-trashcan", translate("TAG0040", "Delete")),
+        ...action("delete", "icon-trashcan", translatePage("TAG0040", "Delete")),
         hidden: !files.options.allowAttachmentDelete,
         handler: () => void files.delete(store.chosen, true),
       },
       {
-        ...action("share", "icon-share", translate("TODO", "Share")),
+        ...action("share", "icon-share", translatePageWords("Share")),
         handler: () => void files.share(store.chosen),
       },
     ]);

@@ -1,7 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import {
   machinesOf,
   showsMachines,
@@ -9,6 +8,7 @@ import {
 import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
+import { translate } from "#toolkit/core/texts";
 import { viewport } from "#toolkit/toolkit";
 import { holdLandscape } from "#toolkit/touch/orientation";
 import type { RecordHome } from "../home/record-home.ts";

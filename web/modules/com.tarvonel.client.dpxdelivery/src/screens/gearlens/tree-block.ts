@@ -1,4 +1,4 @@
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { translate } from "#toolkit/core/texts";
 import type { RecordHome } from "../home/record-home.ts";
 import { type MenuBlock, menuBlock } from "../home/wizard-steps.ts";
 import { openTree, treeAction } from "./tree-action.ts";

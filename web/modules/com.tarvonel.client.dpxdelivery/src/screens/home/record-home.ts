@@ -6,9 +6,9 @@ import {
 } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import { type Navigation, syncManager, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translatePageWords } from "#toolkit/core/texts";
 import { type ItemSettings, offerAsOptions, viewport } from "#toolkit/toolkit";
 import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import { isTreeOpen } from "../gearlens/gearlens.ts";
 import { TransactionView } from "../transaction-view.ts";
 import type { SummaryCards } from "./summary-cards.ts";
@@ -38,7 +38,7 @@ export abstract class RecordHome extends TransactionView {
     this.setViewInfo({
       windowTitle: "...",
       subTitle: "",
-      backText: translate("TODO", "Back"),
+      backText: translatePageWords("Back"),
       disableActionMenu: true,
     });
   }
@@ -94,7 +94,7 @@ export abstract class RecordHome extends TransactionView {
     if (!this.#isOutdated || !isInFront()) return;
     this.reload();
     const isSeen = () => isInFront() && !isTreeOpen();
-    setTimeout(() => isSeen() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
+    setTimeout(() => isSeen() && KLOR.Msg.toast({ text: translatePageWords("Refreshing view") }), NOTICE_DELAY);
   }
 
   reload(): void {

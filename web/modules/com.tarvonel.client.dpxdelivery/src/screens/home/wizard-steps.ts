@@ -5,8 +5,8 @@ import { notSynced, tell } from "#modules/com.tarvonel.client.offline.sal.model/
 import { processIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { ItemSettings } from "#toolkit/toolkit";
-import { translate } from "../../translate.ts";
 import type { TreeAction } from "../gearlens/gearlens.ts";
 import { openTree, treeAction } from "../gearlens/tree-action.ts";
 import type { RecordHome } from "./record-home.ts";
@@ -48,7 +48,8 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     else if (actionType === "DPX") void this.#openTransaction(step);
     else if (actionType === "OUTPUT_DOCUMENT") void this.#openDocument(step);
     else if (actionType === "OTHERS") void this.#runCustomStep(step);
-    else this.view.application.showMessage({ text: translate("TAG0087", "This type of wizard is not yet supported") });
+    else
+      this.view.application.showMessage({ text: translatePage("TAG0087", "This type of wizard is not yet supported") });
   }
 
   async #openTransaction(step: DPWActionModel): Promise<void> {
@@ -84,7 +85,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     const request = { salesforceProcessId: processIdOf(step) };
     const [process] = await withFallback(MetaData.getProcess(request), () => []);
     if (process || this.view.isDestroyed) return process;
-    const message = translate("IPAD023_TAG006", "Process not found; check your configuration");
+    const message = translatePage("IPAD023_TAG006", "Process not found; check your configuration");
     this.view.application.notifyApplicationError({ message });
     return undefined;
   }
@@ -95,7 +96,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     const recordId = this.view.getRecord()!.Id;
     // the menu can still be opened, and nobody wants to send a bill twice
     if (allIdsOf(recordId).some((id) => atServer.has(id))) {
-      KLOR.Msg.toast({ text: translate("TODO", "The step before is still at work. Please wait.") });
+      KLOR.Msg.toast({ text: translatePageWords("The step before is still at work. Please wait.") });
       return;
     }
     atServer.add(recordId);

@@ -1,7 +1,7 @@
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translatePage } from "#toolkit/core/texts";
 import type { Model } from "#toolkit/toolkit";
 import type { ChosenRecord, DPXPageReferenceField, Pair } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 
 const REFERENCE = "__key";
 
@@ -27,5 +27,5 @@ function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
     MetaData.getNameField(field.objectName),
   ];
   const name = columns.map((column) => record[column]).find(Boolean);
-  return { key: id, value: name || translate("TAG031", "(no name)") };
+  return { key: id, value: name || translatePage("TAG031", "(no name)") };
 }

@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Model, Store } from "#toolkit/toolkit";
 import { endReadNotice } from "#toolkit/touch/popups/messages";
 import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";
 
@@ -53,14 +53,14 @@ export abstract class RecordLookup extends TransactionView {
     }
     this.showRows(this.lookup!.getResultData());
     if (!outcome.hasFailedOnline) return;
-    KLOR.Msg.toast({ text: translate("TODO", "The online search failed. These are the results on this device.") });
+    KLOR.Msg.toast({ text: translatePageWords("The online search failed. These are the results on this device.") });
   }
 
   protected abstract showRows(rows: Record<string, unknown>[]): void;
 
   /** What was found before stays. */
   protected tellFailure(): void {
-    KLOR.Msg.toast({ text: translate("TODO", "The search failed. Please try again.") });
+    KLOR.Msg.toast({ text: translatePageWords("The search failed. Please try again.") });
   }
 
   protected doSelect(row: Model): void {

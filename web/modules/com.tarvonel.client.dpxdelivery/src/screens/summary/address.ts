@@ -1,11 +1,11 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { translate } from "../../translate.ts";
+import { translatePage } from "#toolkit/core/texts";
 import type { Place } from "./requests.ts";
 
 /** The address as markup, in the order of the technician's language. What is missing leaves no gap. */
 export function addressOf({ street = "", city = "", state = "", zipcode = "" }: Place): string {
   const parts = Object.entries({ street, city, state, zipcode }).map(([name, text]) => [name, escapeMarkup(text)]);
-  const template = translate("TAG0026", "{{street}}<br/>{{city}}, {{state}} {{zipcode}}");
+  const template = translatePage("TAG0026", "{{street}}<br/>{{city}}, {{state}} {{zipcode}}");
   const lines = KLOR.string.substitute(template, Object.fromEntries(parts)).split(/<br\s*\/?>|\n/);
   return lines
     .map((line) => line.replace(/\s+/g, " ").replace(/^[ ,]+|[ ,]+$/g, ""))

@@ -1,8 +1,8 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { TextFieldOptions } from "#toolkit/toolkit";
 import { KLORIconButton } from "#toolkit/touch/controls";
 import { KLORTextField, linkTo } from "#toolkit/touch/form";
-import { translate } from "../../translate.ts";
 import { choosePhone } from "./phone-choice.ts";
 import type { Contact } from "./requests.ts";
 
@@ -65,7 +65,7 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   override getReadOnlyValue(): string {
     if (!this.#contact) return "";
     const { Id, Name = "" } = this.#contact;
-    const name = Name || translate("TAG0063", "Not Entered");
+    const name = Name || translatePage("TAG0063", "Not Entered");
     return Id ? linkTo(name) : escapeMarkup(name);
   }
 
@@ -88,5 +88,5 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
 }
 
 function phoneButton(iconCls: string, name: string, handler: () => void): KLORIconButton {
-  return KLORIconButton.create({ iconCls, ariaLabel: translate("TODO", name), hidden: true, handler });
+  return KLORIconButton.create({ iconCls, ariaLabel: translatePageWords(name), hidden: true, handler });
 }

@@ -1,5 +1,5 @@
+import { translatePage } from "#toolkit/core/texts";
 import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/touch/controls";
-import { translate } from "../../translate.ts";
 import type { VisitTime } from "./requests.ts";
 
 declare module "#lib/utils" {
@@ -22,7 +22,7 @@ export class DeliveryDateBox extends KLORVertPanel {
 
   setValue(visit?: VisitTime | false): void {
     this.#time.setText(visit ? visit.time : "");
-    this.#day.setText(visit ? visit.date : translate("TAG0064", "Not Scheduled"));
+    this.#day.setText(visit ? visit.date : translatePage("TAG0064", "Not Scheduled"));
     this.#day.toggleCls("klor-empty-editor", !visit);
   }
 }

@@ -1,5 +1,5 @@
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type BoxPanelOptions, KLORHorizPanel, KLORIconButton, KLORLabel } from "#toolkit/touch/controls";
-import { translate } from "../../translate.ts";
 import { addressOf } from "./address.ts";
 import type { Place } from "./requests.ts";
 
@@ -22,7 +22,7 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
   readonly #address = KLORLabel.create();
   readonly #map = KLORIconButton.create({
     iconCls: "icon-map",
-    ariaLabel: translate("TODO", "Map"),
+    ariaLabel: translatePageWords("Map"),
     hidden: true,
     handler: () => this.handleLocationClick(this.settings.geoHandler),
   });
@@ -39,7 +39,7 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
   setValue(place: Place = {}): void {
     this.#place = place;
     const address = addressOf(place);
-    this.#address.setText(address || translate("TAG0063", "Not Entered"));
+    this.#address.setText(address || translatePage("TAG0063", "Not Entered"));
     this.#address.toggleCls("klor-empty-editor", !address);
     this.#map.setHidden(!address);
   }

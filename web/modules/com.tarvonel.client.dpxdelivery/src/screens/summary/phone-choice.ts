@@ -1,6 +1,6 @@
 import { Deferred, escapeMarkup, KLOR, type Outcome } from "#lib/utils";
+import { translatePage } from "#toolkit/core/texts";
 import { Configurable } from "#toolkit/toolkit";
-import { translate } from "../../translate.ts";
 import type { PhoneNumber } from "./requests.ts";
 
 declare module "#lib/utils" {
@@ -29,7 +29,7 @@ export async function choosePhone(numbers: PhoneNumber[]): Promise<string | unde
     cls: "x-choice",
   }));
   const chosen = await KLOR.Msg.alert({
-    title: translate("TAG0082", "Select Number"),
+    title: translatePage("TAG0082", "Select Number"),
     buttons: [...offered, "CANCEL"],
   });
   return numbers.find(({ value }) => value === chosen)?.value;

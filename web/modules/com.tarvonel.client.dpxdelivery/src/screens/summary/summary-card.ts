@@ -1,10 +1,10 @@
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translatePage } from "#toolkit/core/texts";
 import type { PanelOptions, TextFieldOptions } from "#toolkit/toolkit";
 import { KLORPanel } from "#toolkit/touch/controls";
 import { KLORTextAreaField, KLORTextField } from "#toolkit/touch/form";
 import type { DeliveryEngineImpl, DPXPageMetaModel, DPXPageModel, ExtensionDefinition } from "../../engine.ts";
-import { translate } from "../../translate.ts";
 import { openRecord } from "../open-record.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { DeliveryContactBox } from "./contact-box.ts";
@@ -47,7 +47,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     useWeekdaysOfOrg();
     this.#place = DeliveryLocationEventBox.create({ geoHandler: (place: Place) => this.onLocationGEO(place) });
     this.#contact = DeliveryContactBox.create({
-      label: translate("TAG0038", "Contact"),
+      label: translatePage("TAG0038", "Contact"),
       contactHandler: () => void this.onContactSelect(),
       smsHandler: (phone: string) => this.onContactSMS(phone),
       telHandler: (phone: string) => this.onContactTEL(phone),
@@ -140,6 +140,6 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
 }
 
 function showText(field: KLORTextField | KLORTextAreaField, text: string): void {
-  field.setValue(text || translate("TAG0063", "Not Entered"));
+  field.setValue(text || translatePage("TAG0063", "Not Entered"));
   field.toggleCls("klor-empty-editor", !text);
 }

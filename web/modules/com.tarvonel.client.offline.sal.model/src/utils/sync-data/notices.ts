@@ -1,6 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { translateWords } from "#toolkit/core/texts";
 import type { Row } from "../../tables.ts";
-import { translated } from "../colleagues.ts";
 import { AWAITS_EXPLORER, UNSENT_NOTICES } from "./awaited-records.ts";
 import { CLOSED } from "./closed-fields.ts";
 
@@ -21,7 +21,7 @@ const STORED = [...OF_LOSS, INCOMPLETE, CHANGED_AND_DELETED, CHANGED, DELETED];
 /** Notices are stored as they stand here, so that they are known again whatever language the technician reads them in. */
 export function inTechniciansLanguage(message: string): string {
   const notices = [...STORED, ...UNSENT_NOTICES].map((notice) => notice.replace(/[.?()]/g, "\\$&"));
-  return message.replace(new RegExp(notices.join("|"), "g"), (notice) => translated(notice));
+  return message.replace(new RegExp(notices.join("|"), "g"), (notice) => translateWords(notice));
 }
 
 /** Earlier versions have stored them as the technician read them: statements that bring these to the form of now. */
