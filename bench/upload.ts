@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { type HttpRequest, Network } from "#container/network";
 import type { Event } from "#lib/api";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
-import type { SyncEvent } from "#modules/com.tarvonel.client.sync/src/syncevent";
+import type { SyncStep } from "#modules/com.tarvonel.client.sync/src/sync-step";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import { Device } from "../journeys/device.ts";
@@ -86,7 +86,7 @@ function uploadFrom(page: Page): Promise<number> {
     const run = manager.startSync({ type: "ONECALLSYNC" })!;
     const ended = new Promise((resolve) => run.bind("SYNC_STOPPED", resolve));
     let confirmed = 0;
-    run.bind("SYNC_EVENT_COMPLETED", ({ data }: Event<SyncEvent>) => {
+    run.bind("SYNC_EVENT_COMPLETED", ({ data }: Event<SyncStep>) => {
       if (data?.getName() === "SyncPutUpdate") confirmed = performance.now(); // first when it has asked, then when it was answered
     });
     await ended;

@@ -2,13 +2,13 @@
  * What steps, their runner and the sync manager know of each other.
  *
  * A run works through groups of steps, one group after the other, the steps of a group side by side. A step is a class on
- * the package "com.tarvonel.client.sync.api" that derives from `SyncEvent`, and is found there by its name.
+ * the package "com.tarvonel.client.sync.api" that derives from `SyncStep`, and is found there by its name.
  */
 import type { EventDispatcher } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
-import type { SyncEvent } from "./syncevent/sync-event.ts";
+import type { SyncStep } from "./sync-step/sync-step.ts";
 import type { PluginMethods } from "./syncserviceplugin.ts";
 
 export type SyncType =
@@ -154,15 +154,15 @@ export interface StepProgress {
 
 /** How a step reports. Each is called on the step's runner, with the step as its last argument. */
 export interface StepHandlers {
-  onInfo(message: string, step: SyncEvent): void;
-  onError(message: string, step: SyncEvent): void;
-  onStarted(step: SyncEvent): void;
-  onProgress(progress: StepProgress, step: SyncEvent): void;
-  onCompleted(step: SyncEvent): void;
-  onRequestStarted(request: RequestState, step: SyncEvent): void;
-  onRequestCompleted(request: RequestState, step: SyncEvent): void;
-  onConnectionWarning(step: SyncEvent): void;
-  onConnectionLoss(message: string, step: SyncEvent): void;
+  onInfo(message: string, step: SyncStep): void;
+  onError(message: string, step: SyncStep): void;
+  onStarted(step: SyncStep): void;
+  onProgress(progress: StepProgress, step: SyncStep): void;
+  onCompleted(step: SyncStep): void;
+  onRequestStarted(request: RequestState, step: SyncStep): void;
+  onRequestCompleted(request: RequestState, step: SyncStep): void;
+  onConnectionWarning(step: SyncStep): void;
+  onConnectionLoss(message: string, step: SyncStep): void;
 }
 
 export interface StepParameters extends Partial<StepHandlers> {
@@ -192,7 +192,7 @@ export interface GroupParameters {
   eventGroup?: StepGroup;
   sideRun?: PausableRun;
   /** Hears of the end of the group, with the step that was the last to complete. */
-  onCompleted?(lastStep?: SyncEvent): void;
+  onCompleted?(lastStep?: SyncStep): void;
 }
 
 export interface ExternalAnswer {

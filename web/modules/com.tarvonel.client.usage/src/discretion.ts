@@ -1,4 +1,4 @@
-import { withoutSecrets } from "#modules/com.tarvonel.client.sync/src/syncevent/secrets";
+import { withoutSecrets } from "#modules/com.tarvonel.client.sync/src/sync-step/secrets";
 
 /**
  * Where log lines carry what technicians and customers have written: in values of JSON and of SQL, in the names of files

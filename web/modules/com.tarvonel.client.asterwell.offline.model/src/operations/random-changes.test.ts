@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, onTestFailed, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { RUNS } from "#modules/com.tarvonel.client.sync/src/syncservice/runs";
+import { SYNCS } from "#modules/com.tarvonel.client.sync/src/syncs";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import "#modules/com.tarvonel.client.sync/src/purge";
@@ -103,7 +103,7 @@ function startSync(): Promise<boolean> {
   if (chance.happens(0.4)) org.switches.mishaps.push({ kind, on: "clientudid:tablet", times: 1 });
   if (chance.happens(0.15)) device.device.requestsLeft = Math.floor(chance.next() * 150);
   const type = chance.happens(0.2) ? chance.one(["CONFIG", "PURGE"] as const) : "ONECALLSYNC";
-  return device.sync(structuredClone([...RUNS[type]!]), type);
+  return device.sync(structuredClone([...SYNCS[type]!]), type);
 }
 
 async function restart(): Promise<void> {

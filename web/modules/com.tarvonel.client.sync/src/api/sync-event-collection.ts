@@ -11,7 +11,7 @@ import type {
   StepHandlers,
   StepProgress,
 } from "../api.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncStep } from "../sync-step.ts";
 
 const STEPS = "com.tarvonel.client.sync.api";
 
@@ -19,7 +19,7 @@ const STEPS = "com.tarvonel.client.sync.api";
 export class SyncEventCollection extends BaseObject implements SharesRunState {
   readonly #logger = KLOR.getLoggingService().getLogger("SYNC-API");
   readonly #state: RunState;
-  #steps: SyncEvent[] = [];
+  #steps: SyncStep[] = [];
   /** Steps that have started and not completed. */
   #running = 0;
 
@@ -76,7 +76,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     return this.#logger;
   }
 
-  __onEventInfo(message: string, syncEvent: SyncEvent): void {
+  __onEventInfo(message: string, syncEvent: SyncStep): void {
     this.#logger.info(message);
     this.manager.dispatchEvent("SYNC_INFO", { message, syncEvent });
   }
@@ -86,7 +86,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.manager.dispatchEvent("SYNC_ERROR", message);
   }
 
-  __onEventStarted(step: SyncEvent): void {
+  __onEventStarted(step: SyncStep): void {
     this.#running++;
     this.manager.dispatchEvent("SYNC_EVENT_STARTED", step);
   }
@@ -95,7 +95,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.manager.dispatchEvent("SYNC_EVENT_PROGRESS", progress);
   }
 
-  __onEventCompleted(step: SyncEvent): void {
+  __onEventCompleted(step: SyncStep): void {
     this.#running--;
     this.manager.dispatchEvent("SYNC_EVENT_COMPLETED", step);
     if (this.#running === 0) this.#complete(step);
@@ -110,7 +110,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
   }
 
   /** Once a run, until it is resumed. */
-  __onEventConnectionWarning(step: SyncEvent): void {
+  __onEventConnectionWarning(step: SyncStep): void {
     if (this.getState("CONNECTION_WARNED")) return;
     this.setState("CONNECTION_WARNED", true);
     this.manager.dispatchEvent("SYNC_EVENT_CONNECTION_WARNING", step);
@@ -122,7 +122,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
   }
 
   /** All or none: a run that lacks a step would leave the device with half of what it needs. */
-  #createSteps(names: string[]): SyncEvent[] {
+  #createSteps(names: string[]): SyncStep[] {
     const missing = names.filter((name) => !KLOR.getClass(`${STEPS}.${name}`, true));
     try {
       if (missing.length > 0) throw `Sync event not found: ${missing.join(", ")}`;
@@ -135,12 +135,12 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     }
   }
 
-  #createStep(name: string): SyncEvent {
+  #createStep(name: string): SyncStep {
     const parameters = { requestId: this.params.requestId, ...HANDLERS };
-    return KLOR.create<SyncEvent>(`${STEPS}.${name}`, parameters, name, this);
+    return KLOR.create<SyncStep>(`${STEPS}.${name}`, parameters, name, this);
   }
 
-  #complete(lastStep?: SyncEvent): void {
+  #complete(lastStep?: SyncStep): void {
     this.manager.dispatchEvent("SYNC_GROUP_COMPLETED", this);
     this.params.onCompleted?.(lastStep);
   }

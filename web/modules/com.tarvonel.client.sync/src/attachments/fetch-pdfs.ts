@@ -4,9 +4,9 @@ import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { PDFS_OF_REPORTS, pdfNameOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
-import type { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { readRows } from "../upload/read-rows.ts";
 
 interface Report {
   Id: string;
@@ -25,7 +25,7 @@ interface Pdf {
  * Brings the PDFs that the server has made of reports, at once: with the next sync they would come too late for who wants to show
  * or send what has just been signed. Answers the reports whose own pages the device needs no longer.
  */
-export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: Done[]): Promise<Done[]> {
+export async function fetchPdfs<Done extends Report>(step: SyncStep, reports: Done[]): Promise<Done[]> {
   if (reports.length === 0) return [];
   const latest = await noteNewPdfs(step, reports);
   if (!latest) return [];
@@ -38,7 +38,7 @@ export async function fetchPdfs<Done extends Report>(step: SyncEvent, reports: D
 }
 
 /** Deletes the PDFs of those of the reports that the technician has deleted while the server was making them. */
-export async function deleteUnwantedPdfs(step: SyncEvent, reports: readonly Report[]): Promise<void> {
+export async function deleteUnwantedPdfs(step: SyncStep, reports: readonly Report[]): Promise<void> {
   const deleted = new Set(await step._readIds(`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
   const unwanted = reports.filter(({ Id }) => deleted.has(Id));
   if (unwanted.length === 0 || !(await noteNewPdfs(step, unwanted))) return;
@@ -52,7 +52,7 @@ export async function deleteUnwantedPdfs(step: SyncEvent, reports: readonly Repo
 }
 
 /** The PDFs of these reports that the device knows of. */
-export async function readPdfs(step: SyncEvent, reports: readonly Report[]): Promise<Pdf[]> {
+export async function readPdfs(step: SyncStep, reports: readonly Report[]): Promise<Pdf[]> {
   const ids = sqlLiteral(reports.map(({ Id }) => Id));
   const query = `SELECT pdf.Id, report.Id AS report, downloaded FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (${ids})`;
   const rows = await readRows<Pdf>(step, { query });
@@ -61,7 +61,7 @@ export async function readPdfs(step: SyncEvent, reports: readonly Report[]): Pro
 }
 
 /** Notes all that their records have got. Answers the ids of those that the device hadn't heard of, the latest first. */
-async function noteNewPdfs(step: SyncEvent, reports: readonly Report[]): Promise<string[] | undefined> {
+async function noteNewPdfs(step: SyncStep, reports: readonly Report[]): Promise<string[] | undefined> {
   const owners = [...new Set(reports.map(({ record_id }) => record_id))];
   const questions = conditionsFor("ParentId", owners).map((condition) =>
     queryServer<{ Id: string }>(

@@ -7,9 +7,9 @@ import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import type { ServerRequest } from "../api.ts";
 import { deleteFile } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
-import type { ServiceData } from "../syncevent/service-data.ts";
-import type { SyncEvent } from "../syncevent.ts";
-import { readRows } from "../upload/read-rows.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { ServiceData } from "../sync-step/service-data.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { deleteUnwantedPdfs, fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
 /** Names of documents of which a part is still here: the PDF would lack it. */
@@ -45,7 +45,7 @@ export class OutputDocuments {
   readonly #uploaded = new Map<Table, string[]>(TABLES.map((table) => [table, []]));
   readonly #registered = new Map<string, Table>();
 
-  constructor(private readonly step: SyncEvent) {}
+  constructor(private readonly step: SyncStep) {}
 
   /** Makes each file that has not gone up an attachment of its record. */
   async register(): Promise<void> {

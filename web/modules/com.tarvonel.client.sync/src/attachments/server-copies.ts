@@ -6,8 +6,8 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { ANSWERS_NOTHING, isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type LocalFile, lengthOf } from "../syncevent/attachment-files.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import { type LocalFile, lengthOf } from "../sync-step/attachment-files.ts";
+import type { SyncStep } from "../sync-step.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
 import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";
 
@@ -100,7 +100,7 @@ export function noteAsTaken(id: string): string {
 }
 
 /** Files that the technician has deleted before anybody could tell whether the server has them. */
-export async function deletedOnTheirWay(step: SyncEvent): Promise<LocalFile[]> {
+export async function deletedOnTheirWay(step: SyncStep): Promise<LocalFile[]> {
   const rows = await step._initSQLServiceRequest<{ file: string }>({
     query: `SELECT json_extract(value, '$.file') AS file FROM ClientCache
       WHERE key LIKE '${PREFIX}%' AND json_extract(value, '$.file.Id') NOT IN (SELECT Id FROM SFAttachments)`,

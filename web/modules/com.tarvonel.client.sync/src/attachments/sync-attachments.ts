@@ -3,8 +3,8 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { purgeFiles } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
-import type { Attachment } from "../syncevent/attachment-files.ts";
-import { SyncEvent } from "../syncevent.ts";
+import type { Attachment } from "../sync-step/attachment-files.ts";
+import { SyncStep } from "../sync-step.ts";
 
 /** Ids of pictures that have not come with the configuration. */
 const MISSING_PICTURES = "MISSING_PICTURES";
@@ -17,7 +17,7 @@ interface Picture {
 }
 
 /** Carries files, and says how far it has come. */
-export class SyncAttachments extends SyncEvent {
+export class SyncAttachments extends SyncStep {
   #totalCount = 0;
   #currentStep = 0;
   #label = "Attachments";
@@ -123,7 +123,7 @@ export class SyncAttachmentsConfig extends SyncAttachments {
 }
 
 /** Downloads at a tap are the manager's; a group that names this step has nothing to do. */
-export class SyncAttachmentDownloadOnDemand extends SyncEvent {}
+export class SyncAttachmentDownloadOnDemand extends SyncStep {}
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("SyncAttachments", SyncAttachments);

@@ -14,10 +14,10 @@ import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
-import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../syncevent/attachment-files.ts";
-import { SyncEvent } from "../syncevent.ts";
+import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../sync-step/attachment-files.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
-import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
 import { deletedOnTheirWay, isRefusal, noteAsTaken, ServerCopies } from "./server-copies.ts";
@@ -188,7 +188,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
 }
 
 /** Runs beside the files, which don't wait for it. */
-export class SyncDocumentPdfs extends SyncEvent {
+export class SyncDocumentPdfs extends SyncStep {
   protected override perform(): Promise<void> {
     return new OutputDocuments(this).makePdfs();
   }

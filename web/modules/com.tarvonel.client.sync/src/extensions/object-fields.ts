@@ -8,10 +8,10 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
 import { fieldRows } from "../sqlschema.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
 
-type FieldsWanted = ExtensionParameters & { tables?: string[]; syncEvent?: SyncEvent };
+type FieldsWanted = ExtensionParameters & { tables?: string[]; syncEvent?: SyncStep };
 
 /** After a new configuration: the page forgets what it knew of objects and their fields. */
 export class DPXObjectFieldExtension extends AbstractExtension {

@@ -5,13 +5,13 @@ import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.m
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { PENDING_IDS } from "../purge/pending-work.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
 
 /** Deletes what was measured and planned on installed products that are gone. */
 export class PurgeIBRelatedRecords extends AbstractExtension {
   override async perform(_caller: unknown, parameters?: ExtensionParameters): Promise<void> {
-    const { ibRecordIds, context } = parameters as unknown as { ibRecordIds: string[]; context: SyncEvent };
+    const { ibRecordIds, context } = parameters as unknown as { ibRecordIds: string[]; context: SyncStep };
     logger().info(
       "deleting IB related records from SM_IB_Attributes_History Table and SM_IB_Attributes_Template_Instance Table",
     );
@@ -35,7 +35,7 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
 /** Deletes the attributes of products that are gone, and the templates that only those have used. */
 export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension {
   override async perform(_caller: unknown, parameters?: ExtensionParameters): Promise<void> {
-    const { syncEvent } = parameters as unknown as { syncEvent: SyncEvent };
+    const { syncEvent } = parameters as unknown as { syncEvent: SyncStep };
     logger().info("Start Product attribute and Attribute template Purge");
     try {
       await this._purgeProductAttributesAndTemplateRecords(syncEvent);
@@ -46,7 +46,7 @@ export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension 
     await refillMetadataCaches(this);
   }
 
-  async _purgeProductAttributesAndTemplateRecords(step: SyncEvent): Promise<void> {
+  async _purgeProductAttributesAndTemplateRecords(step: SyncStep): Promise<void> {
     const attributes = KLOR.getCustomObjectName("SM_Product_Attributes");
     const [product, template, line, family] = [
       "SM_Product",

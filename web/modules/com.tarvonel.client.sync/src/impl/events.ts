@@ -1,7 +1,7 @@
 import { EventDispatcher, News } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** What happens in a run, from the sync manager or the synchronizer. (The steps' base has the same name, on another package.) */
+/** What happens in a run, from the sync manager or the synchronizer. */
 export class SyncEvent<Data = unknown> extends News<Data> {}
 
 /** The events of one run. */

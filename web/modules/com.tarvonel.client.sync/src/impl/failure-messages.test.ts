@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
 import type { RequestState, ServerReply } from "../api.ts";
-import { judgeFailure, judgeReply } from "../syncevent/reply.ts";
+import { judgeFailure, judgeReply } from "../sync-step/reply.ts";
 import { messagesOf } from "./failure-messages.ts";
 
 it.each<[string, Partial<ServerReply>, string[]]>([

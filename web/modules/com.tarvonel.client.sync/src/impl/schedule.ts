@@ -1,6 +1,6 @@
 import type { Outcome } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { BEGINNING } from "../syncevent/sync-times.ts";
+import { BEGINNING } from "../sync-step/sync-times.ts";
 import { readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
 const SCHEDULED = ["ONECALLSYNC", "CONFIG_SYNC_REMINDER", "PURGE", "LOCATION"] as const;

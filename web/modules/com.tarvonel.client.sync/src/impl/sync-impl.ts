@@ -5,7 +5,7 @@ import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nati
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
-import { withoutSecrets } from "../syncevent/secrets.ts";
+import { withoutSecrets } from "../sync-step/secrets.ts";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import { storedType } from "../syncservice/sync-types.ts";
 import { askServer } from "../syncserviceplugin/requests.ts";

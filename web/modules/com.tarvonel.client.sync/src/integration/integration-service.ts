@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import type { SyncRecord } from "../syncevent/described-records.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
 
 /** What a watch or a pair of glasses reads by name. */
 type Notice = Record<string, string | undefined>;

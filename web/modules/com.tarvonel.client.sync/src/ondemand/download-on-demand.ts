@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
-import { SyncEvent } from "../syncevent.ts";
+import { SyncStep } from "../sync-step.ts";
 import { questionFor, readServerRecord, storeServerRecord } from "./server-record.ts";
 
 /** Fetches one record that the device doesn't keep: the run's state names it. */
-export class SyncDownloadOnDemand extends SyncEvent {
+export class SyncDownloadOnDemand extends SyncStep {
   protected override async perform(): Promise<void> {
     const recordId = this._getState("recordId") as string | undefined;
     const describe = recordId && (await this._describeObjectByKeyPrefix(recordId.slice(0, 3)));

@@ -2,10 +2,10 @@ import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { SyncEvent } from "../syncevent.ts";
+import { linesOf, takeDeletions } from "../download/forget-records.ts";
+import type { SyncStep } from "../sync-step.ts";
 import type { WantedRecord } from "../syncserviceplugin/download-record.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
-import { linesOf, takeDeletions } from "../upload/forget-records.ts";
 import { findOwnLines } from "./own-lines.ts";
 import type { ServerRecord } from "./server-record.ts";
 
@@ -14,7 +14,7 @@ import type { ServerRecord } from "./server-record.ts";
  * just sent; it is asked about them, lest one be lost that it has only left out.
  */
 export async function takeLostLines(
-  step: SyncEvent,
+  step: SyncStep,
   { recordId, objectName }: WantedRecord,
   { lines }: ServerRecord,
 ): Promise<void> {

@@ -5,8 +5,8 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply } from "../api.ts";
-import { RECORDS_PER_REQUEST, recordsIn } from "../syncevent/record-downloads.ts";
-import { serviceDataToObject } from "../syncevent/service-data.ts";
+import { RECORDS_PER_REQUEST, recordsIn } from "../sync-step/record-downloads.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
 import { askDevice, askServer, queryServer } from "../syncserviceplugin/requests.ts";
 import type { RecordGroup } from "./server-record.ts";
 

@@ -3,9 +3,9 @@ import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { SQLSchema } from "../sqlschema.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import { withoutOwnCopies } from "../syncevent/own-copies.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import { withoutOwnCopies } from "../sync-step/own-copies.ts";
+import type { SyncStep } from "../sync-step.ts";
 
 /** Records of one object. */
 export interface RecordGroup {
@@ -62,7 +62,7 @@ function hasPlace(objectName: string): boolean {
  * Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from.
  * Their owner comes last: should the power go or a write fail, it isn't there yet, rather than without its lines.
  */
-export async function storeServerRecord(step: SyncEvent, { parent, lines, prices }: ServerRecord): Promise<void> {
+export async function storeServerRecord(step: SyncStep, { parent, lines, prices }: ServerRecord): Promise<void> {
   for (const group of [parent, ...lines]) if (group) step._bufferRecordNames(group.records);
   for (const { name, records: sent } of [...lines, ...prices, parent].flatMap((group) => group ?? [])) {
     const records = await withoutOwnCopies(step, name, sent);

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
 declare module "../api.ts" {

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import "#lib/framework";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
 /** Asks a server that needs several answers for what it has to say. */

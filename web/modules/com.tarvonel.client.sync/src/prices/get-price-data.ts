@@ -2,10 +2,10 @@ import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ValueMapEntry } from "../api.ts";
-import { hasMore } from "../steps/get-download-criteria.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { partsOf, type ServiceData } from "../syncevent/service-data.ts";
-import { SyncEvent } from "../syncevent.ts";
+import { hasMore } from "../download/get-download-criteria.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
+import { SyncStep } from "../sync-step.ts";
 
 /** The server selects in three passes: what covers the work orders, what contracts say, and price lists. */
 export interface PriceQuestion {
@@ -30,7 +30,7 @@ interface FollowUp {
 const OTHERS = ["CALL_BACK", "LAST_INDEX", "PARTIAL_EXECUTED_OBJECT"];
 
 /** Downloads what prices are worked out from without a connection. */
-export class SyncGetPriceData extends SyncEvent {
+export class SyncGetPriceData extends SyncStep {
   protected override readonly __description: readonly [string, string] = ["IPAD012_TAG046", "Downloading records"];
 
   /** The first sync has its describes in the copy of the table. */

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { ConfigurationDownload } from "../steps/configuration.ts";
-import { BEGINNING } from "../syncevent/sync-times.ts";
+import { ConfigurationDownload } from "../configuration/download-configuration.ts";
+import { BEGINNING } from "../sync-step/sync-times.ts";
 
 /** How prices are worked out, and which price lists there are. */
 export class SyncGetPriceMetadata extends ConfigurationDownload {

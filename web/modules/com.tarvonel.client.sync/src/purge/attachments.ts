@@ -1,10 +1,10 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { SyncEvent } from "../syncevent.ts";
-import { readRows } from "../upload/read-rows.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { deleteFile } from "./files.ts";
-import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
+import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { isOlderThan } from "./old-records.ts";
 import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
 
@@ -15,16 +15,16 @@ const PREFIX = "substr(ParentId, 1, 3) COLLATE BINARY";
 const IS_OWN_FILE = "Id LIKE 'attach\\_local\\_%' ESCAPE '\\'";
 
 /** Deletes attachments that are old, or whose record is gone. Their files go with the files that nobody names. */
-export async function purgeAttachments(step: SyncEvent, days: number): Promise<void> {
+export async function purgeAttachments(step: SyncStep, days: number): Promise<void> {
   const objects = await step._initSQLServiceRequest<{ key_prefix: string; object_name: string }>({
     query: `SELECT key_prefix, object_name FROM SFObjectDescribe
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
   });
   for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
   // of a file that has gone up from here the record comes later, and never for records that were fetched on demand
-  await deleteBesidesKept(step, "Attachment", [
+  await deleteBesidesListed(step, "Attachment", [
     `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
-      AND Id NOT IN (${PENDING_IDS}) AND Id NOT IN (${KEPT_IDS})
+      AND Id NOT IN (${PENDING_IDS}) AND Id NOT IN (${LISTED_IDS})
       AND ifnull(${isOlderThan(days, "last_modified_date")}, 1)`,
   ]);
   await purgeUploadedFiles(step);
@@ -33,18 +33,18 @@ export async function purgeAttachments(step: SyncEvent, days: number): Promise<v
   });
 }
 
-async function purgeAttachmentsOf(step: SyncEvent, days: number, keyPrefix: string, objectName: string): Promise<void> {
+async function purgeAttachmentsOf(step: SyncStep, days: number, keyPrefix: string, objectName: string): Promise<void> {
   const isTemplate = objectName === KLOR.getCustomObjectName("Doc_Template");
   const parents = sqlName(isTemplate ? "SFDocTemplate" : objectName);
   const own = `${PREFIX} = ${sqlLiteral(keyPrefix)} AND Id NOT IN (${PENDING_IDS})`;
   const orphans = `DELETE FROM Attachment WHERE ${own} AND ParentId NOT IN (SELECT Id FROM ${parents})`;
   const old = `DELETE FROM Attachment WHERE ${own} AND ${isOlderThan(days, "CreatedDate")} AND NOT ${IS_LOCAL}
-    AND Id NOT IN (${KEPT_IDS})`;
-  await deleteBesidesKept(step, "Attachment", isTemplate ? [orphans] : [orphans, old]);
+    AND Id NOT IN (${LISTED_IDS})`;
+  await deleteBesidesListed(step, "Attachment", isTemplate ? [orphans] : [orphans, old]);
 }
 
 /** Files of the device that no longer wait for upload. */
-async function purgeUploadedFiles(step: SyncEvent): Promise<void> {
+async function purgeUploadedFiles(step: SyncStep): Promise<void> {
   const where = `${IS_OWN_FILE} AND Id NOT IN (${PENDING_IDS})`;
   const files = await readRows<{ Id: string; file_path: string }>(step, {
     query: `SELECT Id, file_path FROM SFAttachments WHERE ${where}`,

@@ -1,7 +1,7 @@
 import { FORGET_DISCARDED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
-import { declareSteps } from "../syncevent/declare-steps.ts";
-import { SyncEvent } from "../syncevent.ts";
+import { declareSteps } from "../sync-step/declare-steps.ts";
+import { SyncStep } from "../sync-step.ts";
 import { purgeAttachments } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
 import { purgeFiles, purgeProductDocuments } from "./files.ts";
@@ -16,7 +16,7 @@ const INPUT_STAYS = 60;
  * Keeps the device small: what is old and no longer wanted goes, and after it what belonged to it. Work that the server
  * hasn't got stays whatever its age.
  */
-export class DataPurge extends SyncEvent {
+export class DataPurge extends SyncStep {
   protected override readonly __description = ["", "Purging Data"] as const;
 
   protected override async perform(): Promise<void> {

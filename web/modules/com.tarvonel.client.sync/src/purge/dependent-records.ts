@@ -2,12 +2,12 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { runExtension } from "../extensions/run-extension.ts";
-import type { SyncEvent } from "../syncevent.ts";
-import { readRows } from "../upload/read-rows.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { PENDING_IDS } from "./pending-work.ts";
 
 /** Deletes the checklists of records that are gone. */
-export async function purgeChecklists(step: SyncEvent): Promise<void> {
+export async function purgeChecklists(step: SyncStep): Promise<void> {
   if (!step.getSyncManager().isChecklistEnabled()) return;
   const checklists = sqlName(KLOR.getCustomObjectName("Checklist"));
   const recordId = sqlName(KLOR.getCustomObjectName("What_Id"));
@@ -32,12 +32,12 @@ export async function purgeChecklists(step: SyncEvent): Promise<void> {
 }
 
 /** Attributes of products that are gone. Nobody waits for it. */
-export function purgeProductAttributes(step: SyncEvent): void {
+export function purgeProductAttributes(step: SyncStep): void {
   void runExtension(step, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: step });
 }
 
 /** What was measured and planned on installed products that are gone. */
-export async function purgeInstalledBase(step: SyncEvent): Promise<void> {
+export async function purgeInstalledBase(step: SyncStep): Promise<void> {
   step.__logger.info("deleting IB related records from SM_IB_Attributes_History Table");
   const tables = ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map(KLOR.getCustomObjectName);
   const products = sqlName(KLOR.getCustomObjectName("Installed_Product"));

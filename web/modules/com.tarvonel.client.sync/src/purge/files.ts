@@ -2,8 +2,8 @@ import { KLOR } from "#lib/utils";
 import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
 import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { SyncEvent } from "../syncevent.ts";
-import { readRows } from "../upload/read-rows.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { SyncStep } from "../sync-step.ts";
 
 const FOLDERS = ["{DownloadDirectory}", "{UploadDirectory}", "{TroubleshootDocumentDirectory}"];
 
@@ -32,7 +32,7 @@ interface ProductDocument {
 }
 
 /** Deletes the files that no row names. Unless all rows can be read, and none is just being added, none is deleted. */
-export async function purgeFiles(step: SyncEvent): Promise<void> {
+export async function purgeFiles(step: SyncStep): Promise<void> {
   // a file is there before its row
   const found = (await Promise.all(FOLDERS.map((folder) => filesIn(step, folder)))).flat();
   if (areFilesBeingAdded()) return;
@@ -51,7 +51,7 @@ export async function purgeFiles(step: SyncEvent): Promise<void> {
 }
 
 /** Deletes downloaded documents that help with no product that the device still has, or has work on. */
-export async function purgeProductDocuments(step: SyncEvent): Promise<void> {
+export async function purgeProductDocuments(step: SyncStep): Promise<void> {
   const documents = await step._initSQLServiceRequest<ProductDocument>({
     query: `SELECT Id, Name, Type, parentId, Keywords FROM Product_Troubleshoot_Documents
       WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)
@@ -77,7 +77,7 @@ export async function purgeProductDocuments(step: SyncEvent): Promise<void> {
   );
 }
 
-export async function deleteFile(step: SyncEvent, file: string): Promise<void> {
+export async function deleteFile(step: SyncStep, file: string): Promise<void> {
   if (file) await step._initNativeServiceRequest("File", { operation: "DELETE", file });
 }
 
@@ -85,7 +85,7 @@ function inSmallLetters(text: string): string {
   return text.normalize("NFC").toLowerCase().replaceAll("ß", "ss");
 }
 
-async function filesIn(step: SyncEvent, folder: string): Promise<string[]> {
+async function filesIn(step: SyncStep, folder: string): Promise<string[]> {
   const answer = await step._initNativeServiceRequest("File", { operation: "LIST", file: folder });
   const { FileList = [] } = KLOR.toObject<{ FileList?: string[] } | undefined>(answer?.data) ?? {};
   return FileList;

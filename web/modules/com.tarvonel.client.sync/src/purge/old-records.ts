@@ -3,9 +3,9 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
-import type { SyncEvent } from "../syncevent.ts";
-import { readRows } from "../upload/read-rows.ts";
-import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { IS_LOCAL, inWork } from "./pending-work.ts";
 
 /** What the device needs whatever its age, and what goes together with the record that it belongs to. */
@@ -40,7 +40,7 @@ const TERMS = [
 ];
 
 /** Deletes records that have not changed for so many days, that the server no longer lists, and that nobody is working on. */
-export async function purgeOldRecords(step: SyncEvent, days: number): Promise<void> {
+export async function purgeOldRecords(step: SyncStep, days: number): Promise<void> {
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const named = await selectNamed(step);
@@ -61,11 +61,11 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
       .filter(({ name }) => name === object_name)
       .map(({ field, owner }) => `AND ifnull(${sqlName(field)}, '') NOT IN (SELECT Id FROM ${sqlName(owner)})`)
       .join(" ");
-    await deleteBesidesKept(step, object_name, [
+    await deleteBesidesListed(step, object_name, [
       `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL} ${isStray}
-        AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${inWork()}${named})`,
+        AND Id NOT IN (${LISTED_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${inWork()}${named})`,
       `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
-        AND Id NOT IN (${KEPT_IDS})`,
+        AND Id NOT IN (${LISTED_IDS})`,
     ]);
   }
 }
@@ -96,7 +96,7 @@ function selectCoverage(): string {
  * Selects the records of appointments, and of checklists that are being answered: these are of no use without them. Also
  * warranties and contracts that cover an order.
  */
-async function selectNamed(step: SyncEvent): Promise<string | undefined> {
+async function selectNamed(step: SyncStep): Promise<string | undefined> {
   const [checklists, whatId, events, history] = ["Checklist", "What_Id", "KLOR_Event", "Entitlement_History"].map(
     KLOR.getCustomObjectName,
   ) as string[];

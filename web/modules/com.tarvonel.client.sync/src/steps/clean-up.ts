@@ -1,13 +1,13 @@
 import { KLOR } from "#lib/utils";
 import { LOCATION_CONSENT } from "../impl/sync-settings.ts";
-import { SyncEvent } from "../syncevent.ts";
+import { SyncStep } from "../sync-step.ts";
 
 const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
 const UNWANTED = ["RecentItems", "SFQuestionBank", "SFQBResponseSet"];
 const FAILED_IDS = "LAST_FAILED_REQUEST_IDS";
 
 /** Lets tables that outlive a configuration sync begin anew; until the run has succeeded the old ones stay. */
-export class CleanUnwantedTableData extends SyncEvent {
+export class CleanUnwantedTableData extends SyncStep {
   protected override readonly __description = DOWNLOADING;
 
   protected override async perform(): Promise<void> {
@@ -17,7 +17,7 @@ export class CleanUnwantedTableData extends SyncEvent {
 }
 
 /** Lets the server forget what it remembers of the run's selections. */
-export class SyncCleanUpSelect extends SyncEvent {
+export class SyncCleanUpSelect extends SyncStep {
   protected override readonly __description = DOWNLOADING;
 
   protected override async perform(): Promise<void> {
@@ -28,7 +28,7 @@ export class SyncCleanUpSelect extends SyncEvent {
 }
 
 /** Takes along into the cache that this run fills what is to outlive the old one. */
-export class SyncFailedRequestIds extends SyncEvent {
+export class SyncFailedRequestIds extends SyncStep {
   protected override async perform(): Promise<void> {
     if (!this._tempTableCreated("ClientCache")) return;
     const failedIds = await this._getCache(FAILED_IDS);

@@ -4,8 +4,8 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils"
 import { allManners } from "#org/switches/manners";
 import type { RequestState, StepGroup, SyncType } from "../api.ts";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
-import { SyncEvent } from "../syncevent.ts";
-import { RUNS } from "../syncservice/runs.ts";
+import { SyncStep } from "../sync-step.ts";
+import { SYNCS } from "../syncs.ts";
 import { Office } from "../testing/office.ts";
 import { startDevice } from "../testing/start-device.ts";
 
@@ -66,7 +66,7 @@ it("follows changes of the installed base with each data sync, around what waits
     VALUES ('${MACHINE}', 'update', 'master', 'client', '{"Id":"${MACHINE}","ZAVAZ__Status__c":"Removed"}')`);
   org.happen("a machine gets another number");
   org.happen("a part of a machine is scrapped");
-  await sync("ONECALLSYNC", structuredClone(RUNS.ONECALLSYNC!.slice(-8)));
+  await sync("ONECALLSYNC", structuredClone(SYNCS.ONECALLSYNC!.slice(-8)));
   expect(names()).toHaveLength(before.length - 1);
   expect(
     device.read(`SELECT Name, ZAVAZ__Status__c AS status FROM ZAVAZ__Installed_Product__c WHERE Id = '${MACHINE}'`),
@@ -271,7 +271,7 @@ it("forgets attributes of products that are gone, and templates that nobody else
       ZAVAZ__SM_Product_Line__c, ZAVAZ__SM_Product_Family__c) VALUES ('${Id}', '${of}', '${template}', '${line}', '')`);
   }
   for (const id of ["T", "U", "V"]) device.run(`INSERT INTO ${TEMPLATES} (Id) VALUES ('${id}')`);
-  await new PurgeGrvTechnicalAttributeRelatedRecords().perform(undefined, { syncEvent: new SyncEvent() });
+  await new PurgeGrvTechnicalAttributeRelatedRecords().perform(undefined, { syncEvent: new SyncStep() });
   expect(column(`SELECT Id FROM ${ATTRIBUTES}`)).toEqual(["kept"]);
   expect(column(`SELECT Id FROM ${TEMPLATES} ORDER BY Id`)).toEqual(["T", "V"]);
 });

@@ -1,10 +1,10 @@
 import { KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { WITHOUT_TAG } from "#toolkit/core/texts";
-import { SyncEvent } from "../syncevent.ts";
+import { SyncStep } from "../sync-step.ts";
 
 /** Opens a run on the server, and finds out who the technician is. */
-export class SyncInitServer extends SyncEvent {
+export class SyncInitServer extends SyncStep {
   protected override readonly __description = [WITHOUT_TAG, "Initializing Sync With Server..."] as const;
 
   protected override async perform(): Promise<void> {

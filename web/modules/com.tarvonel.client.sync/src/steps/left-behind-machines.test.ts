@@ -3,7 +3,7 @@ import { passSeconds } from "#org/crm/times";
 import { readData } from "#org/data-files";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import { UPLOAD } from "../syncservice/runs.ts";
+import { UPLOAD } from "../syncs.ts";
 import { Office } from "../testing/office.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import { WorkingDevice } from "../upload/testing/working-device.ts";

@@ -9,10 +9,10 @@ import {
   type Machine,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
-import { SyncEvent } from "../syncevent.ts";
+import { SyncStep } from "../sync-step.ts";
 
 /** Puts parts where their whole is after this run. The next sync tells the org. */
-export class SyncLeftBehindMachines extends SyncEvent {
+export class SyncLeftBehindMachines extends SyncStep {
   protected override async perform(): Promise<void> {
     if (this._getState("FAILED") || !this._isTableInDatabase(machines())) return;
     await followMoved(deviceOf(this));
@@ -20,7 +20,7 @@ export class SyncLeftBehindMachines extends SyncEvent {
 }
 
 /** Machines whose place the technician gives up. Asked for while they are still as he has moved them. */
-export async function readGivenUpMoves(step: SyncEvent, ids: readonly string[]): Promise<GivenUpMove[]> {
+export async function readGivenUpMoves(step: SyncStep, ids: readonly string[]): Promise<GivenUpMove[]> {
   if (ids.length === 0 || !step._isTableInDatabase(machines())) return [];
   const query = `SELECT moved.*, old_values, error_type = 'error' AS isRefused FROM ${sqlName(machines())} AS moved
     JOIN ClientSyncLog AS log ON log.Id = moved.Id JOIN ClientSyncConflict AS conflict ON conflict.Id = moved.Id
@@ -35,7 +35,7 @@ function machines(): string {
   return packageName("Installed_Product__c");
 }
 
-function deviceOf(step: SyncEvent): Device {
+function deviceOf(step: SyncStep): Device {
   return {
     read: (query) => step._initSQLServiceRequest({ query }),
     run: (queryArray) => step._initSQLServiceRequest({ queryArray, doRollBack: true }),

@@ -4,8 +4,8 @@ import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.o
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { LOCATION_CONSENT, readValues } from "../impl/sync-settings.ts";
-import { deviceType } from "../syncevent/client-info.ts";
-import { SyncEvent } from "../syncevent.ts";
+import { deviceType } from "../sync-step/client-info.ts";
+import { SyncStep } from "../sync-step.ts";
 
 const LAST_PLACE = "TECH_LOC_DETAILS";
 const MOST_ROWS = "Location History Records to cache";
@@ -24,7 +24,7 @@ interface Place {
 }
 
 /** Notes where the technician is, if he allows it, and reports the places to the server. */
-export class SyncLocationData extends SyncEvent {
+export class SyncLocationData extends SyncStep {
   protected override async perform(): Promise<void> {
     const consent = await this.#consent();
     if (consent === undefined) return;

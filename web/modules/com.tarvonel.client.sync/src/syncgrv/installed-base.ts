@@ -3,7 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
-import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
 
 /** Fields by which an installed product names what has to be there with it. The last one leads to installed products. */

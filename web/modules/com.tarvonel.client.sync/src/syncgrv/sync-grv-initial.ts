@@ -1,9 +1,9 @@
 import { isTrue, KLOR } from "#lib/utils";
 import type { ServerReply, SyncManager, ValueMapEntry } from "../api.ts";
-import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
-import { BEGINNING } from "../syncevent/sync-times.ts";
-import { SyncEvent } from "../syncevent.ts";
-import { takeDeletions } from "../upload/forget-records.ts";
+import { takeDeletions } from "../download/forget-records.ts";
+import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
+import { BEGINNING } from "../sync-step/sync-times.ts";
+import { SyncStep } from "../sync-step.ts";
 
 /** Whether the technician works with the installed base. */
 export const GRV_SETTING = "GRLENS002_SET001";
@@ -16,7 +16,7 @@ const LAST_SYNC = "GRV_LAST_SYNC_TIME";
 export type Entries = Record<string, ValueMapEntry>;
 
 /** Finds out, before all others of the family, whether the technician works with the installed base. */
-export class SyncGrvSettingsLocalDb extends SyncEvent {
+export class SyncGrvSettingsLocalDb extends SyncStep {
   protected override async perform(): Promise<void> {
     const [isEnabled, hasAttributes] = await this.#readOptions((table) =>
       this._tempTableCreated(table) ? this._getTempTableName(table) : table,
@@ -45,7 +45,7 @@ export class SyncGrvSettingsLocalDb extends SyncEvent {
 }
 
 /** The base of the steps that bring the installed base: what customers have, where it stands and what was measured there. */
-export class SyncGrvInitial extends SyncEvent {
+export class SyncGrvInitial extends SyncStep {
   getGrvSetting(): boolean {
     return Boolean(this._getState(ENABLED));
   }
@@ -79,7 +79,7 @@ export class SyncGrvInitial extends SyncEvent {
   }
 
   /** Deletes what others have deleted, unless the technician has something unsent for it. */
-  async _deleteGoneRecords(this: SyncEvent, table: string, ids: string[]): Promise<void> {
+  async _deleteGoneRecords(this: SyncStep, table: string, ids: string[]): Promise<void> {
     if (this._tempTableCreated(table)) await this._deleteRecord(this._getTempTableName(table), ids);
     else await takeDeletions(this, table, ids);
   }

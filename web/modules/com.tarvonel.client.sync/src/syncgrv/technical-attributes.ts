@@ -2,7 +2,7 @@ import { isTrue, KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
-import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
 const TOP_LEVEL = "GRV_LOCAL_TOP_LEVEL_IBS";

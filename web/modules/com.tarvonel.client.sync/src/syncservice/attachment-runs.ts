@@ -1,7 +1,7 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
-import type { SyncEvent as Step } from "../syncevent.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { awaitedFiles, hasAwaitedFiles } from "../upload/awaited-files.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import { SideRun } from "./side-run.ts";
@@ -174,6 +174,6 @@ export class AttachmentRuns {
   }
 }
 
-interface CountingStep extends Step {
+interface CountingStep extends SyncStep {
   getTotalCount(): Outcome<number>;
 }

@@ -1,7 +1,7 @@
 import { News } from "#lib/api";
 import { KLOR, succeeds } from "#lib/utils";
 import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { SyncEvent as Step } from "../syncevent.ts";
+import { SyncStep } from "../sync-step.ts";
 import { checkConnectivity } from "./connection.ts";
 import type { SyncService } from "./sync-service.ts";
 
@@ -73,7 +73,7 @@ export class AttachmentsOnDemand {
       if (this.#cancelled.has(id)) return false;
       if (await succeeds(checkConnectivity(AT_ONCE))) {
         await this.manager.downloadOnDemand(id); // the server may have a newer record of it
-        const step = new Step({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });
+        const step = new SyncStep({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });
         try {
           await step._downloadAttachment(id);
           return true;

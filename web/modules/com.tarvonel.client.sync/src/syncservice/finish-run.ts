@@ -2,7 +2,7 @@ import { ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translate } from "#toolkit/core/texts";
-import { SERVER_TIMES } from "../syncevent/sync-times.ts";
+import { SERVER_TIMES } from "../sync-step/sync-times.ts";
 import { checkEncryption } from "./encryption-check.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";

@@ -1,7 +1,7 @@
 import type { EventDispatcher } from "#lib/api";
 import type { EventSink, StepGroup, StepProgress } from "../api.ts";
 import type { SyncEvent } from "../impl/events.ts";
-import type { SyncEvent as Step } from "../syncevent.ts";
+import type { SyncStep } from "../sync-step.ts";
 
 /** What comes after the last step: the clean-up and the finish. */
 const AFTER_STEPS = 2;
@@ -11,7 +11,7 @@ export function trackProgress(manager: EventSink, run: EventDispatcher, groups: 
   const totalCount = groups.flat().length + AFTER_STEPS;
   let currentStep = 0;
   const report = (progress: object) => manager.dispatchEvent("SYNC_PROGRESS", progress);
-  run.bind("SYNC_EVENT_COMPLETED", ({ data: step }: SyncEvent<Step>) => {
+  run.bind("SYNC_EVENT_COMPLETED", ({ data: step }: SyncEvent<SyncStep>) => {
     report({ currentStep, totalCount, description: step!.getDescription(), eventName: step!.getName() });
     currentStep++;
   });

@@ -7,7 +7,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { type Org, startOrg } from "#org/org";
 import type { StepGroup, SyncType } from "../api.ts";
-import { SyncEvent } from "../syncevent.ts";
+import { SyncStep } from "../sync-step.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
 
 const REPORTED = ["SYNC_STARTED", "SYNC_PROGRESS", "SYNC_COMPLETED", "SYNC_FAILED", "SYNC_STOPPED", "SYNC_PAUSED"];
@@ -19,12 +19,12 @@ let done: string[];
 
 /** Steps that tell this test what they did. */
 const steps = {
-  AtOnce: class extends SyncEvent {
+  AtOnce: class extends SyncStep {
     protected override perform(): void {
       done.push("at once");
     }
   },
-  Asks: class extends SyncEvent {
+  Asks: class extends SyncStep {
     protected override async perform(): Promise<void> {
       const data = { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" };
       await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
@@ -32,7 +32,7 @@ const steps = {
     }
   },
   /** As other modules write theirs. */
-  Listens: class extends SyncEvent {
+  Listens: class extends SyncStep {
     override trigger(): void {
       const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
       this._initSQLServiceRequest({ query: "SELECT 1 AS one" }, { handler });
@@ -43,35 +43,35 @@ const steps = {
       );
     }
   },
-  ListensAgain: class extends SyncEvent {
+  ListensAgain: class extends SyncStep {
     override async trigger(): Promise<void> {
       await this._initSQLServiceRequest({ query: "SELECT 1 AS one" });
       const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
       KLOR.doLater(() => void this._initSQLServiceRequest({ query: "SELECT 2 AS two" }, { handler }));
     }
   },
-  Breaks: class extends SyncEvent {
+  Breaks: class extends SyncStep {
     protected override async perform(): Promise<void> {
       throw new Error("The disk is full");
     }
   },
-  BreaksInItsOwnWay: class extends SyncEvent {
+  BreaksInItsOwnWay: class extends SyncStep {
     override trigger(): void {
       throw new Error("Nothing to do");
     }
   },
-  BreaksAtAnAnswer: class extends SyncEvent {
+  BreaksAtAnAnswer: class extends SyncStep {
     override trigger(): void {
       this._initSQLServiceRequest({ query: "SELECT 1 AS one" }, { handler: ([, second]) => second!["one"] });
     }
   },
-  BreaksInTheMaking: class extends SyncEvent {
-    constructor(...given: ConstructorParameters<typeof SyncEvent>) {
+  BreaksInTheMaking: class extends SyncStep {
+    constructor(...given: ConstructorParameters<typeof SyncStep>) {
       super(...given);
       throw new Error("Nothing to make");
     }
   },
-  Waits: class extends SyncEvent {
+  Waits: class extends SyncStep {
     protected override perform(): Promise<void> {
       return new Promise(() => {});
     }

@@ -5,12 +5,13 @@ import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.m
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager, SyncType } from "../api.ts";
+import { SyncLocalMetadata } from "../configuration/local-metadata.ts";
 import { InstallBaseExtension } from "../extensions/install-base.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncSetting } from "../impl/sync-settings.ts";
-import { SyncLocalMetadata } from "../steps/local-metadata.ts";
-import type { SyncEvent as Step } from "../syncevent.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { SYNCS, UPLOAD } from "../syncs.ts";
 import type { PluginMethods } from "../syncserviceplugin.ts";
 import * as conflicts from "../syncutils/conflicts.ts";
 import { AttachmentRuns } from "./attachment-runs.ts";
@@ -22,7 +23,6 @@ import { FailedRuns } from "./failed-runs.ts";
 import { finishRun } from "./finish-run.ts";
 import { LocationRun } from "./location-run.ts";
 import { trackProgress } from "./progress.ts";
-import { RUNS, UPLOAD } from "./runs.ts";
 import { SideRun } from "./side-run.ts";
 import { isConfigSync, isDataPurge, isDataSync, isInitialSync } from "./sync-types.ts";
 
@@ -81,7 +81,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
       this.logger.info("Location Tracking is NOT Enabled for this User By Admin");
       return undefined;
     }
-    const groups = structuredClone(eventConfig ?? (RUNS[type] as StepGroup[] | undefined)); // the run uses it up
+    const groups = structuredClone(eventConfig ?? (SYNCS[type] as StepGroup[] | undefined)); // the run uses it up
     if (!groups) {
       this.logger.error(`Unknown sync type '${type}'`);
       return undefined;
@@ -458,7 +458,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
       state,
       requestId: this.getRequestId(),
       eventGroup: run.group,
-      onCompleted: (lastStep?: Step) => this.#onGroupCompleted(run, lastStep),
+      onCompleted: (lastStep?: SyncStep) => this.#onGroupCompleted(run, lastStep),
     });
     run.runner = runner;
     this.logger.info(`Triggering sync events: ${run.group}`);
@@ -468,7 +468,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     if (run.isPaused) runner.pauseAll();
   }
 
-  #onGroupCompleted(run: Run, lastStep?: Step): void {
+  #onGroupCompleted(run: Run, lastStep?: SyncStep): void {
     if (!this.isCurrent(run) || run.isFinishing) return;
     const isLost = this.getState("FAILED") && (isConfigSync(run.type) || isDataPurge(run.type));
     if (run.groups.length > 0 && !isLost) this.#startNextGroup(run, this.getState());
@@ -476,7 +476,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
   }
 
   /** The last step puts what the run has gathered in its place, unless something is missing. */
-  async #complete(run: Run, lastStep?: Step): Promise<void> {
+  async #complete(run: Run, lastStep?: SyncStep): Promise<void> {
     try {
       if (!this.getState("FAILED")) await lastStep?.cleanUp();
     } catch (error) {

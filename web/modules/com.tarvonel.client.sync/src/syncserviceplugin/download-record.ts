@@ -7,8 +7,8 @@ import { takeLostLines } from "../ondemand/lost-lines.ts";
 import { fetchOwnLines, wholeOwners } from "../ondemand/own-lines.ts";
 import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../ondemand/server-record.ts";
 import { PENDING_IDS } from "../purge/pending-work.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import { SyncEvent } from "../syncevent.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import { SyncStep } from "../sync-step.ts";
 import type { Question } from "./plugin-methods.ts";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, askServer } from "./requests.ts";
@@ -48,7 +48,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
       if (this.#isCancelled) return new Promise<never>(() => {}); // nobody waits any more
       const state = {};
       const run = new SyncEventCollection({ dispatchEvent: () => undefined }, { state, sideRun: { pause: () => {} } });
-      const step = new SyncEvent({}, "DownloadOnDemand", run);
+      const step = new SyncStep({}, "DownloadOnDemand", run);
       await storeServerRecord(step, found);
       if ("FAILED" in state) throw "The record could not be stored";
       await takeLostLines(step, { recordId, objectName }, found);

@@ -2,9 +2,9 @@
 import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { RunState } from "../api.ts";
-import type { SyncRecords } from "../syncevent/change-log.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncRecords } from "../sync-step/change-log.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import type { SyncStep } from "../sync-step.ts";
 
 /** In the cache: each status with which the office has refused files of an order. */
 const TOO_LATE_FOR_FILES = "STATUS_TOO_LATE_FOR_FILES";
@@ -25,7 +25,7 @@ declare module "../api.ts" {
   }
 }
 
-export async function recordsAwaitingFiles(step: SyncEvent): Promise<Set<string>> {
+export async function recordsAwaitingFiles(step: SyncStep): Promise<Set<string>> {
   const leftBehind = step._getState("FILES_LEFT_BEHIND") ?? [];
   const rows = await step._initSQLServiceRequest<Awaited>({ query: AWAITED });
   return new Set(rows.filter(({ file }) => !leftBehind.includes(file)).map(({ record }) => record));
@@ -35,7 +35,7 @@ export async function recordsAwaitingFiles(step: SyncEvent): Promise<Set<string>
  * Has the server asked once more when the files are up. The refusal can be read until then: it may be about something else, and a
  * report takes minutes.
  */
-export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise<void> {
+export async function askAgainAfterFiles(step: SyncStep, Id: string[]): Promise<void> {
   await step._askAgain(Id);
   step._setState("TURNS", { ...step._getState("TURNS"), ...Object.fromEntries(Id.map((id) => [id, "awaits files"])) });
   step._setState("MAKES_WAY", true); // also where the photo that was missing has just gone up
@@ -46,14 +46,14 @@ export async function askAgainAfterFiles(step: SyncEvent, Id: string[]): Promise
  * device learns it from the first that are refused. Only this status waits for files: what else the office hears of an order,
  * such as that somebody has arrived, can't wait for photos, and one of these may have been refused for its size.
  */
-export async function learnFromRefusedFile(step: SyncEvent, recordId: string): Promise<void> {
+export async function learnFromRefusedFile(step: SyncStep, recordId: string): Promise<void> {
   const status = step._getState("AT_SERVER")?.[recordId]?.sent?.[KLOR.getCustomObjectName("Order_Status")];
   const known = await readTooLate(step);
   if (status && !known.includes(status)) await step._setCache(TOO_LATE_FOR_FILES, JSON.stringify([...known, status]));
 }
 
 /** Orders whose new status has to wait for their files. */
-export async function ordersClosedForFiles(step: SyncEvent, { syncLogRecords }: SyncRecords): Promise<string[]> {
+export async function ordersClosedForFiles(step: SyncStep, { syncLogRecords }: SyncRecords): Promise<string[]> {
   const tooLate = await readTooLate(step);
   if (tooLate.length === 0) return [];
   const field = KLOR.getCustomObjectName("Order_Status");
@@ -63,7 +63,7 @@ export async function ordersClosedForFiles(step: SyncEvent, { syncLogRecords }: 
   return Object.keys(syncLogRecords).filter((id) => awaiting.has(id) && isTooLate(id));
 }
 
-async function readTooLate(step: SyncEvent): Promise<unknown[]> {
+async function readTooLate(step: SyncStep): Promise<unknown[]> {
   return KLOR.toObject<unknown[]>((await step._getCache(TOO_LATE_FOR_FILES)) || "[]");
 }
 

@@ -7,7 +7,7 @@ import {
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ExternalAnswer } from "../api.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncStep } from "../sync-step.ts";
 import type { Waiting } from "./plan.ts";
 
 /**
@@ -15,14 +15,14 @@ import type { Waiting } from "./plan.ts";
  * can send, and what was made since the sync began. Also parts that have gone to another place with an incomplete machine: there,
  * they would be without it.
  */
-export async function readIncomplete(step: SyncEvent): Promise<Waiting> {
+export async function readIncomplete(step: SyncStep): Promise<Waiting> {
   const ids = await step._readIds(`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
     UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`);
   if (ids.length > 0) ids.push(...(await readPartsMovedAlong(step)));
   return Object.fromEntries(ids.map((id) => [id, "value"]));
 }
 
-async function readPartsMovedAlong(step: SyncEvent): Promise<string[]> {
+async function readPartsMovedAlong(step: SyncStep): Promise<string[]> {
   const machines = packageName("Installed_Product__c");
   const [known] = await step._initSQLServiceRequest({
     query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
@@ -40,7 +40,7 @@ async function readPartsMovedAlong(step: SyncEvent): Promise<string[]> {
  * A new machine that lacks a value stays on the device, and the order on which it was put in stays with it. The explorer marks
  * the machine alone; who works on the order would never learn why the office doesn't get it.
  */
-export async function tellOfIncomplete(step: SyncEvent, held: readonly string[]): Promise<void> {
+export async function tellOfIncomplete(step: SyncStep, held: readonly string[]): Promise<void> {
   const references = step._getState("UNSYNCABLE_RECORDS") ?? {};
   const awaited = held.flatMap((id) => references[id] ?? []);
   if (awaited.length === 0) return;
@@ -51,7 +51,7 @@ export async function tellOfIncomplete(step: SyncEvent, held: readonly string[])
 
 /** What names a new record of an explorer of its own waits until that has sent it. Where others have more to say, they come first. */
 export async function tellOfUnsent(
-  step: SyncEvent,
+  step: SyncStep,
   awaited: readonly string[],
   { unsent = {}, error }: ExternalAnswer,
 ): Promise<void> {
@@ -66,10 +66,7 @@ export async function tellOfUnsent(
 }
 
 /** What a record waits for may be there by now. What the technician has decided still counts. */
-export async function forgetWaiting(
-  step: SyncEvent,
-  notice: typeof INCOMPLETE | typeof AWAITS_EXPLORER,
-): Promise<void> {
+export async function forgetWaiting(step: SyncStep, notice: typeof INCOMPLETE | typeof AWAITS_EXPLORER): Promise<void> {
   const query = `DELETE FROM ClientSyncConflict WHERE coalesce(override_flag, '') IN ('', 'CLIENT_OVERRIDE')
     AND instr(error_message, ${sqlLiteral(notice)}) = 1`;
   await step._initSQLServiceRequest({ query });

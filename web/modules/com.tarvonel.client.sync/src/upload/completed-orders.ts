@@ -3,18 +3,18 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { SyncRecords } from "../syncevent/change-log.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncRecords } from "../sync-step/change-log.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { recordsAwaitingFiles } from "./awaited-files.ts";
 import type { Facts } from "./plan.ts";
-import type { SyncDataEvent } from "./sync-data-event.ts";
+import type { UploadStep } from "./upload-step.ts";
 
 /**
  * Changed lines, each with its order, and with the one that it leaves. Those that are saved on pages of their own are logged without a
  * parent. A deletion doesn't go while the configuration doesn't name its object: nothing waits for that.
  */
-export async function readChangedLines(step: SyncEvent): Promise<NonNullable<Facts["lines"]>> {
+export async function readChangedLines(step: SyncStep): Promise<NonNullable<Facts["lines"]>> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const isDeleted =
     "operation = 'delete' AND substr(Id, 1, 3) COLLATE BINARY IN (SELECT key_prefix FROM SFObjectDescribe)";
@@ -30,7 +30,7 @@ export async function readChangedLines(step: SyncEvent): Promise<NonNullable<Fac
 }
 
 /** By now the org may have given them another status for their lines. That is no question, and the technician's follows it. */
-export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
+export async function refreshWaitingHeaders(step: SyncStep): Promise<void> {
   const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
   const field = KLOR.getCustomObjectName("Order_Status");
   await step._commonSyncObjectRecords(await step._byObject(ids), "update.incremental", async (records) => {
@@ -46,10 +46,7 @@ export async function refreshWaitingHeaders(step: SyncEvent): Promise<void> {
  * has refused goes the other way the next time: the first status may be to blame, or that a new order is completed already. All goes
  * at once where the technician may not change what it has.
  */
-export async function beginWithFirstStatus(
-  step: SyncDataEvent,
-  found: SyncRecords,
-): Promise<Record<string, SyncRecord>> {
+export async function beginWithFirstStatus(step: UploadStep, found: SyncRecords): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const later: Record<string, SyncRecord> = {};
   const followed = Object.values(step._getState("UNSYNCABLE_RECORDS") ?? {}).flat();

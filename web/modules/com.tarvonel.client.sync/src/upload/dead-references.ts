@@ -7,18 +7,18 @@ import {
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { deleteHere, goneHere, TO_SEND, unsentChecklistsOf } from "../download/forget-records.ts";
 import { readChangedLines } from "./completed-orders.ts";
-import { deleteHere, goneHere, TO_SEND, unsentChecklistsOf } from "./forget-records.ts";
 import { type NamedRecord, replacingReferences } from "./local-references.ts";
 import { renamingInValues } from "./remote-ids.ts";
-import type { SyncDataEvent } from "./sync-data-event.ts";
+import type { UploadStep } from "./upload-step.ts";
 
 /**
  * What refers to a new record that is deleted by now goes without it: the server would refuse it for good. Where another one stood
  * before, that comes back. New lines and checklists go with their header, also those that a page has saved in the moment in which
  * it was deleted.
  */
-export async function emptyDeadReferences(step: SyncDataEvent, references: readonly NamedRecord[]): Promise<void> {
+export async function emptyDeadReferences(step: UploadStep, references: readonly NamedRecord[]): Promise<void> {
   const named = [...new Set(references.map(({ localId }) => localId))];
   const dead = await goneHere(step, named, (object) => {
     const wasOwn = isAlsoMadeElsewhere(object) ? `AND value IN (${DISCARDED_IDS})` : "";

@@ -5,13 +5,13 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { EMPTIED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
-import { tellOfLoss } from "../steps/closed-fields.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { tellOfLoss } from "./closed-fields.ts";
 
 /** New appointments as the technician has planned them, by their object, before they become what the server has made of them. */
-export async function readPlannedEvents(step: SyncEvent, inserted: readonly ObjectRequest[]) {
+export async function readPlannedEvents(step: SyncStep, inserted: readonly ObjectRequest[]) {
   const events = inserted.filter(({ value }) => ["Event", packageEvent()].includes(value));
   const planned = events.map(async ({ value, values }) => {
     return { objectName: value, rows: await step._getRecordsByIds<SyncRecord>(value, values) };
@@ -24,7 +24,7 @@ export async function readPlannedEvents(step: SyncEvent, inserted: readonly Obje
  * it in. Otherwise the appointment soon leaves the calendar, or says nothing there: the technician hears of it before.
  */
 export async function tellOfEmptiedEvents(
-  step: SyncEvent,
+  step: SyncStep,
   planned: Awaited<ReturnType<typeof readPlannedEvents>>,
   received: readonly SyncRecord[],
 ): Promise<void> {

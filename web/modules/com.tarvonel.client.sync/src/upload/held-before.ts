@@ -1,15 +1,15 @@
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import { readAtServer } from "./at-server.ts";
-import type { SyncDataEvent } from "./sync-data-event.ts";
+import { readAtServer } from "../download/at-server.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import type { UploadStep } from "./upload-step.ts";
 
 /**
  * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
  * together with what they send.
  */
-export async function noteHeldBefore(step: SyncDataEvent, touched: readonly string[]): Promise<void> {
+export async function noteHeldBefore(step: UploadStep, touched: readonly string[]): Promise<void> {
   const query = `SELECT Id FROM ClientSyncLog
     WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
   const drafted = new Set(await step._readIds(query));

@@ -10,14 +10,14 @@ import { passSeconds } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import { signIn, type Visitor } from "#org/testing/visitor";
-import { RUNS } from "../syncservice/runs.ts";
+import { SYNCS } from "../syncs.ts";
 import { Office } from "../testing/office.ts";
 import "../upload.ts";
+import { SyncFetchUntoldChanges } from "../download/untold-changes.ts";
 import { OneCallSync } from "./one-call-sync.ts";
 import { SyncPutUpdate } from "./put-update.ts";
 import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
-import { SyncFetchUntoldChanges } from "./untold-changes.ts";
 
 const KNOWN = "a0W000000000001EAA";
 const FURTHER = "a0W000000000002EAA";
@@ -88,7 +88,7 @@ it.each([
   device.device.run(insertInto("ClientSyncLogTransient", { Id: machine, ObjectName: MACHINE })); // it lacks a value
   const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Component__c: machine });
   const line = await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
-  const asked = [structuredClone([...RUNS.INSERT_LOCAL_RECORDS!]), "INSERT_LOCAL_RECORDS"] as const;
+  const asked = [structuredClone([...SYNCS.INSERT_LOCAL_RECORDS!]), "INSERT_LOCAL_RECORDS"] as const;
   await (isAskedFor ? device.sync(...asked, { INSERT_RECORD_IDS: [line] }) : device.sync());
   expect(conflicts()).toMatchObject([{ Id: machine }]);
   expect(unsent()).toEqual(expect.arrayContaining([{ Id: order }, { Id: line }]));

@@ -3,8 +3,8 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
-import { isDescribed, type SyncRecords } from "../syncevent/change-log.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
+import { isDescribed, type SyncRecords } from "../sync-step/change-log.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 
 /** By record that is about to go: the new ones that it names. */

@@ -3,16 +3,16 @@ import { KLOR, withFallback } from "#lib/utils";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ServerRequest, StepParameters, ValueMapEntry } from "../api.ts";
-import { namedIn } from "../steps/get-events.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { linesOf } from "../download/forget-records.ts";
+import type { SyncGetUpdateDownloadCriteria } from "../download/get-criteria-changes.ts";
+import { namedIn } from "../download/get-events.ts";
+import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
-import { linesOf } from "./forget-records.ts";
-import type { SyncGetUpdateDownloadCriteria } from "./get-criteria-changes.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import { UPLOAD_PARTS, type UploadBody, type UploadEntry } from "./run-state.ts";
-import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { type Turn, whenSent } from "./turns.ts";
-import { fetchMovedLines, fetchOthersLines } from "./untold-lines.ts";
+import { type Responder, UploadStep } from "./upload-step.ts";
 import type { ActionKind } from "./web-service-actions.ts";
 
 interface ReplyEntry extends ValueMapEntry {
@@ -50,7 +50,7 @@ const A_SECOND = 1000;
  * Sends what the upload steps have prepared in one request, and hands the answer to the steps that it concerns. The server
  * also tells what others have changed; a long answer comes in pages.
  */
-export class OneCallSync extends SyncDataEvent {
+export class OneCallSync extends UploadStep {
   static letPass = (milliseconds: number): Promise<void> => new Promise((go) => setTimeout(go, milliseconds));
 
   /** By part: the step that has prepared it. */

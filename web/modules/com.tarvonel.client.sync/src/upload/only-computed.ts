@@ -2,8 +2,8 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
-import type { LogRow } from "../syncevent/change-log.ts";
-import type { SyncEvent } from "../syncevent.ts";
+import type { LogRow } from "../sync-step/change-log.ts";
+import type { SyncStep } from "../sync-step.ts";
 
 /** Whether nobody has typed anything of a change: formulas fill all of its fields. */
 export function isOnlyComputed(change: Pick<LogRow, "new_values"> | undefined, computed: readonly string[]): boolean {
@@ -15,7 +15,7 @@ export function isOnlyComputed(change: Pick<LogRow, "new_values"> | undefined, c
  * Formulas fill in each line of a page, also those of colleagues, which the office may have corrected and locked since. Answers
  * in which of the changed lines nobody has typed, not even since they were sent.
  */
-export async function findComputedLines(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
+export async function findComputedLines(step: SyncStep, ids: readonly string[]): Promise<string[]> {
   const saved = ids.length > 0 ? await readComputedFields() : [];
   const filled = saved.flatMap(({ lines }) => Object.entries(lines ?? {}));
   const fieldsOf = (id: string) => filled.flatMap(([field, lines]) => (lines.includes(id) ? field : []));

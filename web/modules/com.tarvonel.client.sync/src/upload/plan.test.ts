@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
-import type { SyncRecords } from "../syncevent/change-log.ts";
+import type { SyncRecords } from "../sync-step/change-log.ts";
 import { noteReferences, type References } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 

@@ -3,14 +3,14 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
+import { readAtServer } from "../download/at-server.ts";
+import { deleteUnsentFilesOf, forgetRecords } from "../download/forget-records.ts";
 import { toStoredTime } from "../sqlschema.ts";
-import type { SyncConflict } from "../syncevent/change-log.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import { idsIn } from "../syncevent/service-data.ts";
-import { readAtServer } from "./at-server.ts";
-import { deleteUnsentFilesOf, forgetRecords } from "./forget-records.ts";
-import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import type { SyncConflict } from "../sync-step/change-log.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import { idsIn } from "../sync-step/service-data.ts";
 import { mayGo, readOutcomes } from "./turns.ts";
+import { type Responder, UploadStep } from "./upload-step.ts";
 
 /** Under this key the cache holds the deletions about which the technician has been asked, and hasn't decided. */
 const ASKED = "ASKED_DELETIONS";
@@ -19,7 +19,7 @@ const ASKED = "ASKED_DELETIONS";
 type Answer = Record<string, { Sucess?: unknown; Sucess_?: unknown }> & { ERROR?: unknown };
 
 /** Tells the server what the technician has deleted. */
-export class SyncPutDelete extends SyncDataEvent implements Responder {
+export class SyncPutDelete extends UploadStep implements Responder {
   protected override async perform(): Promise<void> {
     // where the server has refused a deletion, the technician may have decided that the record shall stay
     const refused = Object.values(await this._getSyncConflicts("delete"));

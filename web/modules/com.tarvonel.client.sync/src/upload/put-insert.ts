@@ -11,22 +11,22 @@ import {
 import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { DELETED, INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
-import { noteLateValues, notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
-import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
-import type { ReducedDescribe, SyncRecord } from "../syncevent/described-records.ts";
-import { valuesForServer } from "../syncevent/server-values.ts";
+import { goneHere, linesOf, settle } from "../download/forget-records.ts";
+import type { LogRow, SyncConflict, SyncRecords } from "../sync-step/change-log.ts";
+import type { ReducedDescribe, SyncRecord } from "../sync-step/described-records.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import { valuesForServer } from "../sync-step/server-values.ts";
 import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
+import { noteLateValues, notingTaken, tellOfUnsentValues } from "./closed-fields.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
-import { goneHere, linesOf, settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
 import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
-import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
-import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { readOutcomes } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
+import { filled, type Responder, UploadStep } from "./upload-step.ts";
 
 /** By object: the server's id for each id of the device. */
 type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: string; ERROR?: unknown };
@@ -35,7 +35,7 @@ const CHANGES_NOTHING = `NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine
   AND mine.value IS NOT json_extract(coalesce(nullif(old_values, ''), '{}'), '$."' || mine.key || '"'))`;
 
 /** Brings new records to the server, and its ids for them to the device. */
-export class SyncPutInsert extends SyncDataEvent implements Responder {
+export class SyncPutInsert extends UploadStep implements Responder {
   /** Records that an earlier run has sent without hearing of it: others may have worked on them since. */
   #sentBefore = new Set<string>();
   /** What this run sends. */

@@ -12,22 +12,22 @@ import {
   notingMoved,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
-import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
+import { idsAtServer } from "../download/at-server.ts";
+import { settle } from "../download/forget-records.ts";
+import { readShared } from "../download/untold-changes.ts";
 import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
-import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
-import { idsIn } from "../syncevent/service-data.ts";
-import { idsAtServer } from "./at-server.ts";
+import type { LogRow, SyncConflict, SyncRecords } from "../sync-step/change-log.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import { idsIn } from "../sync-step/service-data.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
+import { notingTaken, tellOfLateEdits } from "./closed-fields.ts";
 import { readChangedLines } from "./completed-orders.ts";
-import { settle } from "./forget-records.ts";
 import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
-import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts";
-import { readShared } from "./untold-changes.ts";
+import { filled, type Responder, UploadStep } from "./upload-step.ts";
 import { forgetCallsFor } from "./web-service-actions.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
@@ -37,7 +37,7 @@ type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
  * Brings changes of known records to the server. Where both sides have changed a record, or the server has refused a
  * change, it waits for the technician's decision; this step carries it out.
  */
-export class SyncPutUpdate extends SyncDataEvent implements Responder {
+export class SyncPutUpdate extends UploadStep implements Responder {
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
 

@@ -1,8 +1,8 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
 import type { References } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
-import type { Responder } from "./sync-data-event.ts";
 import type { Turns } from "./turns.ts";
+import type { Responder } from "./upload-step.ts";
 
 export interface UploadBody extends ServerRequestBody {
   valueMap: UploadEntry[];

@@ -7,9 +7,9 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { deleteHere } from "../download/forget-records.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
-import { deleteHere } from "./forget-records.ts";
-import { SyncDataEvent } from "./sync-data-event.ts";
+import { UploadStep } from "./upload-step.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;
 
@@ -18,7 +18,7 @@ const FORGET_DELETED_FILES = `DELETE FROM ClientSyncLog
   WHERE record_type = 'attachment' AND operation = 'insert' AND Id NOT IN (SELECT Id FROM SFAttachments)`;
 
 /** Takes up what the technician has done while a sync was running: it goes into the log that this one uploads. */
-export class SuccessiveUpdates extends SyncDataEvent {
+export class SuccessiveUpdates extends UploadStep {
   protected override async perform(): Promise<void> {
     await SyncData.logInterruptedWrites();
     // of all records: a save whose sync ended meanwhile has left its change in the log that is uploaded

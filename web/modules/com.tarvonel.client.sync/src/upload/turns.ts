@@ -1,7 +1,7 @@
 /** What becomes of a record that goes to the server. Where that objects, the record goes once more at most. */
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import type { ServerReply } from "../api.ts";
-import { idsIn, partsOf } from "../syncevent/service-data.ts";
+import { idsIn, partsOf } from "../sync-step/service-data.ts";
 
 /** Where a record stands in a run of the upload. One that hasn't gone up yet has no turn. */
 export type Turn =

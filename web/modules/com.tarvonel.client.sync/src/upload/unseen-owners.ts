@@ -1,17 +1,17 @@
 import { KLOR, packageName } from "#lib/utils";
 import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/placed-machines";
 import { isRefusal } from "../attachments/server-copies.ts";
-import type { SyncRecords } from "../syncevent/change-log.ts";
-import type { SyncRecord } from "../syncevent/described-records.ts";
+import { idsAtServer } from "../download/at-server.ts";
+import type { SyncRecords } from "../sync-step/change-log.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
-import { idsAtServer } from "./at-server.ts";
-import type { SyncDataEvent } from "./sync-data-event.ts";
+import type { UploadStep } from "./upload-step.ts";
 
 /**
  * A new machine gets the customer of what it is put into, also one that the technician can't see. The server refuses it for good
  * then. Without its customer it goes: the machine or place around it tells whose it is.
  */
-export async function leaveOutUnseenOwners(step: SyncDataEvent, { records, describe }: SyncRecords): Promise<void> {
+export async function leaveOutUnseenOwners(step: UploadStep, { records, describe }: SyncRecords): Promise<void> {
   const machines = KLOR.getCustomObjectName("Installed_Product");
   const refused = Object.keys(await step._getSyncConflicts("insert")).flatMap((id): SyncRecord[] => {
     const record = describe[id.slice(0, 3)]?.name === machines ? records[id] : undefined;

@@ -20,13 +20,13 @@ import type { Entry } from "#org/service/envelope";
 import { allManners } from "#org/switches/manners";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
-import { RUNS, UPLOAD } from "../syncservice/runs.ts";
+import { SYNCS, UPLOAD } from "../syncs.ts";
 import { getDetailedSyncConflicts } from "../syncutils/conflicts.ts";
 import { Office } from "../testing/office.ts";
 import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import "../upload.ts";
-import { SyncGetDeleteEvents } from "./get-event-changes.ts";
+import { SyncGetDeleteEvents } from "../download/get-event-changes.ts";
 import { SyncPutDelete } from "./put-delete.ts";
 import { SyncPutInsert } from "./put-insert.ts";
 import { SyncPutUpdate } from "./put-update.ts";
@@ -740,7 +740,7 @@ it.each([
   const save = () => device.save(ORDER, { Id, [field]: "Oslo" });
   if (isLate) vi.spyOn(SyncData, "logInterruptedWrites").mockImplementationOnce(() => save() as never);
   else await save();
-  await device.sync(structuredClone(RUNS.ONECALLSYNC!.slice(0, RUNS.ONECALLSYNC!.indexOf(UPLOAD.at(-1)!) + 1)));
+  await device.sync(structuredClone(SYNCS.ONECALLSYNC!.slice(0, SYNCS.ONECALLSYNC!.indexOf(UPLOAD.at(-1)!) + 1)));
   expect(await ordersAtOrg(`Id = '${Id}' AND OwnerId = '${COLLEAGUE}'`)).toMatchObject([there]);
   expect(conflicts()).toHaveLength(asked);
 });
@@ -1548,7 +1548,7 @@ describe("a new record", () => {
       [order, other] = [await newOrder("Hamar"), await newOrder("Moss")];
       [wanted, later] = [await newLine(), await newLine()];
     });
-    await device.sync(structuredClone([...RUNS.INSERT_LOCAL_RECORDS!]), "INSERT_LOCAL_RECORDS", {
+    await device.sync(structuredClone([...SYNCS.INSERT_LOCAL_RECORDS!]), "INSERT_LOCAL_RECORDS", {
       INSERT_RECORD_IDS: [wanted],
     });
     expect(device.read("SELECT Id FROM ClientSyncLog ORDER BY Id")).toEqual([{ Id: later }, { Id: other }]);

@@ -7,7 +7,7 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { Rights } from "#org/crm/rights";
 import { type Org, startOrg } from "#org/org";
-import { UPLOAD } from "../syncservice/runs.ts";
+import { UPLOAD } from "../syncs.ts";
 import { Office } from "../testing/office.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";

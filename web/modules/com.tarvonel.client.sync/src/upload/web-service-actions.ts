@@ -6,7 +6,7 @@ import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
-import type { SyncDataEvent } from "./sync-data-event.ts";
+import type { UploadStep } from "./upload-step.ts";
 
 export type Action = Row<"DpxWebServiceActionsLog">;
 export type ActionKind = "BeforeUpdate" | "AfterUpdate" | "AfterInsert";
@@ -25,7 +25,7 @@ const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
  * calls for a later sync, and so does every call that fails, which ends the run as failed. Where the service itself refuses,
  * the technician decides about the record. Answers the ids of those for which it has called any.
  */
-export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
+export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
   // what a service does for an order that was made and completed, such as billing, it does when the org has it completed
   const begun = kinds.includes("AfterUpdate") ? [] : await ordersWithStatusToCome(step);
   const isTooEarly = ({ Id, event_type }: Action) => event_type === EVENT_TYPES.AfterInsert && begun.includes(Id);
@@ -49,20 +49,20 @@ export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]):
   return actions.filter((_, at) => areCalled[at]).map(({ Id }) => Id);
 }
 
-export function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Action[]> {
+export function readActions(step: UploadStep, kinds: ActionKind[]): PromiseLike<Action[]> {
   const types = sqlLiteral(kinds.map((kind) => EVENT_TYPES[kind]));
   // what was saved during this sync belongs to the next one
   const query = `SELECT * FROM DpxWebServiceActionsLog WHERE coalesce(sync_type, '') <> 'successive' AND event_type IN (${types})`;
   return step._initSQLServiceRequest<Action>({ query });
 }
 
-async function ordersWithStatusToCome(step: SyncDataEvent): Promise<string[]> {
+async function ordersWithStatusToCome(step: UploadStep): Promise<string[]> {
   const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update'
     AND instr(new_values, ${sqlLiteral(JSON.stringify(KLOR.getCustomObjectName("Order_Status")))}) > 0`;
   return step._readIds(query);
 }
 
-async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
+async function unsentRecords(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
   const areUpdatesToCome = kinds.includes("BeforeUpdate") && !kinds.includes("AfterUpdate");
   const unsent = areUpdatesToCome ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'" : UNSENT_IDS;
   const retried = "operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'";
@@ -71,7 +71,7 @@ async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<
 }
 
 /** Answers whether the org was to do anything. */
-async function callWebService(step: SyncDataEvent, action: Action, excludeIds: string[]): Promise<boolean> {
+async function callWebService(step: UploadStep, action: Action, excludeIds: string[]): Promise<boolean> {
   const { Id, dpx_process_id, event_type, method_name } = action;
   const request = { recordId: Id, processId: dpx_process_id, eventType: event_type, requesterId: "SYNC", excludeIds };
   const { triggerable, targetRecord } = await SyncData.getSyncWebServiceData(request);
@@ -97,7 +97,7 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
 }
 
 /** Without its process nobody can ever make the call: the technician hears of it once, and the record can leave the device. */
-async function tellOfLostProcess(step: SyncDataEvent, action: Action): Promise<void> {
+async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void> {
   const { Id, dpx_process_id } = action;
   const isGone = `SELECT 1 WHERE ${sqlLiteral(dpx_process_id)} NOT IN (SELECT process_unique_id FROM SFProcess)`;
   if ((await step._initSQLServiceRequest({ query: isGone })).length === 0) return;
@@ -116,7 +116,7 @@ export function forgetCallsFor(ids: readonly string[]): string {
       OR dpx_process_id NOT IN (SELECT process_unique_id FROM SFProcess))`;
 }
 
-async function forgetCall(step: SyncDataEvent, action: Action): Promise<void> {
+async function forgetCall(step: UploadStep, action: Action): Promise<void> {
   const { Id, dpx_process_id, event_type, method_name, action_time } = action;
   // a save that came meanwhile wants a call of its own
   const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name, action_time });

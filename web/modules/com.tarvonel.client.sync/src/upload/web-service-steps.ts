@@ -1,10 +1,10 @@
 import { KLOR } from "#lib/utils";
-import { SyncDataEvent } from "./sync-data-event.ts";
+import { UploadStep } from "./upload-step.ts";
 import type { ActionKind } from "./web-service-actions.ts";
 
 /** Calls the web services of one kind, in runs that take their steps one by one. */
-function stepFor(kind: ActionKind): typeof SyncDataEvent {
-  return class extends SyncDataEvent {
+function stepFor(kind: ActionKind): typeof UploadStep {
+  return class extends UploadStep {
     protected override async perform(): Promise<void> {
       await this._triggerWebserviceActions([kind]);
     }

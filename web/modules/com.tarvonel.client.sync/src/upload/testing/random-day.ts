@@ -8,7 +8,7 @@ import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import { allManners } from "#org/switches/manners";
 import { signIn, type Visitor } from "#org/testing/visitor";
-import { RUNS, UPLOAD } from "../../syncservice/runs.ts";
+import { SYNCS, UPLOAD } from "../../syncs.ts";
 import { Chance } from "../../testing/chance.ts";
 import { LastTyped, type Texts } from "../../testing/last-typed.ts";
 import { Office } from "../../testing/office.ts";
@@ -177,7 +177,7 @@ export class RandomDay {
     if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
     const type = this.chance.happens(0.08) ? "PURGE" : this.chance.happens(0.05) ? "CONFIG" : "ONECALLSYNC";
     this.diary.push(`${device.name} begins ${type}`);
-    const steps = type === "ONECALLSYNC" ? [...UPLOAD, ["SyncFetchUpdatedRecords"]] : RUNS[type]!;
+    const steps = type === "ONECALLSYNC" ? [...UPLOAD, ["SyncFetchUpdatedRecords"]] : SYNCS[type]!;
     let isOver = false;
     const end = device.sync(structuredClone([...steps]), type).then(() => {
       isOver = true;

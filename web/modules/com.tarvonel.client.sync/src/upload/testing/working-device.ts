@@ -15,7 +15,7 @@ import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { RunState, SyncType } from "../../api.ts";
 import { SQLSchema } from "../../sqlschema.ts";
-import { UPLOAD } from "../../syncservice/runs.ts";
+import { UPLOAD } from "../../syncs.ts";
 import { SyncDevice, USERNAME } from "../../testing/sync-device.ts";
 import { InterruptedRenamingExtension } from "../interrupted-renaming.ts";
 

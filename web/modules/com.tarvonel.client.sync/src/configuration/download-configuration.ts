@@ -1,0 +1,89 @@
+import { KLOR } from "#lib/utils";
+import { hasMore } from "../download/get-download-criteria.ts";
+import { SQLSchema } from "../sqlschema.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+import type { ServiceData } from "../sync-step/service-data.ts";
+import { SyncStep } from "../sync-step.ts";
+import { inOurSpelling } from "./our-spelling.ts";
+
+/** By table: JSON texts of its rows. */
+type Texts = Record<string, string[]>;
+
+/**
+ * Downloads one section of the configuration, page by page. The org decides which tables and records belong to it: a new
+ * table needs an entry in the catalogue of tables, and nothing here.
+ */
+export abstract class ConfigurationDownload extends SyncStep {
+  protected override readonly __description: readonly [string, string] = [
+    "IPAD012_TAG039",
+    "Downloading Mobile Configuration",
+  ];
+  protected abstract readonly section: string;
+
+  protected override async perform(): Promise<void> {
+    let place: unknown = "0";
+    for (let isFirst = true, isLast = false; !isLast; isFirst = false) {
+      const reply = await this._initHTTPServiceRequest({
+        methodName: "MetaSyncRequest",
+        data: {
+          eventType: "SYNC",
+          eventName: "DPX_METADATA",
+          value: this.section,
+          values: [],
+          valueMap: [{ key: "LAST_INDEX", value: place }],
+        },
+      });
+      if (!reply) return; // the run has failed
+      const page = this._serviceDataToObject(reply);
+      if (!("TABLES" in page || "RECORDS" in page)) throw new Error("The server sends no configuration");
+      await this.#store(page, isFirst);
+      place = page["LAST_INDEX"];
+      isLast = !hasMore(page);
+    }
+  }
+
+  async #store(page: ServiceData, isFirst: boolean): Promise<void> {
+    const { TABLES, RECORDS, OBJECTS } = page as { TABLES?: Texts; RECORDS?: Texts; OBJECTS?: string[] };
+    await Promise.all((OBJECTS ?? []).map((name) => this.#describe(name)));
+    for (const [table, texts] of Object.entries(TABLES ?? {})) {
+      if (!SQLSchema.tables[table]) continue; // a newer org has more to tell than this application understands
+      if (isFirst) await this._ensureTempTableIsEmpty(table);
+      const rows = (texts ?? []).map((text): SyncRecord => JSON.parse(text));
+      await this._insertMetadata(
+        table,
+        rows.map((row) => inOurSpelling(table, row, SQLSchema.tables)),
+      );
+    }
+    for (const [objectName, texts] of Object.entries(RECORDS ?? {})) {
+      // the table of files holds those of the technician's records as well
+      const isLive = objectName === "Attachment" && !this._isInitialSync();
+      if (!isLive) await this._ensureSObjectTempTableExists(objectName);
+      await this._processTXFetchResult(objectName, isLive ? "update.incremental" : "insert", { 0: texts });
+    }
+  }
+
+  /** An initial sync gives each object an empty table. Later ones leave the records where they are. */
+  async #describe(objectName: string): Promise<void> {
+    if (this._isInitialSync()) await this._ensureSObjectTempTableExists(objectName);
+    else await this._ensureSObjectDescribeExists(objectName);
+  }
+}
+
+/** Processes, pages, rules, lookups, wizards and document templates, and what the org's objects look like. */
+export class SyncConfigDataInitial extends ConfigurationDownload {
+  protected override readonly section = "CONFIGURATION";
+}
+
+/** The settings of the technician's group, and all texts in the technician's language. */
+export class SyncSettings extends ConfigurationDownload {
+  protected override readonly section = "SETTINGS";
+}
+
+export class SyncRecordTypes extends ConfigurationDownload {
+  protected override readonly section = "RECORD_TYPES";
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncConfigDataInitial", SyncConfigDataInitial);
+api.Class("SyncSettings", SyncSettings);
+api.Class("SyncRecordTypes", SyncRecordTypes);

@@ -1,0 +1,89 @@
+import { KLOR } from "#lib/utils";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { fieldRows, SQLSchema } from "../sqlschema.ts";
+import { SyncStep } from "../sync-step.ts";
+import { tellOfClosedFields } from "../upload/closed-fields.ts";
+
+/** Marks the describe of an object that the technician may no longer see, and that their unsent work still needs. */
+export const HIDDEN = "isHidden";
+
+/** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
+export class SyncLocalData extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  protected override async perform(): Promise<void> {
+    if (!this._tempTableCreated("SFObjectDescribe")) return; // the run has described nothing
+    const objectNames: string[] = [];
+    await this._forEachSFObjectDescribe(async (name) => {
+      objectNames.push(name);
+    }, true);
+    const hidden = this._isInitialSync() ? [] : await this.#keepNeededDescribes();
+    await this._ensureTempTableExists("SFObjectLayoutDescribe"); // also where no object has layouts any more
+    await this._ensureTempTableIsEmpty("SFObjectField");
+    let count = 0;
+    for (const objectName of [...objectNames, ...hidden]) {
+      if (this.__stopped) return; // the copies are those of the next run by now
+      const before = await this._getObjectDescribe(objectName);
+      const isHidden = hidden.includes(objectName);
+      if (!isHidden) await this.#prepareTable(objectName, before);
+      // known from earlier in this run
+      const describe = isHidden ? before : await this._ensureSObjectDescribeExists(objectName);
+      if (before?.fields && describe) await tellOfClosedFields(this, before, describe);
+      const rows = fieldRows(objectName, describe, count + 1);
+      await this._insertMetadata("SFObjectField", rows);
+      count += rows.length;
+    }
+  }
+
+  /**
+   * The office may hide an object while work on its records waits for upload. Without its describe that would neither go up nor
+   * be refused, and nobody would hear of it. Answers the names of such objects.
+   */
+  async #keepNeededDescribes(): Promise<string[]> {
+    const copy = this._getTempTableName("SFObjectDescribe");
+    const columns = "object_name, key_prefix, label, object_describe";
+    const queryArray = [
+      `INSERT INTO ${copy} (${columns}) SELECT object_name, key_prefix, label, json_set(object_describe, '$.${HIDDEN}', 1)
+        FROM SFObjectDescribe WHERE object_name NOT IN (SELECT object_name FROM ${copy}) AND key_prefix COLLATE BINARY IN
+        (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS} UNION SELECT Id FROM ClientSyncConflict))`,
+      `SELECT object_name FROM ${copy} WHERE object_describe ->> '${HIDDEN}'`,
+    ];
+    const rows = await this._initSQLServiceRequest<{ object_name: string }>({
+      queryArray,
+      doRollBack: true,
+      isVital: true,
+    });
+    return rows.map(({ object_name }) => object_name);
+  }
+
+  async #prepareTable(objectName: string, before: ObjectDescribe | null): Promise<void> {
+    if (this._tempTableCreated(objectName)) return;
+    if (this._isInitialSync()) {
+      await this._ensureSObjectTempTableExists(objectName);
+      return;
+    }
+    const seen = before?.fields && new Map(before.fields.map(({ name, type }) => [name, type]));
+    const columns = (await this._getColumns(objectName)) ?? {};
+    const { fields } = SQLSchema.getTableSchema(objectName);
+    // a field that was hidden for a while has its column still, but lacks what has come meanwhile; one of another type holds
+    // what it no longer means; and a column of numbers has made 12 of "0012"
+    const isCurrent = (field: string) =>
+      columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.get(field) === fields[field]!.sftype);
+    const outdated = Object.keys(fields).filter((field) => !isCurrent(field));
+    if (outdated.length === 0) return;
+    await this._upgradeSchemaTable(objectName, outdated);
+    if (Object.keys(columns).length > 0) await this.#fetchNewFields(objectName);
+  }
+
+  /** An upload may send whole records: a field that was empty here alone would then be emptied on the server. */
+  async #fetchNewFields(objectName: string): Promise<void> {
+    const query = `SELECT Id FROM ${sqlName(objectName)}`;
+    const values = (await this._readIds(query, { isVital: true })).filter((id) => !isLocalId(id));
+    await this._commonSyncObjectRecords([{ value: objectName, values }], "update");
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncLocalData", SyncLocalData);

@@ -1,0 +1,136 @@
+import { KLOR } from "#lib/utils";
+import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { countsOfEarlierVersions } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { withoutTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { SQLSchema, type TableSchema } from "../sqlschema.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import { SyncStep } from "../sync-step.ts";
+
+/** Without one of these the device has never had a complete configuration. */
+const REQUIRED = [
+  "ClientCache",
+  "SFObjectDescribe",
+  "SFAttachments",
+  "MobileDeviceTags",
+  "MobileDeviceSettings",
+  "SFDocTemplate",
+  "SFDocTemplateDetail",
+  "SFSourceUpdate",
+  "QuillsheetHTML",
+  "QuillsheetSignature",
+];
+const FILLED = ["SFObjectDescribe", "SFObjectField"];
+
+/** By table. */
+type Columns = Map<string, Set<string>>;
+
+/** Gives an empty device its tables, and looks after them at each start. */
+export class SyncLocalMetadata extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG039", "Downloading Mobile Configuration"] as const;
+
+  protected override async perform(): Promise<void> {
+    if (this.getSyncManager().beforeFirstRunCompleted()) return;
+    await this._createAlwaysPresentMetaTables();
+    await this._cacheUserInfo();
+  }
+
+  /**
+   * Brings the device's tables to their current form, with their rows. Answers whether the configuration is complete; if it
+   * isn't, only a sync can help. Fails when the device cannot be read, which says nothing about its configuration.
+   */
+  async validateSchema(): Promise<boolean> {
+    let columns = await this.#readColumns();
+    const outdated = this._getAlwaysPresentMetaTables(columns).filter(
+      (schema) => !this._isSchemaValid(schema, columns),
+    );
+    // the server has rows for a new table that it configures
+    const lacksConfiguration = outdated.some(({ table }) => !columns.has(table) && findTable(table)?.life === "config");
+    if (outdated.length > 0) {
+      await this.#upgrade(outdated);
+      columns = await this.#readColumns();
+    }
+    if (!this._isMetadataValid(columns) || !(await this._isTableDataValid())) return false;
+    await this._forEachSFObjectDescribe(async (objectName) => {
+      if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
+    });
+    const othersChanges = deleteFrom("ClientSuccSyncLog", { change_type: "server" }); // they came down all the same
+    const ofEarlierVersions = [...withoutTranslations(), ...countsOfEarlierVersions(), othersChanges];
+    await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true }); // without room it waits
+    if (!lacksConfiguration) return true;
+    await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // also when the sync that follows comes to nothing
+    return false;
+  }
+
+  /** Tables that every device has, whatever its org. */
+  _getAlwaysPresentMetaTables(present: Columns): TableSchema[] {
+    return Object.values(SQLSchema.tables).filter(
+      ({ table, createAlways, createIfMissing }) => createAlways || (createIfMissing && !present.has(table)),
+    );
+  }
+
+  async _createAlwaysPresentMetaTables(): Promise<void> {
+    for (const { table } of this._getAlwaysPresentMetaTables(await this.#readColumns())) {
+      await this._ensureTempTableExists(table);
+    }
+  }
+
+  async _cacheUserInfo(): Promise<void> {
+    const userInfo = await this.getUserInfo();
+    if (userInfo.UserId) await this.setUserInfo(userInfo, true);
+    else this.__onInfo(`User Info not set :${JSON.stringify(userInfo)}`);
+  }
+
+  _isSchemaValid({ table, fields }: TableSchema, columns: Columns): boolean {
+    const isValid = Object.keys(fields).every((field) => columns.get(table)?.has(field));
+    if (!isValid) this.__logger.info(`Metadata table requires upgrade: ${table}`);
+    return isValid;
+  }
+
+  _isMetadataValid(present: Columns): boolean {
+    return REQUIRED.every((table) => present.has(table));
+  }
+
+  async _isTableDataValid(): Promise<boolean> {
+    const query = `SELECT ${FILLED.map((table) => `EXISTS (SELECT 1 FROM ${table})`).join(" AND ")} AS isFilled`;
+    const rows = await readRows<{ isFilled: number }>(this, { query });
+    if (!rows) throw new Error("The device does not say whether it has a configuration");
+    return Boolean(rows[0]?.isFilled);
+  }
+
+  async #upgrade(schemas: TableSchema[]): Promise<void> {
+    try {
+      for (const { table } of schemas) await this._upgradeSchemaTable(table);
+      await this._convertTempTables();
+    } catch (error) {
+      this.__logger.error(error); // the old tables are still there
+    }
+  }
+
+  async #readColumns(): Promise<Columns> {
+    const rows = await readRows<{ table_name: string; column_name: string }>(this, {
+      query: `SELECT tables.name AS table_name, columns.name AS column_name
+        FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
+    });
+    if (!rows) throw new Error("The device does not say which tables it has");
+    const columns: Columns = new Map();
+    for (const { table_name, column_name } of rows) {
+      const known = columns.get(table_name) ?? new Set();
+      columns.set(table_name, known.add(column_name));
+    }
+    return columns;
+  }
+}
+
+/** Gives every object that the device knows its table. */
+export class SyncLocalDataIncremental extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  protected override perform(): Promise<void> {
+    return this._forEachSFObjectDescribe((objectName) => this._ensureSObjectTableExists(objectName));
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncLocalMetadata", SyncLocalMetadata);
+api.Class("SyncLocalDataIncremental", SyncLocalDataIncremental);

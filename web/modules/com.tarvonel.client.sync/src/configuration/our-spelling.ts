@@ -1,0 +1,45 @@
+import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import type { SQLSchema } from "../sqlschema.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
+
+/** How else offices tick a box. */
+const TICKS: Record<string, string> = { "1": "true", "0": "false" };
+/** What the screens look for in settings, which people type. Other settings are texts, numbers and names. */
+const SETTINGS = [
+  "true",
+  "false",
+  "Salesforce Event",
+  "Tarvonel Event",
+  "Event",
+  "Product price book",
+  "Contains",
+  "Starts With",
+  "Ends With",
+  "Exact Match",
+];
+
+/** Of all tables that the device knows. */
+type Schemas = Readonly<Record<string, Pick<(typeof SQLSchema.tables)[string], "fields">>>;
+
+/**
+ * Offices write "TRUE", "Target" or the names of objects and fields as they like. Statements find them all the same, but the
+ * screens know each in one spelling only: a row takes that before it is stored, so that no screen has to think of the others.
+ */
+export function inOurSpelling(table: string, row: SyncRecord, schemas: Schemas): SyncRecord {
+  const columns = findTable(table)?.columns ?? {};
+  const objectName = String(spell(row["object_name"], Object.keys(schemas)));
+  const spelled = Object.entries(row).map(([name, value]) => {
+    const { words, names } = columns[name] ?? {};
+    if (table === "MobileDeviceSettings" && name === "value") return [name, spell(value, SETTINGS)];
+    if (words?.includes("true")) return [name, spell(TICKS[String(value)] ?? value, words)];
+    if (names === "field") return [name, spell(value, Object.keys(schemas[objectName]?.fields ?? {}))];
+    return [name, words || names ? spell(value, words ?? Object.keys(schemas)) : value];
+  });
+  return Object.fromEntries(spelled);
+}
+
+/** What isn't among the known ones stays as it is, with the blanks that somebody may want there. */
+function spell(value: unknown, known: readonly string[]): unknown {
+  const text = String(value).trim().toLowerCase();
+  return known.find((word) => word.toLowerCase() === text) ?? value;
+}

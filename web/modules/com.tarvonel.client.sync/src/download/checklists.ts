@@ -1,0 +1,72 @@
+import { KLOR } from "#lib/utils";
+import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
+import { runExtension } from "../extensions/run-extension.ts";
+import { declareSteps } from "../sync-step/declare-steps.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { SyncStep } from "../sync-step.ts";
+import { namedIn } from "./get-events.ts";
+
+/** Entries that the server wants back with the next question; the first two also say that there is more. */
+const PLACES = ["PARTIAL_EXECUTED_OBJECT", "PARTIAL_EXECUTED_CHECKLIST"];
+const SENT_BACK = [...PLACES, "LEVEL"];
+
+/** Downloads the checklists that technicians have answered. The server lists them page by page. */
+export class SyncGetChecklistData extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  protected override async perform(): Promise<void> {
+    // without its table the technician may not see checklists
+    if (!this._tempTableCreated(KLOR.getCustomObjectName("Checklist"))) return;
+    await this._commonSyncObjectRecords([await this._syncGetChecklistData()], "insert");
+  }
+
+  /** All checklists, or those that have changed since a time. */
+  async _syncGetChecklistData(lastSyncTime?: string): Promise<ObjectRequest> {
+    const since = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
+    const listed: ObjectRequest = { value: KLOR.getCustomObjectName("Checklist"), values: [] };
+    let question: ServerRequestBody | undefined = { valueMap: since };
+    while (question) {
+      const reply: ServerReply | null = await this._initHTTPServiceRequest({
+        methodName: "DataSyncRequest",
+        data: { eventType: "SYNC", eventName: "SYNC_CHECKLIST_DATA", ...question },
+      });
+      if (!reply) return { ...listed, values: [] }; // the run has failed, and will ask for all of them again
+      const entries: ValueMapEntry[] = reply.valueMap ?? [];
+      for (const { key, value } of entries) if (key === listed.value) listed.values.push(...namedIn(value));
+      const sentBack = entries.filter(({ key = "" }) => SENT_BACK.includes(key));
+      question = entries.some(announcesMore) ? { values: reply.values, valueMap: [...sentBack, ...since] } : undefined;
+    }
+    return listed;
+  }
+}
+
+/** Downloads what has changed since the last sync. */
+export class SyncChecklistIncremental extends SyncGetChecklistData {
+  protected override async perform(): Promise<void> {
+    const lastSyncTime = await this._getLastSyncTime("UPDATE");
+    if (!lastSyncTime) return;
+    await this._commonSyncObjectRecords([await this._syncGetChecklistData(lastSyncTime)], "update.incremental");
+  }
+}
+
+/** Makes the checklists of the configuration known as process records, which answered checklists refer to. */
+export class PopulateTarvonelProcessForChecklist extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG039", "Downloading Mobile Configuration"] as const;
+
+  protected override async perform(): Promise<void> {
+    const tables = ["SFProcess", KLOR.getCustomObjectName("Tarvonel_Processes")].map((table) =>
+      this._tempTableCreated(table) ? this._getTempTableName(table) : table,
+    );
+    await runExtension(this, "TarvonelProcessForChecklistExtension", { tables });
+  }
+}
+
+function announcesMore({ key = "", value, values }: ValueMapEntry): boolean {
+  return PLACES.includes(key) && Boolean(value || values?.length);
+}
+
+declareSteps("syncchecklist", {
+  SyncGetChecklistData,
+  SyncChecklistIncremental,
+  PopulateTarvonelProcessForChecklist,
+});

@@ -1,0 +1,69 @@
+import { KLOR } from "#lib/utils";
+import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
+import { SQLSchema } from "../sqlschema.ts";
+import { SyncStep } from "../sync-step.ts";
+
+const MAPPING = "TarvonelEventIdMapping";
+
+type MappedId = {
+  /** The event. */
+  Id: string;
+  originalId: string;
+  mappedId: string;
+};
+
+/**
+ * The package's events name the record that they are about in a text field, where the server may leave the short form of
+ * the id. All tables here hold the long form, so the events take it too, and each change is noted.
+ */
+export class UpdateTarvonelEvents extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  protected override async perform(): Promise<void> {
+    const events = KLOR.getCustomObjectName("KLOR_Event");
+    const mapped = this._isTableInDatabase(events) ? await this._mapIdsIn(events) : [];
+    const queryArray = [`DELETE FROM ${MAPPING}`];
+    if (mapped.length > 0) queryArray.push(SQLSchema.getInsertQuery(MAPPING, mapped, true));
+    await this._initSQLServiceRequest({ queryArray });
+  }
+
+  /** The long form of each short id; lines that hold anything else are dropped. */
+  _convertToSfdcId(text: string): string {
+    const lines = text.replaceAll("\r", "").split("\n");
+    return lines
+      .filter(({ length }) => length === 15)
+      .map(wholeId)
+      .join("\r\n");
+  }
+
+  async _mapIdsIn(table: string): Promise<MappedId[]> {
+    const field = KLOR.getCustomFieldName("WhatId");
+    const events = await this._initSQLServiceRequest<{ Id: string; originalId: string }>({
+      query: `SELECT Id, ${sqlName(field)} AS originalId FROM ${sqlName(table)} WHERE length(${sqlName(field)}) = 15`,
+    });
+    const mapped = events.map((event) => ({ ...event, mappedId: this._convertToSfdcId(event.originalId) }));
+    // the field may have been edited here meanwhile
+    const queryArray = mapped.map(({ Id, originalId, mappedId }) =>
+      update(table, { [field]: mappedId }, { Id, [field]: originalId }),
+    );
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+    return mapped;
+  }
+}
+
+/** Does the same to the tables that a first sync fills. */
+export class UpdateTarvonelEventsInitial extends UpdateTarvonelEvents {
+  protected override async perform(): Promise<void> {
+    const events = KLOR.getCustomObjectName("KLOR_Event");
+    if (!this._tempTableCreated(events)) return;
+    const mapped = await this._mapIdsIn(this._getTempTableName(events));
+    const copy = await this._ensureTempTableExists(MAPPING);
+    if (!copy || mapped.length === 0) return;
+    await this._initSQLServiceRequest({ query: SQLSchema.getInsertQuery(MAPPING, mapped, true, copy) });
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("UpdateTarvonelEvents", UpdateTarvonelEvents);
+api.Class("UpdateTarvonelEventsInitial", UpdateTarvonelEventsInitial);

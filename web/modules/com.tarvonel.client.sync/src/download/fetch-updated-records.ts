@@ -1,0 +1,45 @@
+import { KLOR } from "#lib/utils";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { SyncStep } from "../sync-step.ts";
+import { findUntoldClosedFields } from "../upload/closed-fields.ts";
+import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
+
+/** Their objects by their ids. */
+type LockedRecords = Record<string, string>;
+
+/** In the cache: what earlier runs have left out, mostly since the installed-base explorer had it locked. */
+const LEFT_OUT = "LEFT_OUT_RECORDS";
+
+/**
+ * Downloads what the server has made of the records that this run has uploaded, and those that the explorer has freed since
+ * the last run. The server doesn't tell of their changes again.
+ */
+export class SyncFetchUpdatedRecords extends SyncStep {
+  protected override async perform(): Promise<void> {
+    const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
+    const fetched = this._getState("TX_FETCH_RECORD_IDS") ?? {};
+    const locked = (this._getState("IGNORE_OBJECTS") ?? {}) as LockedRecords;
+    const freed = Object.keys(await readLeftOut(this)).filter((id) => !locked[id]);
+    const ids = new Set([...Object.values(uploaded).flat(), ...freed]);
+    const requests = await this._byObject([...ids].filter((id) => !fetched[id]));
+    await this._commonSyncObjectRecords(requests, "update.incremental");
+    await findDeletedUploads(this, requests);
+    await findUntoldDeletions(this);
+    await findUntoldClosedFields(this);
+    await this._setCache(LEFT_OUT, JSON.stringify(locked));
+    if (this._getState("FAILED")) await fetchNextTime(this, requests);
+  }
+}
+
+/** Lets the next data sync download these records, whether they have changed or not. */
+export async function fetchNextTime(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
+  if (requests.length === 0) return;
+  const ids = requests.flatMap(({ value, values }) => values.map((id) => [id, value]));
+  await step._setCache(LEFT_OUT, JSON.stringify({ ...(await readLeftOut(step)), ...Object.fromEntries(ids) }));
+}
+
+async function readLeftOut(step: SyncStep): Promise<LockedRecords> {
+  return KLOR.toObject<LockedRecords>((await step._getCache(LEFT_OUT)) || "{}");
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUpdatedRecords", SyncFetchUpdatedRecords);

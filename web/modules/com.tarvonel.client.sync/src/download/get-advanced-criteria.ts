@@ -1,0 +1,100 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ValueMapEntry } from "../api.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
+import { SyncStep } from "../sync-step.ts";
+import { hasMore } from "./get-download-criteria.ts";
+
+/** Members of an answer that are no objects. */
+const OTHERS = ["CALL_BACK", "DELETE", "PARTIAL_EXECUTED_OBJECT"];
+
+export interface AdvancedQuestion {
+  /** Then only changes since are told, and records that the device has already go to `updateHandler`. */
+  lastSyncTime?: string;
+  insertHandler(requests: ObjectRequest[]): PromiseLike<unknown>;
+  updateHandler?(requests: ObjectRequest[]): PromiseLike<unknown>;
+  deleteHandler(ids: string[]): PromiseLike<unknown>;
+}
+
+/** Downloads what the org's advanced criteria choose, and drops what they choose no longer. */
+export class SyncGetAdvDownloadCriteria extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  /** What earlier pages have named; the server leaves it out of later ones. */
+  __processedIds = new Set<string>();
+
+  protected override async perform(): Promise<void> {
+    await this._syncGetAdvDownloadCriteria({
+      insertHandler: (requests) => this._commonSyncObjectRecords(requests, "insert"),
+      deleteHandler: (ids) => Promise.all(ids.map((id) => this._deleteRecordById(id))),
+    });
+  }
+
+  async _syncGetAdvDownloadCriteria(question: AdvancedQuestion): Promise<void> {
+    const { lastSyncTime } = question;
+    const work: PromiseLike<unknown>[] = [];
+    let partial: ValueMapEntry[] = [];
+    let values: string[] | undefined;
+    for (let isLast = false; !isLast; ) {
+      const since: ValueMapEntry[] = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
+      const reply = await this._initHTTPServiceRequest({
+        methodName: "DataSyncRequest",
+        data: {
+          eventType: "SYNC",
+          eventName: "ADV_DOWNLOAD_CRITERIA",
+          value: this._getClientId(),
+          ...(values?.length ? { values } : {}),
+          valueMap: [...since, ...partial],
+        },
+      });
+      const result = this._serviceDataToObject(reply);
+      work.push(this._handleInserts(result, question), this._handleDeletes(result, question));
+      const key = "PARTIAL_EXECUTED_OBJECT";
+      partial = [{ key, value: result[key] ?? null, values: [...this.__processedIds] }];
+      values = reply?.values;
+      isLast = !hasMore(result);
+    }
+    await Promise.all(work);
+  }
+
+  async _handleInserts(result: ServiceData, question: AdvancedQuestion): Promise<void> {
+    const requests = Object.entries(result)
+      .filter(([name]) => !OTHERS.includes(name))
+      .map(([value, ids]) => ({ value, values: idsIn(ids) }))
+      .filter(({ values }) => values.length > 0);
+    for (const id of requests.flatMap(({ values }) => values)) this.__processedIds.add(id);
+    if (question.lastSyncTime) await this._handleInsertsIncremental(requests, question);
+    else await question.insertHandler(requests);
+  }
+
+  async _handleInsertsIncremental(requests: ObjectRequest[], question: AdvancedQuestion): Promise<void> {
+    if (requests.length === 0) return;
+    const inserts: ObjectRequest[] = [];
+    const updates: ObjectRequest[] = [];
+    for (const { value, values } of requests) {
+      const query = `SELECT Id FROM ${sqlName(value)} WHERE Id IN (${sqlLiteral(values)})`;
+      // in doubt they are updates: these also add what is missing, while inserts would leave old records as they are
+      const known = new Set((await readRows<{ Id: string }>(this, { query }))?.map(({ Id }) => Id) ?? values);
+      const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
+      if (old.length > 0) updates.push({ value, values: old });
+      if (fresh.length > 0) inserts.push({ value, values: fresh });
+    }
+    await Promise.all([question.insertHandler(inserts), question.updateHandler?.(updates)]);
+  }
+
+  async _handleDeletes(result: ServiceData, { deleteHandler }: AdvancedQuestion): Promise<void> {
+    const lists = partsOf(result["DELETE"]).flatMap(Object.values).map(idsIn);
+    for (const id of lists.flat()) this.__processedIds.add(id);
+    await Promise.all(lists.filter((ids) => ids.length > 0).map((ids) => deleteHandler(ids)));
+  }
+}
+
+/** An id may come in quotes. Where several criteria choose records of one object, there are lists in the list. */
+function idsIn(list: unknown): string[] {
+  return Array.isArray(list) ? list.flat().map((id) => String(KLOR.toObject(id) ?? id)) : [];
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetAdvDownloadCriteria", SyncGetAdvDownloadCriteria);

@@ -1,0 +1,77 @@
+/** What others have done to the records that the org's criteria choose. */
+import { KLOR } from "#lib/utils";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { SyncStep } from "../sync-step.ts";
+import type { Responder } from "../upload/upload-step.ts";
+import { takeAway } from "./forget-records.ts";
+import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
+import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
+
+/** For runs that ask for them by themselves. */
+export class SyncGetInsertDownloadCriteria extends SyncGetDownloadCriteria {
+  protected override async perform(): Promise<void> {
+    await this._syncGetChosenChanges("INSERT", (requests) =>
+      this._commonSyncObjectRecords(requests, "insert.incremental"),
+    );
+  }
+}
+
+export class SyncGetUpdateDownloadCriteria extends SyncGetDownloadCriteria implements Responder {
+  protected override async perform(): Promise<void> {
+    await this._syncGetChosenChanges("UPDATE", (requests) => this.responseHandler(requests));
+  }
+
+  async responseHandler(content: unknown): Promise<void> {
+    await this._commonSyncObjectRecords(content as ObjectRequest[], "update.incremental");
+  }
+}
+
+/** Deletes what they no longer choose. */
+export class SyncGetDeleteDownloadCriteria extends SyncStep implements Responder {
+  async responseHandler(content: unknown): Promise<void> {
+    for (const { value, values } of content as ObjectRequest[]) await takeAway(this, value, values);
+  }
+}
+
+/** Brings up to date what the org's advanced criteria choose, and the files that belong to it. */
+export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
+  protected override async perform(): Promise<void> {
+    await this._syncGetAdvDownloadCriteria({
+      lastSyncTime: await this._getLastSyncTime("UPDATE"),
+      insertHandler: (requests) => this._commonSyncObjectRecords(requests, "insert.incremental"),
+      updateHandler: (requests) => this.#update(requests),
+      deleteHandler: (ids) => this.#delete(ids),
+    });
+  }
+
+  /** Screens show the new name at once. The new date comes with the file, which may have changed, too. */
+  async _updateLocalAttachments(ids: string[]): Promise<void> {
+    for (const { Id, Name, Description } of await this._getRecordsByIds<Attachment>("Attachment", ids)) {
+      const values = { name: Name, description: Description };
+      await this._initSQLServiceRequest({ query: update<string>("SFAttachments", values, { Id }) });
+    }
+  }
+
+  async #update(requests: ObjectRequest[]): Promise<void> {
+    const attachments = requests.filter(({ value }) => value === "Attachment").flatMap(({ values }) => values);
+    await this._commonSyncObjectRecords(requests, "update.incremental");
+    await this._updateLocalAttachments(attachments);
+  }
+
+  async #delete(ids: string[]): Promise<void> {
+    for (const { value, values } of await this._byObject(ids)) await takeAway(this, value, values);
+  }
+}
+
+interface Attachment {
+  Id: string;
+  Name: string;
+  Description: string;
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetAdvDownloadCriteriaIncremental", SyncGetAdvDownloadCriteriaIncremental);
+api.Class("SyncGetInsertDownloadCriteria", SyncGetInsertDownloadCriteria);
+api.Class("SyncGetUpdateDownloadCriteria", SyncGetUpdateDownloadCriteria);
+api.Class("SyncGetDeleteDownloadCriteria", SyncGetDeleteDownloadCriteria);

@@ -1,0 +1,76 @@
+import { isTrue, KLOR } from "#lib/utils";
+import type { ValueMapEntry } from "../api.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import type { ServiceData } from "../sync-step/service-data.ts";
+import { SyncStep } from "../sync-step.ts";
+import { listedIn } from "./get-events.ts";
+
+export interface CriteriaQuestion {
+  eventName: string;
+  lastSyncTime?: string;
+  /** Gets the records of each page. */
+  handler(requests: ObjectRequest[]): PromiseLike<unknown>;
+}
+
+/** Downloads the records that the org's criteria choose for the technician. */
+export class SyncGetDownloadCriteria extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  /** What earlier pages have named; the server leaves it out of later ones. */
+  __processedIds = new Set<string>();
+
+  protected override async perform(): Promise<void> {
+    await this._syncGetDownloadCriteria({
+      eventName: "DOWNLOAD_CREITERIA_SYNC",
+      handler: (requests) => this._commonSyncObjectRecords(requests, "insert"),
+    });
+  }
+
+  /** What has changed of them since the last sync. */
+  async _syncGetChosenChanges(kind: "INSERT" | "UPDATE", handler: CriteriaQuestion["handler"]): Promise<void> {
+    const lastSyncTime = await this._getLastSyncTime(kind);
+    await this._syncGetDownloadCriteria({ eventName: `GET_${kind}_DOWNLOAD_CRITERIA`, lastSyncTime, handler });
+  }
+
+  /** Goes through all pages. The first one tells which objects have criteria. */
+  async _syncGetDownloadCriteria({ eventName, lastSyncTime, handler }: CriteriaQuestion): Promise<void> {
+    const downloads: PromiseLike<unknown>[] = [];
+    let objectNames: string[] = [];
+    let place: unknown;
+    for (let isLast = false; !isLast; ) {
+      const valueMap: ValueMapEntry[] = [];
+      if (lastSyncTime) valueMap.push({ key: "LAST_SYNC_TIME", value: lastSyncTime });
+      if (place !== undefined) valueMap.push({ key: "LAST_INDEX", value: place });
+      const values = [...this.__processedIds];
+      const data = { eventType: "SYNC", eventName, value: this._getClientId(), values, valueMap };
+      const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+      const result = this._serviceDataToObject(reply);
+      const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
+      if (named) objectNames = [named].flat();
+      else downloads.push(handler(this._objectsToObjectReqs(result, objectNames)));
+      this.__onInfo(`Download Criteria Objects length :${objectNames.length}`);
+      place = result["LAST_INDEX"];
+      isLast = !hasMore(result) || objectNames.length === 0;
+    }
+    this.__processedIds = new Set();
+    await Promise.all(downloads);
+  }
+
+  /** A name may have further text behind a comma. */
+  _objectsToObjectReqs(result: ServiceData, objectNames: readonly string[] = []): ObjectRequest[] {
+    return objectNames.flatMap((entry) => {
+      const [value = ""] = entry.split(",");
+      if (!result[value]) return [];
+      const values = listedIn(result[value]).ids;
+      for (const id of values) this.__processedIds.add(id);
+      return [{ value, values }];
+    });
+  }
+}
+
+/** Whether another page follows. */
+export function hasMore(result: ServiceData): boolean {
+  return isTrue(result["CALL_BACK"]);
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetDownloadCriteria", SyncGetDownloadCriteria);

@@ -1,0 +1,71 @@
+/** What others have done to the technician's appointments, tasks and whatever these are about. */
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import type { ServiceData } from "../sync-step/service-data.ts";
+import type { Responder } from "../upload/upload-step.ts";
+import { takeDeletions } from "./forget-records.ts";
+import { listedIn, SyncGetEvents } from "./get-events.ts";
+
+/** An office that edits a search or a price rule deletes its rows and writes new ones, which only come with the configuration. */
+const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];
+
+/** For runs that ask for them by themselves. */
+export class SyncGetInsertEvents extends SyncGetEvents {
+  protected override async perform(): Promise<void> {
+    const changes = await this._syncGetChanges("INSERT");
+    await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "insert.incremental");
+  }
+}
+
+/** Deletes what others have deleted at the server. What the next configuration replaces as a whole holds until then. */
+export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
+  protected override async perform(): Promise<void> {
+    await this.responseHandler(await this._syncGetChanges("DELETE"));
+  }
+
+  async responseHandler(content: unknown): Promise<void> {
+    const configured = ["Document", ...OF_CONFIGURATION.map(KLOR.getCustomObjectName)];
+    for (const { value, values } of this._resultToObjectReqs(content as ServiceData)) {
+      if (!configured.includes(value)) await takeDeletions(this, value, values);
+    }
+  }
+}
+
+/** Fetches what has changed on the server, and keeps the appointments to those that it lists. */
+export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
+  protected override async perform(): Promise<void> {
+    await this.responseHandler(await this._syncGetChanges("UPDATE"));
+  }
+
+  async responseHandler(content: unknown): Promise<void> {
+    const changes = content as ServiceData;
+    const calendars = this.#calendarsIn(changes);
+    for (const calendar of calendars) await this.#purgeExtraEvents(calendar);
+    await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "update.incremental");
+    // when the office lets devices look further ahead, appointments come into the list without having changed
+    const missing = await Promise.all(calendars.map((calendar) => this._missingHere(calendar)));
+    await this._commonSyncObjectRecords(missing, "update.incremental");
+  }
+
+  /** All appointments that the technician shall have, of both kinds. */
+  #calendarsIn(changes: ServiceData): ObjectRequest[] {
+    return ["Event", KLOR.getCustomObjectName("KLOR_Event")].flatMap((value) => {
+      const { allowed } = listedIn(changes[value]);
+      return allowed && this._isTableInDatabase(value) ? { value, values: [...allowed] } : [];
+    });
+  }
+
+  async #purgeExtraEvents({ value, values }: ObjectRequest): Promise<void> {
+    const query = `DELETE FROM ${sqlName(value)}
+      WHERE Id NOT IN (${sqlLiteral(values)}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
+    await this._initSQLServiceRequest({ query });
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetInsertEvents", SyncGetInsertEvents);
+api.Class("SyncGetDeleteEvents", SyncGetDeleteEvents);
+api.Class("SyncGetUpdateEvents", SyncGetUpdateEvents);

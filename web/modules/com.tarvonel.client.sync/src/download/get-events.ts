@@ -1,0 +1,101 @@
+import { KLOR } from "#lib/utils";
+import type { ValueMapEntry } from "../api.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import type { ServiceData } from "../sync-step/service-data.ts";
+import type { ChangeKind } from "../sync-step/sync-times.ts";
+import { SyncStep } from "../sync-step.ts";
+
+/** Members of an answer that are no objects. */
+const OTHERS = ["LAST_SYNC", "KLOR_LOG_ID", "GET_UPDATE_LST"];
+
+export interface EventQuestion {
+  eventName: string;
+  clientId?: string;
+  lastSyncTime?: string;
+  /** The server's time of the answer also counts as that of the last changes of this kind. */
+  lastSyncTimeType?: ChangeKind;
+}
+
+/** A part of what the server says of one object. It may also be a text alone, which is that of `Fields`. */
+interface Part {
+  /** Of several, the last text, and in `Fields_` all of them: JSON texts of records. */
+  Fields?: string;
+  Fields_?: string[];
+  /** In the same way, all records of the object that the technician shall have. */
+  REC_IDS?: string;
+  REC_IDS_?: string[];
+}
+
+interface Listed {
+  ids: string[];
+  /** All that the technician shall have, where the server says so. */
+  allowed?: Set<string>;
+}
+
+/** Downloads the technician's appointments and tasks, with the records that they are about. */
+export class SyncGetEvents extends SyncStep {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  protected override async perform(): Promise<void> {
+    const result = await this._syncGetEvents({ eventName: "EVENT_SYNC" });
+    await this._commonSyncObjectRecords(this._resultToObjectReqs(result), "insert");
+  }
+
+  async _syncGetEvents(question: EventQuestion): Promise<ServiceData> {
+    const { eventName, clientId, lastSyncTime, lastSyncTimeType } = question;
+    const valueMap: ValueMapEntry[] = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
+    const reply = await this._initHTTPServiceRequest({
+      methodName: "DataSyncRequest",
+      data: { eventType: "SYNC", eventName, value: clientId, valueMap },
+    });
+    const result = this._serviceDataToObject(reply);
+    if (reply && Object.keys(result).length === 0) throw new Error(`The server has no answer to ${eventName}`);
+    this._setLastSyncTime(result["LAST_SYNC"], lastSyncTimeType);
+    if (eventName === "EVENT_SYNC") await this.__filterExtraEvents(result);
+    return result;
+  }
+
+  /** What has happened at the server since the last sync, or since another time. */
+  async _syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE", since?: unknown): Promise<ServiceData> {
+    const lastSyncTime = since ? String(since) : await this._getLastSyncTime(kind);
+    const question = { eventName: `GET_${kind}`, clientId: this._getClientId(), lastSyncTime, lastSyncTimeType: kind };
+    return this._syncGetEvents(question);
+  }
+
+  /** Takes out appointments that the technician no longer has. The next data sync will ask for changes since this moment. */
+  async __filterExtraEvents(result: ServiceData): Promise<void> {
+    const update = await this._syncGetChanges("UPDATE", result["LAST_SYNC"]);
+    const allowed = listedIn(update["Event"]).allowed;
+    const records = namedIn(result["Event"]).filter((id) => allowed?.has(id));
+    result["Event"] = { Fields: JSON.stringify(records.map((Id) => ({ Id }))) };
+  }
+
+  /** The ids that an answer names, by object. */
+  _resultToObjectReqs(result: ServiceData): ObjectRequest[] {
+    return Object.entries(result)
+      .filter(([name, value]) => value && !OTHERS.includes(name))
+      .map(([name, value]) => ({ value: name, values: namedIn(value) }));
+  }
+}
+
+/** The ids in what an answer says of one object, without those that the technician shall not have. */
+export function namedIn(value: unknown): string[] {
+  const { ids, allowed } = listedIn(value);
+  return allowed ? ids.filter((id) => allowed.has(id)) : ids;
+}
+
+/** An object may come in any number of parts. */
+export function listedIn(value: unknown): Listed {
+  const parts = [value ?? []].flat().map((part): Part => (typeof part === "string" ? { Fields: part } : part));
+  const ids = listsIn(parts.flatMap(({ Fields, Fields_ = [Fields] }) => Fields_));
+  const allowed = listsIn(parts.flatMap(({ REC_IDS, REC_IDS_ = [REC_IDS] }) => REC_IDS_));
+  return { ids: [...new Set(ids.flat())], allowed: allowed.length > 0 ? new Set(allowed.flat()) : undefined };
+}
+
+/** The ids in each text that is a list of records. */
+function listsIn(texts: (string | undefined)[]): string[][] {
+  const lists = texts.map((text) => KLOR.toObject<{ Id: string }[]>(text)).filter(Array.isArray);
+  return lists.map((records) => records.map(({ Id }) => Id).filter(Boolean));
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetEvents", SyncGetEvents);

@@ -1,0 +1,105 @@
+/**
+ * Steps that bring what the office chooses for the technician from now on: objects that they may see, criteria that take in
+ * more, appointments further ahead. Data syncs only bring what changes. They ask as the first sync does, and take nothing that
+ * the device has.
+ */
+import { KLOR } from "#lib/utils";
+import { HIDDEN } from "../configuration/local-data.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { BEGINNING } from "../sync-step/sync-times.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { SyncGetChecklistData } from "./checklists.ts";
+import { fetchNextTime } from "./fetch-updated-records.ts";
+import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
+import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
+import { SyncGetEvents } from "./get-events.ts";
+import { askForDeletions } from "./untold-deletions.ts";
+
+export class SyncGetNewObjects extends SyncGetDownloadCriteria {
+  protected override async perform(): Promise<void> {
+    const news = await findNews(this);
+    if (hasObjects(news)) await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING); // prices may be worked out from them, too
+    await askForDeletions(this, news.seenAgain); // the server tells nobody of what they may not see
+    const found: ObjectRequest[] = [];
+    await this._syncGetDownloadCriteria({
+      eventName: "DOWNLOAD_CREITERIA_SYNC",
+      handler: async (requests) => found.push(...requests),
+    });
+    await bring(this, news, found);
+  }
+}
+
+export class SyncGetNewEvents extends SyncGetEvents {
+  protected override async perform(): Promise<void> {
+    const news = await findNews(this);
+    await bring(this, news, this._resultToObjectReqs(await this._syncGetEvents({ eventName: "EVENT_SYNC" })));
+  }
+}
+
+export class SyncGetNewObjectsByAdvCriteria extends SyncGetAdvDownloadCriteria {
+  protected override async perform(): Promise<void> {
+    const news = await findNews(this);
+    const found: ObjectRequest[] = [];
+    await this._syncGetAdvDownloadCriteria({
+      insertHandler: async (requests) => found.push(...requests),
+      deleteHandler: async () => {},
+    });
+    await bring(this, news, found);
+  }
+}
+
+export class SyncGetNewChecklists extends SyncGetChecklistData {
+  protected override async perform(): Promise<void> {
+    const news = await findNews(this);
+    const checklists = KLOR.getCustomObjectName("Checklist");
+    if ([...news.tables, ...news.seenAgain].includes(checklists)) {
+      await bring(this, news, [await this._syncGetChecklistData()]);
+    }
+  }
+}
+
+interface News {
+  /** Tables that this run has made. */
+  tables: string[];
+  /** Objects that were hidden from the technician for a while. Their records are still here, as they were before that. */
+  seenAgain: string[];
+}
+
+async function findNews(step: SyncStep): Promise<News> {
+  const tables = Object.keys(step._tempTableCreated()).filter((table) => !step._isTableInDatabase(table));
+  const news = { tables, seenAgain: await objectsSeenAgain(step) };
+  // an org that can't list so much at once still has a new configuration for a device that knows all objects
+  step.canFail = !hasObjects(news);
+  return news;
+}
+
+function hasObjects({ tables, seenAgain }: News): boolean {
+  return tables.length + seenAgain.length > 0;
+}
+
+async function objectsSeenAgain(step: SyncStep): Promise<string[]> {
+  if (!step._tempTableCreated("SFObjectDescribe")) return [];
+  const seenIn = (table: string) => `SELECT object_name FROM ${table} WHERE object_describe ->> '${HIDDEN}' IS NULL`;
+  const query = `${seenIn(step._getTempTableName("SFObjectDescribe"))}
+    AND object_name NOT IN (${seenIn("SFObjectDescribe")})`;
+  const rows = await step._initSQLServiceRequest<{ object_name: string }>({ query, isVital: true });
+  return rows.map(({ object_name }) => object_name).filter((table) => step._isTableInDatabase(table));
+}
+
+async function bring(step: SyncStep, { tables, seenAgain }: News, found: readonly ObjectRequest[]): Promise<void> {
+  const added = found.filter(({ value }) => tables.includes(value));
+  await step._commonSyncObjectRecords(added, "insert");
+  const missed: ObjectRequest[] = [];
+  for (const { value, values } of found) {
+    if (tables.includes(value) || !step._isTableInDatabase(value)) continue;
+    // the server may choose others through the new ones, such as an order through its appointment
+    missed.push(seenAgain.includes(value) ? { value, values } : await step._missingHere({ value, values }));
+  }
+  await fetchNextTime(step, missed);
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetNewObjects", SyncGetNewObjects);
+api.Class("SyncGetNewEvents", SyncGetNewEvents);
+api.Class("SyncGetNewObjectsByAdvCriteria", SyncGetNewObjectsByAdvCriteria);
+api.Class("SyncGetNewChecklists", SyncGetNewChecklists);

@@ -1,0 +1,19 @@
+import { KLOR } from "#lib/utils";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SyncStep } from "../sync-step.ts";
+
+/**
+ * Lets the downloads of this run leave alone what the technician has locked in the installed-base explorer. An initial sync
+ * begins with empty tables: what it left out would be gone.
+ */
+export class PopulateIgnoreList extends SyncStep {
+  protected override async perform(): Promise<void> {
+    const query = "SELECT * FROM InstallBaseLock";
+    const rows = this._isInitialSync()
+      ? []
+      : await this._initSQLServiceRequest<Row<"InstallBaseLock">>({ query, isVital: true });
+    this._setState("IGNORE_OBJECTS", Object.fromEntries(rows.map(({ Id, Object_Name }) => [Id, Object_Name])));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("PopulateIgnoreList", PopulateIgnoreList);

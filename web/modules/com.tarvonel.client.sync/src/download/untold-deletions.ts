@@ -1,0 +1,62 @@
+import { KLOR } from "#lib/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
+import { selectOwnLines } from "../ondemand/own-lines.ts";
+import { IS_LOCAL } from "../purge/pending-work.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { idsAtServer, readAtServer } from "./at-server.ts";
+import { takeDeletions } from "./forget-records.ts";
+
+/**
+ * After a long holiday the server no longer tells of everything that was deleted meanwhile. A line that the office has taken
+ * off an order or a case would be printed and paid for ever after: the device asks for what it has. It always asks for tasks:
+ * the server doesn't tell of those that have gone to a colleague, and no purge takes them.
+ */
+export async function findUntoldDeletions(step: SyncStep): Promise<void> {
+  const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
+  if (!isLongAgo(String(last), String(now))) return findGoneTasks(step);
+  const own = await step._initSQLServiceRequest<{ name: string }>({ query: selectOwnLines() });
+  const objects = new Set([
+    ...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName),
+    "Case",
+    "Task",
+    ...own.map(({ name }) => name),
+  ]);
+  await askForDeletions(step, [...objects]);
+}
+
+/** Without an answer the next data sync asks again. */
+async function findGoneTasks(step: SyncStep): Promise<void> {
+  if (!step._isTableInDatabase("Task")) return;
+  const query = `SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`;
+  const ids = await step._readIds(query);
+  const there = new Set(await idsAtServer("Task", ids).catch(() => ids));
+  const gone = ids.filter((id) => !there.has(id));
+  await takeDeletions(step, "Task", gone);
+}
+
+/**
+ * The org's own code may delete what it has just been given, such as a part that it adds to another line. It takes that for the
+ * technician's own deletion, and doesn't tell of it. What it has only given to others stays.
+ */
+export async function findDeletedUploads(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
+  const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};
+  for (const { value, values } of requests) {
+    const missing = values.filter((id) => !fetched[id]);
+    await takeDeletions(step, value, await deletedAmong(value, missing));
+  }
+}
+
+/** Of records that the server doesn't send: those that it has deleted, and not only hidden from the technician. */
+export function deletedAmong(objectName: string, ids: readonly string[]): Promise<string[]> {
+  return idsAtServer(objectName, ids, { more: "AND IsDeleted = true", isDeleted: true }).catch(() => []);
+}
+
+/** Deletes which of the device's records of these objects the server has no more. */
+export async function askForDeletions(step: SyncStep, objects: readonly string[]): Promise<void> {
+  for (const value of objects.filter((name) => step._isTableInDatabase(name))) {
+    const values = await step._readIds(`SELECT Id FROM ${sqlName(value)} WHERE NOT ${IS_LOCAL}`);
+    for await (const { absent } of readAtServer(step, [{ value, values }])) await takeDeletions(step, value, absent);
+  }
+}

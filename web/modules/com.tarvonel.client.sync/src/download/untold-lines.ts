@@ -1,0 +1,84 @@
+/** Lines of which the server doesn't tell by itself: they have moved, or their order has. */
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { IS_LOCAL } from "../purge/pending-work.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { queryServer } from "../syncserviceplugin/requests.ts";
+import { idsAtServer, readAtServer } from "./at-server.ts";
+import { takeAway } from "./forget-records.ts";
+
+declare module "../api.ts" {
+  interface RunState {
+    HAS_LOOKED_FOR_MOVED_LINES?: boolean;
+  }
+}
+
+/** So many fit into the address of a query, each with its order. */
+const LINES_PER_QUERY = 200;
+
+/**
+ * When the office splits an order, the server tells of the lines that go to another one only where the device has that, too.
+ * Else they would stay in the old one's sums, and in the report that the customer signs. Without an answer the next data sync
+ * asks again, and syncs that a save has begun leave it to that: they are to be over soon.
+ */
+export async function fetchMovedLines(step: SyncStep): Promise<void> {
+  if (step.getSyncManager().getSyncType() === "AGGRESSIVE") return;
+  if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return; // a sync of several passes asks once: some devices have thousands
+  step._setState("HAS_LOOKED_FOR_MOVED_LINES", true);
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))?.[orders]) return;
+  const query = `SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
+    WHERE NOT ${IS_LOCAL} AND owner IN (SELECT Id FROM ${sqlName(orders)} WHERE NOT ${IS_LOCAL}) ORDER BY owner`;
+  const rows = await step._initSQLServiceRequest<{ Id: string; owner: string }>({ query });
+  const answers = batchesOf(rows, LINES_PER_QUERY).map((batch) =>
+    findMoved(batch, orders, lines).catch(() => undefined),
+  );
+  const found = (await Promise.all(answers)).flatMap((answer) => answer ?? []);
+  const moved = found.flatMap((batch) => batch.moved);
+  await step._commonSyncObjectRecords([{ value: lines, values: moved }], "update.incremental");
+  const hidden = { value: lines, values: found.flatMap((batch) => batch.hidden) };
+  for await (const { absent } of readAtServer(step, [hidden])) await takeAway(step, lines, absent);
+}
+
+/**
+ * Nearly always all lines are where they were: they are only counted. A line in an order that the technician may not see is hidden
+ * like that, and missing beside the others of its old one. Where none of these is seen, the whole order has gone to others.
+ */
+async function findMoved(batch: { Id: string; owner: string }[], orders: string, lines: string) {
+  const owners = new Set(batch.map(({ owner }) => owner));
+  const known = `FROM ${lines} WHERE Id IN (${batch.map(({ Id }) => queryLiteral(Id))})`;
+  const present = await queryServer(`SELECT COUNT() ${known} AND ${orders} IN (${Array.from(owners, queryLiteral)})`);
+  if (present.totalSize === batch.length) return { moved: [], hidden: [] };
+  const { records } = await queryServer<Record<string, string>>(`SELECT Id, ${orders} ${known}`);
+  const seen = new Map(records.map((line) => [line["Id"], line[orders]!]));
+  const seenOwners = new Set(seen.values());
+  return {
+    moved: [...seen].flatMap(([id, owner]) => (owners.has(owner) ? [] : id!)),
+    hidden: batch.flatMap(({ Id, owner }) => (seen.has(Id) || !seenOwners.has(owner) ? [] : Id)),
+  };
+}
+
+/**
+ * The server no longer tells of lines in orders that the office has given to a colleague. Where the technician had worked on one
+ * before, its sum would be made anew without what the colleague has put on it.
+ */
+export async function fetchOthersLines(step: SyncStep): Promise<void> {
+  if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are made anew in one pass only
+  const computed = (await readComputedFields()).map(({ recordId }) => currentIdOf(recordId));
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  if (computed.length === 0 || !(await step._getColumns(orders))?.["OwnerId"]) return;
+  if (!(await step._getColumns(lines))?.[orders]) return;
+  const query = `SELECT Id FROM ${sqlName(orders)}
+    WHERE Id IN (${sqlLiteral(computed)}) AND NOT ${IS_LOCAL} AND OwnerId <> ${sqlLiteral(step._getUserId())}`;
+  const ids = await step._readIds(query);
+  if (ids.length === 0) return;
+  step._setState("ORDERS_LACKING_LINES", ids);
+  const values = await idsAtServer(lines, ids, { field: orders });
+  await step._commonSyncObjectRecords([{ value: lines, values }], "update.incremental");
+  step._setState("ORDERS_LACKING_LINES", undefined);
+}

@@ -1,0 +1,88 @@
+/**
+ * Steps that ask the server which records the technician shall still have. They ask as the first sync does, but download
+ * nothing: the purge keeps what is named.
+ */
+import { isTrue } from "#lib/utils";
+import { SyncGetAdvDownloadCriteria } from "../download/get-advanced-criteria.ts";
+import { SyncGetDownloadCriteria } from "../download/get-download-criteria.ts";
+import { SyncGetEvents } from "../download/get-events.ts";
+import { readStoredValues } from "../impl/sync-settings.ts";
+import { SyncGetPriceData } from "../prices/get-price-data.ts";
+import { declareSteps } from "../sync-step/declare-steps.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { GrvDataSync } from "../syncgrv/installed-base.ts";
+import { GRV_SETTING } from "../syncgrv/sync-grv-initial.ts";
+
+const DESCRIPTION = "Determining Purge Records";
+
+export class SyncGetEventsPurge extends SyncGetEvents {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    this._commonSaveRecordIds(this._resultToObjectReqs(await this._syncGetEvents({ eventName: "EVENT_SYNC" })));
+  }
+}
+
+export class SyncGetDownloadCriteriaPurge extends SyncGetDownloadCriteria {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    await this._syncGetDownloadCriteria({
+      eventName: "DOWNLOAD_CREITERIA_SYNC",
+      handler: async (requests) => this._commonSaveRecordIds(requests),
+    });
+  }
+}
+
+export class SyncGetAdvDownloadCriteriaPurge extends SyncGetAdvDownloadCriteria {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    const keep = async (requests: ObjectRequest[]) => this._commonSaveRecordIds(requests);
+    await this._syncGetAdvDownloadCriteria({ insertHandler: keep, updateHandler: keep, deleteHandler: async () => {} });
+  }
+}
+
+export class SyncGetPriceDataPurge extends SyncGetPriceData {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  override readonly _objectDescribeTable = "SFObjectDescribe";
+
+  override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
+    this._commonSaveRecordIds(requests);
+    return [];
+  }
+}
+
+/** Machines hardly ever change, and few of them stand on a work order: only the explorer's questions name them all. */
+export class GrvDataPurge extends GrvDataSync {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    const settings = await readStoredValues("MobileDeviceSettings", "setting_id", [GRV_SETTING]);
+    if (isTrue(settings[GRV_SETTING])) await this._syncGrvData("insert");
+  }
+
+  override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
+    this._commonSaveRecordIds(requests);
+    return [];
+  }
+}
+
+declareSteps("syncdatapurgeapi", {
+  SyncGetEventsPurge,
+  SyncGetDownloadCriteriaPurge,
+  SyncGetAdvDownloadCriteriaPurge,
+  SyncGetPriceDataPurge,
+  GrvDataPurge,
+});

@@ -1,0 +1,257 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SQLSchema } from "../sqlschema.ts";
+import { inTiers, type Tier } from "./change-tiers.ts";
+import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
+import { StepRecordNames } from "./record-names.ts";
+import { valuesForServer } from "./server-values.ts";
+import { idsIn, partsOf } from "./service-data.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+export type Operation = "insert" | "update" | "delete";
+export type SyncConflict = Row<"ClientSyncConflict">;
+
+/** A row of the change log, or of a conflict, which knows no more than its record. */
+export type LogRow = Pick<Row<"ClientSyncLog">, "Id"> & Partial<Row<"ClientSyncLog">>;
+
+/** What is to be sent of one operation. Records are empty where the device has no row or no describe. */
+export interface SyncRecords {
+  ids: string[];
+  records: Record<string, SyncRecord>;
+  /** What the records held before. */
+  oldRecords: Record<string, SyncRecord>;
+  /** By key prefix. */
+  describe: Record<string, Partial<ReducedDescribe>>;
+  parents: Record<string, string | undefined>;
+  byObject: Record<string, Record<string, SyncRecord>>;
+  byType: Record<string, Record<string, SyncRecord>>;
+  byOrder: Tier[];
+  syncLogRecords: Record<string, LogRow>;
+}
+
+/** So many rows are read by one statement. */
+const AT_ONCE = 500;
+
+/** The technician's changes in the form and order in which the server takes them, and its refusals. */
+export class StepChangeLog extends StepRecordNames {
+  async _getSyncRecords(this: SyncStep, operation: Operation, ids?: string[]): Promise<SyncRecords> {
+    const query = "SELECT * FROM ClientSyncLog WHERE operation = {{op}}";
+    const rows = await this._initSQLServiceRequest<LogRow>({
+      query: ids ? `${query} AND Id IN (${sqlLiteral(ids)})` : query,
+      binds: { op: operation },
+    });
+    return this._getSyncRecordResults(rows, operation);
+  }
+
+  /** With field merge, or when it is asked for, of an update only the fields that its row names. */
+  async _getSyncRecordResults(
+    this: SyncStep,
+    rows: LogRow[],
+    operation: Operation,
+    isPartial = Boolean(this._getState("IsFieldMergeEnabled")),
+  ): Promise<SyncRecords> {
+    const found: SyncRecords = {
+      ids: rows.map(({ Id }) => Id),
+      records: {},
+      oldRecords: {},
+      describe: {},
+      parents: {},
+      byObject: {},
+      byType: {},
+      byOrder: [],
+      syncLogRecords: {},
+    };
+    const isInsert = operation === "insert";
+    const changes = new Map(rows.map((row) => [row.Id, isInsert ? undefined : valuesIn(row.new_values)]));
+    // a change that names its record says all that is to be sent
+    const stored = await this.#readRecords(found, (id) => (isPartial && changes.get(id)?.["Id"] ? "Id" : "*"));
+    if (!isInsert && !isPartial) await this.#leaveOutLater(stored);
+    this.#reportUnknown(rows, found.describe);
+    const types: Record<string, string> = {};
+    for (const row of rows) {
+      const { Id, parent_id } = row;
+      const keyPrefix = Id.slice(0, 3);
+      types[Id] = row.record_type || "master";
+      const describe = found.describe[keyPrefix]!;
+      const own = { row: stored.get(Id), changed: changes.get(Id), isInsert };
+      const record = isDescribed(describe) ? this.#currentValues(own, describe) : {};
+      found.records[Id] = record;
+      found.oldRecords[Id] = isDescribed(describe) ? this.#oldValues(row, describe) : {};
+      found.parents[Id] = parent_id ?? undefined;
+      found.syncLogRecords[Id] = row;
+      put(found.byObject, keyPrefix, Id, record);
+      put(found.byType, types[Id], Id, record);
+    }
+    found.byOrder = inTiers({ records: found.records, parents: found.parents, types });
+    return found;
+  }
+
+  /** Hands over the records of each object, tier after tier. */
+  async _getSyncRecordsByObjectOrder(
+    this: SyncStep,
+    operation: Operation,
+    handle: (name: string | undefined, records: SyncRecords["records"], all: SyncRecords) => PromiseLike<void>,
+  ): Promise<void> {
+    const all = await this._getSyncRecords(operation);
+    for (const [keyPrefix, { name }] of Object.entries(all.describe)) {
+      for (const tier of all.byOrder) {
+        const own = Object.values(tier)
+          .flatMap(Object.entries)
+          .filter(([id]) => id.startsWith(keyPrefix));
+        if (own.length > 0) await handle(name, Object.fromEntries(own), all);
+      }
+    }
+  }
+
+  /** By id, of one operation or of all. */
+  async _getSyncConflicts(operation?: Operation): Promise<Record<string, SyncConflict>> {
+    const query = "SELECT * FROM ClientSyncConflict";
+    const rows = await this._initSQLServiceRequest<SyncConflict>(
+      operation ? { query: `${query} WHERE operation = {{op}}`, binds: { op: operation } } : { query },
+    );
+    return Object.fromEntries(rows.map((row) => [row.Id, row]));
+  }
+
+  /**
+   * Stores a refusal for one record or several. The technician has to decide anew what becomes of it, unless they have given
+   * it up while the server was refusing it once more.
+   */
+  async _insertUpdateSyncConflict(
+    values: Partial<Omit<SyncConflict, "Id">> & { Id: string | string[] },
+  ): Promise<void> {
+    const reason = sqlLiteral(values.error_message ?? "");
+    for (const Id of [values.Id].flat()) {
+      this.__logger.warning(`Sync ${values.error_type} of ${Id} (${values.operation})`);
+      const decideAnew = `UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${sqlLiteral(Id)}
+        AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND coalesce(error_message, '') = ${reason})`;
+      await this.#store("ClientSyncConflict", { ...values, Id }, [decideAnew]);
+    }
+  }
+
+  /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
+  async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
+    const refusals = partsOf(errors).flatMap(Object.entries) as [reason: string, ids: unknown][];
+    for (const [error_message, ids] of refusals) {
+      const error_type = isConflict ? "conflict" : "error";
+      await this._insertUpdateSyncConflict({ Id: idsIn(ids), operation, error_type, error_message });
+      if (isInUse(error_message)) await this._askAgain(idsIn(ids));
+    }
+    return refusals.length > 0;
+  }
+
+  /** With the next sync. Until then the technician isn't led to the refusal, but can read it. */
+  async _askAgain(Id: string[]): Promise<void> {
+    const refused = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id, error_type: "error" });
+    // the technician may have decided in this moment
+    await this._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
+  }
+
+  async _insertUpdateSyncRecord(values: LogRow): Promise<void> {
+    await this.#store("ClientSyncLog", { ...values, modified_at: DatetimeUtil.getCurrentDatetimeGMT() });
+  }
+
+  /** From the log, or from that of edits made while a sync ran. */
+  async _deleteSyncRecord(ids: string | string[], isSuccessive = false): Promise<void> {
+    await this._deleteRecord(isSuccessive ? "ClientSuccSyncLog" : "ClientSyncLog", ids);
+  }
+
+  async _deleteSyncConflict(ids: string | string[]): Promise<void> {
+    await this._deleteRecord("ClientSyncConflict", ids);
+  }
+
+  async _deleteWebserviceActionsLog(ids: string | string[]): Promise<void> {
+    await this._deleteRecord("DpxWebServiceActionsLog", ids);
+  }
+
+  async _deleteRecentItems(ids: string | string[]): Promise<void> {
+    const query = `DELETE FROM RecentItems WHERE RecordId IN (${sqlLiteral([ids].flat())})`;
+    await this._initSQLServiceRequest({ query });
+  }
+
+  /** Such records wait until the configuration names their object again. Files travel by a road of their own. */
+  #reportUnknown(rows: readonly LogRow[], describe: SyncRecords["describe"]): void {
+    const prefixes = rows.filter((row) => row.record_type !== "attachment").map(({ Id }) => Id.slice(0, 3));
+    for (const keyPrefix of new Set(prefixes)) {
+      if (isDescribed(describe[keyPrefix]!)) continue;
+      this.__logger.error(`Describe info not found for key prefix '${keyPrefix}'`);
+    }
+  }
+
+  /** The local rows by id, with as many columns as each is asked for. Notes the describe of each object. */
+  async #readRecords(
+    { ids, describe }: SyncRecords,
+    columnsOf: (id: string) => "Id" | "*",
+  ): Promise<Map<string, SyncRecord>> {
+    const rows: SyncRecord[] = [];
+    for (const keyPrefix of new Set(ids.map((id) => id.slice(0, 3)))) {
+      const object = (await this._describeObjectByKeyPrefix(keyPrefix)) ?? {};
+      describe[keyPrefix] = object;
+      if (!isDescribed(object)) continue;
+      for (const columns of ["Id", "*"]) {
+        const own = ids.filter((id) => id.startsWith(keyPrefix) && columnsOf(id) === columns);
+        for (const batch of batchesOf(own, AT_ONCE)) {
+          rows.push(...(await this._getRecordsByIds<SyncRecord>(object.name, batch, columns)));
+        }
+      }
+    }
+    return new Map(rows.map((row) => [String(row["Id"]), row]));
+  }
+
+  /**
+   * What has been typed or counted since a change was logged, or is being saved right now, follows. Should the answer get lost,
+   * nobody could tell it from others' work.
+   */
+  async #leaveOutLater(this: SyncStep, stored: Map<string, SyncRecord>): Promise<void> {
+    if (stored.size === 0) return;
+    await SyncData.writeSyncRecords({}); // saves that have begun are in the log then
+    const query = "SELECT Id, old_values FROM ClientSuccSyncLog WHERE operation = 'update'";
+    for (const { Id, old_values } of await this._initSQLServiceRequest<LogRow>({ query })) {
+      const row = stored.get(Id);
+      if (row) stored.set(Id, { ...row, ...valuesIn(old_values) });
+    }
+  }
+
+  #currentValues(
+    { row, changed, isInsert }: { row?: SyncRecord; changed?: SyncRecord; isInsert: boolean },
+    describe: ReducedDescribe,
+  ): SyncRecord {
+    if (!row) return {};
+    // what was typed counts, whatever has become of the row
+    const current = { ...row, ...changed, Id: row["Id"] };
+    return valuesForServer(current, describe, { isInsert, changed, remoteIds: this._getState("MAP_REMOTE_IDS") });
+  }
+
+  #oldValues({ old_values }: LogRow, describe: ReducedDescribe): SyncRecord {
+    const old = valuesIn(old_values);
+    const remoteIds = this._getState("MAP_REMOTE_IDS");
+    return old?.["Id"] ? valuesForServer(old, describe, { isInsert: false, isOld: true, remoteIds }) : {};
+  }
+
+  /** Both tables hold one row per record. */
+  async #store(table: "ClientSyncConflict" | "ClientSyncLog", row: SyncRecord, before: string[] = []): Promise<void> {
+    const insert = SQLSchema.getInsertUnlessQuery(table, [row], `SELECT Id FROM ${table}`);
+    const queryArray = [...before, SQLSchema.getUpdateQuery(table, row), insert];
+    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
+  }
+}
+
+function put(groups: Record<string, Record<string, SyncRecord>>, name: string, id: string, record: SyncRecord): void {
+  const group = groups[name] ?? {};
+  group[id] = record;
+  groups[name] = group;
+}
+
+export function isDescribed(describe?: Partial<ReducedDescribe>): describe is ReducedDescribe {
+  return Boolean(describe?.name);
+}
+
+function valuesIn(text?: string | null): SyncRecord | undefined {
+  const values = KLOR.toObject(text || undefined);
+  return values && typeof values === "object" ? (values as SyncRecord) : undefined;
+}

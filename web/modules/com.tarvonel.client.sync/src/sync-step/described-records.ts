@@ -1,0 +1,117 @@
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SQLSchema, toStoredTime, toStoredValues } from "../sqlschema.ts";
+import type { ObjectRequest } from "./record-downloads.ts";
+import { StepServerRequests } from "./server-requests.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+export type SyncRecord = Record<string, unknown>;
+
+/** As much of a describe as the change log needs, for many objects at once. */
+export interface ReducedDescribe {
+  name: string;
+  fields: { name: string; type: string; updateable: boolean; createable?: boolean }[];
+  /** Ids of the record types that the org knows. */
+  recordTypes?: string[];
+}
+
+const BY_NAME = "DescribeObjectByName";
+const BY_KEY = "DescribeObjectByKey";
+
+/** Describes by name and by the beginning of an id, local rows, and the forms in which field values are stored. */
+export class StepDescribedRecords extends StepServerRequests {
+  /** Asks the server where the device has no describe; answers nothing where neither has one. */
+  _describeObjectByName(this: SyncStep, objectName: string): Outcome<ObjectDescribe | undefined> {
+    Cache.registerJSCache(BY_NAME, 10);
+    const known = Cache.readFromJSCache<ObjectDescribe>(BY_NAME, objectName);
+    const answer = new Deferred<ObjectDescribe | undefined>();
+    if (known) KLOR.doLater(() => answer.resolve(known));
+    else void this.#findDescribe(objectName).then((describe) => answer.resolve(describe));
+    return answer.promise();
+  }
+
+  /** Answers null for a prefix that no object has. Prefixes may differ in letter case only. */
+  async _describeObjectByKeyPrefix(keyPrefix: string): Promise<ReducedDescribe | null> {
+    Cache.registerJSCache(BY_KEY, 100);
+    const known = Cache.readFromJSCache<ReducedDescribe>(BY_KEY, keyPrefix);
+    if (known) return known;
+    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
+      query: "SELECT object_describe FROM SFObjectDescribe WHERE key_prefix COLLATE BINARY = {{key}}",
+      binds: { key: keyPrefix },
+      isVital: true, // else records would be passed over whose object is only unknown for a moment
+    });
+    const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe);
+    if (!describe) return null;
+    const fields = (describe.fields ?? []).map(({ name, type, updateable, createable }) => {
+      return { name, type, updateable, createable };
+    });
+    const recordTypes = describe.recordTypeInfos?.map(({ recordTypeId }) => recordTypeId);
+    const reduced = { name: describe.name, fields, recordTypes } as ReducedDescribe;
+    Cache.writeToJSCache(BY_KEY, keyPrefix, reduced);
+    return reduced;
+  }
+
+  /** The ids of records by their objects, as far as the device knows these. */
+  async _byObject(ids: readonly string[]): Promise<ObjectRequest[]> {
+    const prefixes = [...new Set(ids.map((id) => id.slice(0, 3)))];
+    const found = prefixes.map(async (prefix): Promise<ObjectRequest[]> => {
+      const object = await this._describeObjectByKeyPrefix(prefix);
+      if (object) return [{ value: object.name, values: ids.filter((id) => id.startsWith(prefix)) }];
+      this.__logger.debug(`Unable to describe Object by key: ${prefix}`);
+      return [];
+    });
+    return (await Promise.all(found)).flat();
+  }
+
+  /** The ids that a statement finds, or changes and returns. */
+  async _readIds(query: string, options: { isVital?: boolean } = {}): Promise<string[]> {
+    return (await this._initSQLServiceRequest<{ Id: string }>({ query, ...options })).map(({ Id }) => Id);
+  }
+
+  async _getRecord<Row extends object = SqlRow>(objectName: string | undefined, id: string): Promise<Row | undefined> {
+    const [row] = objectName ? await this._getRecordsByIds<Row>(objectName, [id]) : [];
+    return row;
+  }
+
+  async _getRecords<Row extends object = SqlRow>(objectName?: string): Promise<Row[]> {
+    if (!objectName) return [];
+    return this._initSQLServiceRequest<Row>({ query: `SELECT * FROM ${sqlName(objectName)}` });
+  }
+
+  async _getRecordsByIds<Row extends object = SqlRow>(
+    objectName: string,
+    ids: readonly string[],
+    columns = "*",
+  ): Promise<Row[]> {
+    if (ids.length === 0) return [];
+    const query = `SELECT ${columns} FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
+    return this._initSQLServiceRequest<Row>({ query });
+  }
+
+  /** Brings the records, in place, into the form that the object's table stores. */
+  _convertRecordFieldTypes<Records extends SyncRecord | SyncRecord[]>(objectName: string, records: Records): Records {
+    return toStoredValues(objectName, records);
+  }
+
+  _convertRecordFieldTypeDatetime(value: unknown): unknown {
+    return toStoredTime(value);
+  }
+
+  /** The server leaves out what is empty: the record gets an empty text for each field of its object that it lacks. */
+  _setUndefinedRecordFieldValues(objectName: string, record: SyncRecord): SyncRecord {
+    for (const [name, { sftype }] of Object.entries(SQLSchema.getTableSchema(objectName).fields)) {
+      if (sftype && record[name] === undefined) record[name] = "";
+    }
+    return record;
+  }
+
+  async #findDescribe(this: SyncStep, objectName: string): Promise<ObjectDescribe | undefined> {
+    const stored = await this._getObjectDescribe(objectName);
+    const describe = stored ?? (await this._describeObject(objectName)) ?? undefined;
+    if (describe) Cache.writeToJSCache(BY_NAME, objectName, describe);
+    return describe;
+  }
+}

@@ -1,0 +1,137 @@
+import { KLOR } from "#lib/utils";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
+import type { ErrorRecord, ServerRequest } from "../api.ts";
+import { SQLSchema } from "../sqlschema.ts";
+import type { SyncStep } from "./sync-step.ts";
+import { StepTables } from "./tables.ts";
+
+/** Describes asked for in this run, by object. */
+const DESCRIBES = "DESCRIBED";
+/** So many record types fit into one question for their layouts. */
+const RECORD_TYPES = 3;
+const WITHOUT_LAYOUTS = ["Tarvonel_Processes__c", "Tarvonel_Config_Data__c"];
+/** The object is not for this technician, so that asking again would not help. */
+const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
+
+/** What the server says of its objects and their layouts. */
+export class StepObjectDescribes extends StepTables {
+  /** Asks the server; answers null when the technician may not see the object. */
+  async _describeObject(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
+    const request: ServerRequest = {
+      uri: `/services/data/v24.0/sobjects/${objectName}/describe`,
+      method: "GET",
+      methodName: "ObjectDescribe",
+      data: { eventType: "SYNC", eventName: objectName },
+    };
+    const { describe, errorData } = await new Promise<{ describe: ObjectDescribe | null; errorData?: unknown }>(
+      (resolve) => {
+        this._initHTTPServiceRequest<ObjectDescribe>({ ...request, canFail: true }).done((describe, _, errorData) =>
+          resolve({ describe, errorData }),
+        );
+      },
+    );
+    if (describe || isHidden(errorData)) return describe;
+    // a busy server must not cost the device a whole table
+    return this._initHTTPServiceRequest<ObjectDescribe>(request);
+  }
+
+  /** The describe that the device holds, or null. */
+  async _getObjectDescribe(objectName: string): Promise<ObjectDescribe | null> {
+    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
+      query: "SELECT * FROM SFObjectDescribe WHERE object_name = {{name}}",
+      binds: { name: objectName },
+      isVital: true,
+    });
+    return KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined) ?? null;
+  }
+
+  /** Renews what the device knows of the object, once a run. Answers null when the object cannot be described. */
+  _ensureSObjectDescribeExists(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
+    const describes = (this._getState(DESCRIBES) as Record<string, Promise<ObjectDescribe | null>> | undefined) ?? {};
+    this._setState(DESCRIBES, describes);
+    describes[objectName] ??= this.#renewDescribe(objectName);
+    return describes[objectName];
+  }
+
+  /** Stores which list values and which page each record type has. */
+  async _describeLayoutsBatch(this: SyncStep, { name, recordTypeInfos }: ObjectDescribe): Promise<void> {
+    if (!this.__qualifiesForLayoutDescribe(name)) return;
+    const ids = (recordTypeInfos ?? [])
+      .filter((recordType) => !isMaster(recordType))
+      .map(({ recordTypeId }) => recordTypeId);
+    await this.__describeLayoutsBatchInternal(name, ids);
+  }
+
+  __qualifiesForLayoutDescribe(objectName: string): boolean {
+    return !WITHOUT_LAYOUTS.some((name) => objectName === `${KLOR.OrgNamespace}__${name}`);
+  }
+
+  /** One question at a time, also for several objects. */
+  async __describeLayoutsBatchInternal(this: SyncStep, objectName: string, recordTypeIds: string[]): Promise<void> {
+    const inTurn = (ids: string[]) =>
+      new Promise<void>((resolve, reject) => {
+        const ask = () => this._describeLayouts(objectName, ids).then(resolve, reject);
+        this._synchronize("describeLayouts", (done) => void ask().finally(done));
+      });
+    await Promise.all(batchesOf(recordTypeIds, RECORD_TYPES).map(inTurn));
+  }
+
+  /** Without record types the server tells of all. */
+  async _describeLayouts(this: SyncStep, objectName: string, recordTypeIds?: string[]): Promise<void> {
+    const reply: unknown = await this._initHTTPServiceRequest({
+      protocol: "SOAP",
+      methodName: "describeLayout",
+      data: { eventType: "SYNC", eventName: objectName },
+      soapData: { sObjectType: objectName, recordTypeIds },
+    });
+    await this.__describeLayoutsBatchInternalResult(objectName, reply);
+  }
+
+  async __describeLayoutsBatchInternalResult(this: SyncStep, objectName: string, reply: unknown): Promise<void> {
+    const mappings = this.#recordTypeMappingsIn(reply);
+    if (!mappings) return;
+    const object_layout_describe = JSON.stringify({ recordTypeMappings: mappings });
+    await this._insertMetadata("SFObjectLayoutDescribe", [{ object_name: objectName, object_layout_describe }]);
+  }
+
+  async #renewDescribe(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
+    const describe = await this._describeObject(objectName);
+    if (!describe) return null;
+    SQLSchema.addSObjectSchema(describe);
+    const row = {
+      object_name: describe.name,
+      object_describe: JSON.stringify(describe),
+      key_prefix: describe["keyPrefix"],
+      label: describe.label,
+    };
+    await this._insertUpdateMetadata("SFObjectDescribe", row, { object_name: describe.name });
+    void this._track(this._describeLayoutsBatch(describe)).fail((error: unknown) => {
+      this.__logger.error(error);
+      this._fail();
+    });
+    return describe;
+  }
+
+  #recordTypeMappingsIn(reply: unknown): unknown[] | undefined {
+    if (typeof reply !== "string") return undefined;
+    try {
+      const { Envelope } = KLOR.xmlToJson(KLOR.stringToXML(reply)!) as LayoutReply;
+      const result = Envelope?.Body?.describeLayoutResponse?.result;
+      return result && [result.recordTypeMappings ?? []].flat();
+    } catch (error) {
+      this.__logger.error(error);
+      return undefined;
+    }
+  }
+}
+
+interface LayoutReply {
+  Envelope?: { Body?: { describeLayoutResponse?: { result?: { recordTypeMappings?: unknown } } } };
+}
+
+/** Whether a request was refused for that reason. */
+export function isHidden(errorData: unknown): boolean {
+  return ((errorData as ErrorRecord[] | undefined) ?? []).some(({ errorMsg = "" }) => HIDDEN.test(errorMsg));
+}

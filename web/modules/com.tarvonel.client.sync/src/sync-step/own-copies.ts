@@ -1,0 +1,44 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncRecord } from "./described-records.ts";
+import { readRows } from "./read-rows.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+/**
+ * Leaves out what the server has made of a new record whose id has not arrived here: it would stand beside itself, and who
+ * deletes one of the two would lose both. It comes when the server names it in its answer to the record.
+ */
+export async function withoutOwnCopies(step: SyncStep, object: string, records: SyncRecord[]): Promise<SyncRecord[]> {
+  const user = step._getUserId();
+  const own = records.filter(({ CreatedById }) => user && CreatedById === user);
+  if (own.length === 0 || !step._isTableInDatabase(object)) return records;
+  const unheard = await step._initSQLServiceRequest<SyncRecord>({
+    query: `SELECT record.*, log.old_values AS __before, later.old_values AS __meanwhile FROM ClientSyncLog AS log
+      JOIN ${sqlName(object)} AS record USING (Id) LEFT JOIN ClientSuccSyncLog AS later USING (Id)
+      WHERE log.operation = 'insert' AND log.sent = 'true'`,
+  });
+  if (unheard.length === 0) return records;
+  const query = `SELECT Id FROM ${sqlName(object)} WHERE Id IN (${sqlLiteral(own.map(({ Id }) => String(Id)))})`;
+  const known = await readRows<SyncRecord>(step, { query });
+  if (!known) return records;
+  const here = new Set(known.map(({ Id }) => Id));
+  await step._ensureSObjectTableExists(object); // nothing else may have asked for its fields since the device is on
+  const { fields = [] } = (await step._describeObjectByName(object)) ?? {};
+  const sentFields = fields.filter((field) => field["createable"]).map(({ name }) => name);
+  const copies = own.filter((record) => {
+    const stored = step._convertRecordFieldTypes(object, { ...record });
+    return !here.has(record["Id"]) && unheard.some((row) => isMadeOf(stored, row, sentFields));
+  });
+  return records.filter((record) => !copies.includes(record));
+}
+
+/** Others fill in what was left empty, and the technician may have gone on since the record was sent. */
+function isMadeOf(record: SyncRecord, row: SyncRecord, fields: readonly string[]): boolean {
+  const earlier = [row["__before"], row["__meanwhile"]].map((text) => KLOR.toObject<SyncRecord>(text || "{}"));
+  const valuesOf = (field: string) =>
+    [row, ...earlier].filter((version) => field in version).map((version) => wordsIn(version[field]));
+  const filled = fields.filter((field) => field in row && !valuesOf(field).includes(""));
+  return filled.length > 0 && filled.every((field) => valuesOf(field).includes(wordsIn(record[field])));
+}

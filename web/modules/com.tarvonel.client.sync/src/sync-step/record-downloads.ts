@@ -1,0 +1,263 @@
+import { KLOR } from "#lib/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import type { ServerRequest } from "../api.ts";
+import type { SyncRecord } from "./described-records.ts";
+import { withoutOwnCopies } from "./own-copies.ts";
+import { idsIn, partsOf, type ServiceData, serviceDataToObject } from "./service-data.ts";
+import type { SyncStep } from "./sync-step.ts";
+import { StepSyncTimes } from "./sync-times.ts";
+
+/** Records that are to be fetched: the object and their ids. */
+export interface ObjectRequest {
+  value: string;
+  values: string[];
+}
+
+/**
+ * What becomes of the records: "insert" and "update" write into the copy of the object's table, the others into the live
+ * one. Inserts leave out what this run has fetched already, and what the explorer has locked.
+ */
+export type DownloadAction = "insert" | "update" | "insert.incremental" | "update.incremental";
+
+/** Looks at what the server has sent, in the form in which it is stored, and at the technician's edits of it. */
+export type Compare = (records: SyncRecord[]) => PromiseLike<unknown>;
+
+interface Handling {
+  /** Statements that belong to the same transaction, for the ids of a reply. */
+  before?(ids: string[]): string[];
+  compare?: Compare;
+}
+
+interface Batch {
+  objectName: string;
+  ids: string[];
+}
+
+interface Job {
+  batch: Batch;
+  store(reply: ServiceData): Promise<void>;
+}
+
+type Ids = Record<string, true>;
+
+/** More may be too much for the server's memory. */
+export const RECORDS_PER_REQUEST = 150;
+/** Of each step. */
+const REQUESTS_AT_ONCE = 3;
+/** Ids that the server neither sends nor calls gone are asked for no more often than this. */
+const PASSES = 3;
+const REPORTED_DUPLICATES = 100;
+
+/** Fetches records by their ids and stores them, batch after batch, so that memory holds a few hundred at a time. */
+export class StepRecordDownloads extends StepSyncTimes {
+  #duplicates = 0;
+  /** Batches that wait for their turn. */
+  readonly #waiting: Job[] = [];
+  #workers = 0;
+
+  readonly _serviceDataToObject = serviceDataToObject;
+
+  /** Answers the ids of the records that the server has sent. */
+  async _commonSyncObjectRecords(
+    this: SyncStep,
+    requests: readonly ObjectRequest[],
+    action: DownloadAction,
+    compare?: Compare,
+  ): Promise<string[]> {
+    const stored: string[] = [];
+    await this.#download(this.#batchesOf(requests, action), async (reply, { objectName }) => {
+      stored.push(...(await this._processTXFetchResult(objectName, action, reply, { compare })));
+    });
+    return stored;
+  }
+
+  /** Asks again for records that the server has left out without calling them gone. */
+  async _commonSyncObjectRecordsWithInternalBatching(
+    this: SyncStep,
+    requests: readonly ObjectRequest[],
+    action: DownloadAction,
+  ): Promise<string[]> {
+    const stored: string[] = [];
+    let batches = this.#batchesOf(requests, action);
+    for (let pass = 1; batches.length > 0; pass++) {
+      const missing: Batch[] = [];
+      const before = stored.length;
+      await this.#download(batches, async (reply, { objectName, ids }) => {
+        const gone = absentFrom(reply, objectName);
+        const received = await this._processTXFetchResult(objectName, action, reply);
+        stored.push(...received);
+        const settled = new Set([...gone, ...received]);
+        const left = ids.filter((id) => !settled.has(id));
+        if (left.length > 0) missing.push({ objectName, ids: left });
+      });
+      const isHopeless = pass === PASSES || stored.length === before || this._getState("FAILED");
+      if (isHopeless && missing.length > 0) {
+        this.__onError(`Records that the server does not send: ${missing.flatMap(({ ids }) => ids).join(", ")}`);
+        break;
+      }
+      batches = missing;
+    }
+    return stored;
+  }
+
+  /** Those of the records that the device doesn't have. */
+  async _missingHere({ value, values }: ObjectRequest): Promise<ObjectRequest> {
+    const here = new Set((await this._getRecordsByIds<{ Id: string }>(value, values, "Id")).map(({ Id }) => Id));
+    return { value, values: values.filter((id) => !here.has(id)) };
+  }
+
+  /** One request. Answers what the server says. */
+  async _commonSyncObjectRecordBatch(this: SyncStep, objectName: string, ids: string[]): Promise<ServiceData> {
+    const valueMap = [{ key: "TX_OBJECT", value: objectName, values: ids }];
+    const request: ServerRequest = {
+      methodName: "DataSyncRequest",
+      data: { eventType: "SYNC", eventName: "TX_FETCH", valueMap },
+      subDesc: `${objectName} x${ids.length}`,
+    };
+    const reply = await this._initHTTPServiceRequest({ ...request, canFail: true });
+    // work on records may wait for upload whose object the office has hidden since
+    const isVisible = reply || (await this._describeObject(objectName));
+    return serviceDataToObject(reply ?? (isVisible ? await this._initHTTPServiceRequest(request) : null));
+  }
+
+  /** Stores the records of a reply. Answers their ids. */
+  async _processTXFetchResult(
+    this: SyncStep,
+    objectName: string,
+    action: DownloadAction,
+    reply: ServiceData,
+    { before, compare = (found) => this._findConflicts(found) }: Handling = {},
+  ): Promise<string[]> {
+    const records = recordsIn(reply[0]);
+    if (records.length === 0) return [];
+    const type = (records.at(-1)!["attributes"] as { type?: string } | undefined)?.type ?? objectName;
+    const fetched = this.#idsOfRun("TX_FETCH_RECORD_IDS");
+    const ids = records.map(({ Id }) => String(Id));
+    for (const id of ids) fetched[id] = true;
+    for (const record of records) delete record["attributes"];
+
+    this._bufferRecordNames(records);
+    if (action === "insert" || action === "update") {
+      await this._insertReplaceRecord(type, records);
+    } else {
+      const others = await withoutOwnCopies(this, type, records);
+      await this.#announceNew(type, others); // once they are stored, their times lack the zone
+      if (action === "insert.incremental") await this._insertRecordIncremental(type, others);
+      else {
+        await this._insertReplaceRecordIncremental(type, others, before?.(ids));
+        await compare(others);
+      }
+    }
+    this._countRecordsSynced(records, type);
+    return ids;
+  }
+
+  _countRecordsSynced({ length }: readonly unknown[], objectName?: string): void {
+    if (length === 0) return;
+    const recordCount = (this._getState("RECORD_COUNTS_TOTAL") ?? 0) + length;
+    this._setState("RECORD_COUNTS_TOTAL", recordCount);
+    if (objectName) {
+      const counts = (this._getState("RECORD_COUNTS") as Record<string, number> | undefined) ?? {};
+      this._setState("RECORD_COUNTS", { ...counts, [objectName]: (counts[objectName] ?? 0) + length });
+    }
+    this.__onProgress({ recordCount });
+  }
+
+  /** The purge of this run keeps these records. */
+  _recordNotPurgeIds(objectName: string, ids: readonly string[]): void {
+    const kept = (this._getState("DO_NOT_PURGE_IDS") as Record<string, Ids> | undefined) ?? {};
+    const ofObject = kept[objectName] ?? {};
+    for (const id of ids) ofObject[id] = true;
+    kept[objectName] = ofObject;
+    this._setState("DO_NOT_PURGE_IDS", kept);
+  }
+
+  _commonSaveRecordIds(requests: readonly ObjectRequest[]): void {
+    for (const { value, values } of requests) this._recordNotPurgeIds(value, values);
+  }
+
+  /** To a device that the technician wears. */
+  async #announceNew(this: SyncStep, objectName: string, records: readonly SyncRecord[]): Promise<void> {
+    const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.integration");
+    if (!service?.wearable || !(await this._ensureSObjectTableExists(objectName))) return;
+    const { values } = await this._missingHere({ value: objectName, values: records.map(({ Id }) => String(Id)) });
+    const missing = new Set(values);
+    service.notifyNewRecords(
+      objectName,
+      records.filter(({ Id }) => missing.has(String(Id))),
+    );
+  }
+
+  #batchesOf(requests: readonly ObjectRequest[], action: DownloadAction): Batch[] {
+    return requests.flatMap(({ value: objectName, values }) => {
+      this._recordNotPurgeIds(objectName, values);
+      const isInsert = action === "insert" || action === "insert.incremental";
+      const ids = isInsert ? this.#newIdsIn(values) : values;
+      if (isInsert && ids.length > 0) this.__onInfo(`(DC) Download ${ids.length} records of type ${objectName}`);
+      return batchesOf(ids, RECORDS_PER_REQUEST).map((batch) => ({ objectName, ids: batch }));
+    });
+  }
+
+  async #download(
+    this: SyncStep,
+    batches: Batch[],
+    store: (reply: ServiceData, batch: Batch) => Promise<void>,
+  ): Promise<void> {
+    const work = batches.map(
+      (batch) =>
+        new Promise<void>((resolve, reject) => {
+          this.#waiting.push({ batch, store: (reply) => store(reply, batch).then(resolve, reject) });
+        }),
+    );
+    while (this.#workers < REQUESTS_AT_ONCE && this.#waiting.length > 0) void this.#workOff();
+    await Promise.all(work);
+  }
+
+  /** Asks for the next batch while the last one is being written, but no further: downloads never outrun the database. */
+  async #workOff(this: SyncStep): Promise<void> {
+    this.#workers++;
+    let writing: Promise<void> | undefined;
+    for (let job = this.#waiting.shift(); job; job = this.#waiting.shift()) {
+      const reply = await this._commonSyncObjectRecordBatch(job.batch.objectName, job.batch.ids);
+      await writing;
+      writing = job.store(reply);
+    }
+    this.#workers--;
+  }
+
+  #newIdsIn(ids: readonly string[]): string[] {
+    const locked = (this._getState("IGNORE_OBJECTS") as Ids | undefined) ?? {};
+    const fetched = this.#idsOfRun("TX_FETCH_RECORD_IDS");
+    return ids.filter((id) => {
+      if (!id || locked[id]) return false;
+      if (fetched[id]) this.#reportDuplicate(id);
+      return !fetched[id];
+    });
+  }
+
+  /** Several questions may well name the same record. */
+  #reportDuplicate(id: string): void {
+    this.#duplicates++;
+    if (this.#duplicates < REPORTED_DUPLICATES) this.__logger.debug(`Duplicate record Id sent by server: ${id}`);
+    if (this.#duplicates === REPORTED_DUPLICATES) this.__logger.debug("Too many duplicate record Ids to report");
+  }
+
+  #idsOfRun(key: string): Ids {
+    const ids = (this._getState(key) as Ids | undefined) ?? {};
+    this._setState(key, ids);
+    return ids;
+  }
+}
+
+/** Records that the server has no more, or not for this technician. */
+export function absentFrom(reply: ServiceData, objectName: string): string[] {
+  return partsOf(reply["SAFE_TO_DELETE"]).flatMap((part) => idsIn(part[objectName]));
+}
+
+/** The records in a part of a reply. */
+export function recordsIn(texts: unknown): SyncRecord[] {
+  return [texts ?? []].flat().flatMap((text) => {
+    const record = KLOR.toObject<SyncRecord>(text);
+    return record && typeof record === "object" ? [record] : [];
+  });
+}

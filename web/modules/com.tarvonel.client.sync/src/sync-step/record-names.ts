@@ -1,0 +1,55 @@
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { SQLSchema } from "../sqlschema.ts";
+import type { SyncRecord } from "./described-records.ts";
+import { StepRecordWrites } from "./record-writes.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+const NAMES = "RECORD_NAME_VALUES";
+const COUNT = "RECORD_NAME_COUNTER";
+/** So many names are written at once, so that a large download doesn't send a statement for each. */
+const ENOUGH = 1000;
+
+type Names = Record<string, { Id: string; Name: string }>;
+
+/** Downloaded records name the records that they refer to. Screens show these names also where the device lacks the record. */
+export class StepRecordNames extends StepRecordWrites {
+  _bufferRecordNames(this: SyncStep, records?: SyncRecord[]): void {
+    const names = (this._getState(NAMES) as Names | undefined) ?? {};
+    let count = (this._getState(COUNT) as number | undefined) ?? 0;
+    for (const { Id, Name } of (records ?? []).flatMap(referencesOf)) {
+      if (Object.hasOwn(names, Id)) continue;
+      names[Id] = { Id, Name };
+      count++;
+    }
+    this._setState(NAMES, names);
+    this._setState(COUNT, count);
+    if (count >= ENOUGH) void this._flushRecordNames();
+  }
+
+  /** Writes what has gathered, into the copy of the table where the run fills one. */
+  async _flushRecordNames(this: SyncStep): Promise<void> {
+    const names = Object.values((this._getState(NAMES) as Names | undefined) ?? {});
+    if (names.length === 0) return;
+    this._setState(NAMES, {});
+    this._setState(COUNT, 0);
+    const table = this._tempTableCreated("SFRecordName") ? this._getTempTableName("SFRecordName") : "SFRecordName";
+    const queryArray = batchesOf(names).map((batch) => {
+      this.__onInfo(`(SQL) Insert ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);
+      return SQLSchema.getInsertReplaceQuery("SFRecordName", batch, true, table);
+    });
+    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
+  }
+}
+
+/** The name stands in the last member of a reference, whatever it is called for that object. */
+function referencesOf(record: SyncRecord): { Id: string; Name: string }[] {
+  const references: { Id: string; Name: string }[] = [];
+  for (const field in record) {
+    const value = record[field];
+    if (typeof value !== "object" || !value) continue; // nearly all fields
+    const { Id, attributes, ...others } = value as { Id?: string; attributes?: unknown };
+    const Name = Object.values(others).at(-1);
+    if (Id && typeof Name === "string" && Name) references.push({ Id, Name });
+  }
+  return references;
+}

@@ -1,0 +1,134 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SQLSchema } from "../sqlschema.ts";
+import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
+import type { SyncStep } from "./sync-step.ts";
+import { beingSaved, editsOver, STAYING } from "./waiting-edits.ts";
+
+/** A save takes a few milliseconds; one that has been broken off is written down by us. */
+const SAVING_TIME = 20;
+const ATTEMPTS = 50;
+
+/**
+ * Writes records into the tables of their objects: into the copy that a run fills, or with "Incremental" in the name into
+ * the live table. A record of an object that cannot be described is left out, and an error line names the object.
+ */
+export class StepRecordWrites extends StepDescribedRecords {
+  /** By key prefix. */
+  readonly __tableNamesByKey: Record<string, string> = {};
+
+  _insertRecord(this: SyncStep, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
+    return this._insertReplaceRecord(objectName, records);
+  }
+
+  async _insertReplaceRecord(this: SyncStep, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
+    const rows = [records].flat();
+    const table = await this._ensureSObjectTempTableExists(objectName);
+    if (!this.#isReady(table, objectName) || rows.length === 0) return;
+    const queryArray = batchesOf(rows).map((batch) => {
+      this.#announce("Insert/Replace", batch.length, "into", table);
+      const converted = this._convertRecordFieldTypes(objectName, batch);
+      return SQLSchema.getInsertReplaceQuery(objectName, converted, true, table);
+    });
+    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true, dbSync: null });
+  }
+
+  /**
+   * Brings records to the state that they have on the server, below what the technician has not sent yet. Whatever has to
+   * happen first stands in `before`.
+   */
+  async _insertReplaceRecordIncremental(
+    this: SyncStep,
+    objectName: string,
+    records: SyncRecord | SyncRecord[],
+    before: readonly string[] = [],
+  ): Promise<void> {
+    const table = await this._ensureSObjectTableExists(objectName);
+    if (!this.#isReady(table, objectName)) return;
+    // whoever looks for others' changes afterwards has to see what they have emptied
+    const whole = [records].flat().map((record) => this._setUndefinedRecordFieldValues(objectName, record));
+    let rows = this._convertRecordFieldTypes(objectName, whole);
+    for (let attempt = 1; rows.length > 0; attempt++) {
+      this.#announce("Insert/Replace", rows.length, "into", table);
+      const ids = rows.map(({ Id }) => String(Id));
+      const orUpdate = orUpdateInPlace(Object.keys(SQLSchema.getTableSchema(objectName).fields));
+      const inserts = batchesOf(rows).map(
+        (batch) => SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING) + orUpdate,
+      );
+      const queryArray = [...before, ...inserts, ...editsOver(objectName, ids), beingSaved(ids)];
+      const request = { queryArray, doRollBack: true, isVital: true, dbSync: null };
+      const left = new Set((await this._initSQLServiceRequest<{ Id: string }>(request)).map(({ Id }) => Id));
+      rows = rows.filter(({ Id }) => left.has(String(Id)));
+      if (rows.length === 0) return;
+      if (attempt === ATTEMPTS) throw new Error(`Records that are never saved to the end: ${[...left].join(", ")}`);
+      await new Promise((pass) => setTimeout(pass, SAVING_TIME));
+      if (attempt > ATTEMPTS / 2) await SyncData.logInterruptedWrites();
+    }
+  }
+
+  /** Leaves alone what is there already, and what the technician has deleted. */
+  async _insertRecordIncremental(
+    this: SyncStep,
+    objectName: string,
+    records: SyncRecord | SyncRecord[],
+  ): Promise<void> {
+    const table = await this._ensureSObjectTableExists(objectName);
+    if (!this.#isReady(table, objectName)) return;
+    const queryArray = batchesOf(this._convertRecordFieldTypes(objectName, [records].flat())).map((batch) => {
+      this.#announce("Insert", batch.length, "into", table);
+      return SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING).replace("INSERT", "INSERT OR IGNORE");
+    });
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray, isVital: true });
+  }
+
+  /** The condition is an id, or a value for each column that tells the rows. */
+  async _updateRecord(
+    this: SyncStep,
+    objectName: string,
+    record: SyncRecord,
+    condition?: string | SyncRecord,
+  ): Promise<void> {
+    const table = await this._ensureSObjectTableExists(objectName);
+    if (!this.#isReady(table, objectName)) return;
+    this.#announce("Update", 1, "in", table);
+    const converted = this._convertRecordFieldTypes(objectName, record);
+    await this._initSQLServiceRequest({ query: SQLSchema.getUpdateQuery(objectName, converted, condition) });
+  }
+
+  /** Writes the whole record: a field that it lacks is empty from now on. */
+  _updateRecordIncremental(this: SyncStep, objectName: string, record: SyncRecord): Promise<void> {
+    return this._insertReplaceRecordIncremental(objectName, record);
+  }
+
+  async _deleteRecord(table: string, ids: string | string[]): Promise<void> {
+    const list = [ids].flat();
+    if (list.length === 0) return;
+    this.__onInfo(`Deleting ${counted(list.length)} from ${table}`);
+    await this._initSQLServiceRequest({ query: `DELETE FROM ${sqlName(table)} WHERE Id IN (${sqlLiteral(list)})` });
+  }
+
+  /** Finds the record's table by its id. */
+  async _deleteRecordById(this: SyncStep, id: string): Promise<void> {
+    const keyPrefix = id.slice(0, 3);
+    if (!this.__tableNamesByKey[keyPrefix] && id.startsWith("attach")) return this._deleteRecord("SFAttachments", id);
+    const table = this.__tableNamesByKey[keyPrefix] ?? (await this._describeObjectByKeyPrefix(keyPrefix))?.name;
+    if (!table) return this.__logger.debug(`Unable to describe Object by key: ${keyPrefix}`);
+    this.__tableNamesByKey[keyPrefix] = table;
+    await this._deleteRecord(table, id);
+  }
+
+  #isReady(table: string | undefined, objectName: string): table is string {
+    if (!table) this.__onError(`${objectName} cannot be described: its records are not stored`);
+    return Boolean(table);
+  }
+
+  #announce(action: string, count: number, place: "into" | "in", table: string): void {
+    this.__onInfo(`(SQL) ${action} ${counted(count)} ${place} ${table}`);
+  }
+}
+
+function counted(count: number): string {
+  return `${count} record${count === 1 ? "" : "s"}`;
+}

@@ -1,0 +1,175 @@
+import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
+import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
+import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import {
+  type ComputedFields,
+  readComputedFields,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { COUNTED, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import {
+  type Edit,
+  isSame,
+  type Kind,
+  merge,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import type { SyncRecord } from "./described-records.ts";
+import { mergeEdits } from "./merged-edits.ts";
+import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+/** What this run knows of a record at the server. */
+export interface ServerCopy {
+  /** What the server held before the technician's changes went up, where somebody may have to decide about them. */
+  held?: SyncRecord;
+  /** The changed values that it has taken. */
+  sent?: SyncRecord;
+  /** What it has made of them, as the record came back first: after that somebody may have gone on with it. */
+  answer?: SyncRecord;
+  /** Others have changed what formulas fill here. */
+  isComputedElsewhere?: boolean;
+}
+
+declare module "../api.ts" {
+  interface RunState {
+    /** By id. */
+    AT_SERVER?: Record<string, ServerCopy>;
+  }
+}
+
+/** Brings the edits that wait for upload together with what the server has. */
+export class StepServerChanges extends StepRecordDownloads {
+  /**
+   * Downloads the technician's own new records once more. Edits that were made meanwhile begin at what the server has put
+   * in. Where others may have met a record already, or have been quicker than the server's answer, somebody may have changed
+   * it: then the technician has to decide. Answers what the server has sent.
+   */
+  async _refreshRecordsFromServer(
+    this: SyncStep,
+    requests: readonly ObjectRequest[],
+    wereKnown: ReadonlySet<unknown> = new Set(),
+  ): Promise<SyncRecord[]> {
+    const received: SyncRecord[] = [];
+    const user = this._getUserId();
+    const isShared = ({ Id, LastModifiedById }: SyncRecord) =>
+      wereKnown.has(Id) || Boolean(user && LastModifiedById && LastModifiedById !== user);
+    await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
+      received.push(...records);
+      await this._findConflicts(
+        records.filter(({ Id }) => wereKnown.has(Id)),
+        { areOnTheirWay: true },
+      );
+      await this._findConflicts(records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)));
+      const own = records.filter((record) => !isShared(record));
+      await this._beginEditsAt(own);
+      // what the office's rules have filled in is nobody else's change to a page on which the record was made
+      for (const record of own) noteOwnForm(record);
+    });
+    return received;
+  }
+
+  /**
+   * Others may have changed these records: merges that with what waits for upload, and asks where it doesn't go together. Answers the
+   * ids of edited ones of which the server had something new. Of edits that `areOnTheirWay` the server may have any.
+   */
+  async _findConflicts(this: SyncStep, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
+    const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
+    const computed = await readComputedFields();
+    const mergeRecord = (edits: Edit[], record: SyncRecord) => {
+      const id = String(record["Id"]);
+      const gone = { base: {}, mine: answers.get(record)! };
+      const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
+      const merged = merge([...edits, ...arrived, gone], record, kindsIn(record, computed));
+      if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
+      else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
+      return merged;
+    };
+    const { news, agreed } = await mergeEdits(records, mergeRecord);
+    const closed = await this.#closeQuestions(agreed);
+    // while a record was in dispute, nothing came in of what others have typed into its other fields
+    const settled = records.filter(({ Id }) => closed.includes(String(Id)));
+    for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
+    await mergeEdits(settled, mergeRecord);
+    return news;
+  }
+
+  /**
+   * The server has these values from the technician: edits that wait for upload go on from there. In whole records it has nothing
+   * where they say nothing.
+   */
+  async _beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
+    await mergeEdits(records, (edits, record) => {
+      const empty = Object.fromEntries(edits.flatMap(({ base }) => Object.keys(base).map((field) => [field, ""])));
+      const mine = withNumbers(isWhole ? { ...empty, ...record } : record, edits);
+      return merge([...edits, { base: {}, mine }], mine);
+    });
+  }
+
+  /** Where others have come to the same meanwhile, there is nothing left to decide. Answers the ids of the records that were in dispute. */
+  async #closeQuestions(this: SyncStep, Id: string[]): Promise<string[]> {
+    if (Id.length === 0) return [];
+    const question = { Id, operation: "update", error_type: "conflict" } as const;
+    return this._readIds(`${deleteFrom("ClientSyncConflict", question)} RETURNING Id`);
+  }
+
+  _noteAtServer(this: SyncStep, id: string, note: ServerCopy): void {
+    const copies = this._getState("AT_SERVER") ?? {};
+    copies[id] = { ...copies[id], ...note };
+    this._setState("AT_SERVER", copies);
+  }
+
+  /**
+   * What the server has made of the values that it has taken: without blanks at the end, rounded, or as the office's rules want it.
+   * That is nobody else's change. An open page also hears of other fields that these rules have filled.
+   */
+  #answerIn(this: SyncStep, record: SyncRecord): FieldValues {
+    const id = String(record["Id"]);
+    const copy = this._getState("AT_SERVER")?.[id];
+    if (!copy?.held && !copy?.sent) return {};
+    if (!copy.answer) {
+      const isOwn = record["LastModifiedById"] === this._getUserId(); // else somebody has gone on with it already
+      copy.answer = isOwn ? answerTo(copy, record) : {};
+      noteOwnForm({ ...copy.answer, Id: id });
+    }
+    const { answer, sent = {} } = copy;
+    return Object.fromEntries(Object.entries(answer).filter(([field]) => field in sent));
+  }
+}
+
+/** The server may have got the record as it was before an edit, or after it. What was counted certainly follows. */
+function versionsOf({ base, mine }: Edit): Edit[] {
+  const isTyped = ([field]: [string, unknown]) => field !== COUNTED && !countedIn(base).includes(field);
+  return [base, mine].map((values) => {
+    return { base: {}, mine: Object.fromEntries(Object.entries(values).filter(isTyped)), isOnItsWay: true };
+  });
+}
+
+/** What was sent has them as texts, 12 as "12.0": compared with the server's, they would look like somebody else's change. */
+function withNumbers(record: SyncRecord, edits: readonly Edit[]): SyncRecord {
+  const isNumber = (field: string) =>
+    edits.some(({ base, mine }) => typeof base[field] === "number" || typeof mine[field] === "number");
+  const numbers = Object.entries(record).filter(
+    ([field, value]) => value && isNumber(field) && Number.isFinite(+value),
+  );
+  return { ...record, ...Object.fromEntries(numbers.map(([field, value]) => [field, Number(value)])) };
+}
+
+/** What stood there before may be somebody else's. */
+function answerTo({ held, sent = {} }: ServerCopy, record: SyncRecord): SyncRecord {
+  const isSent = (field: string) => field in sent && !(held && isSame(sent[field], held[field]));
+  const isFilled = (field: string) => held && !isSame(held[field], record[field]);
+  return Object.fromEntries(Object.entries(record).filter(([field]) => isSent(field) || isFilled(field)));
+}
+
+function kindsIn(record: SyncRecord, computed: readonly ComputedFields[]): Record<string, Kind> {
+  const { values = {} } = computed.find(({ recordId }) => recordId === record["Id"]) ?? {};
+  const kinds: [readonly string[], Kind][] = [
+    [Object.keys(values), "computed"],
+    [answersField() in record ? notesInChecklists() : [], "noted"],
+    [[answersField()], "answered"],
+    [[readingsField()], "measured"],
+  ];
+  return Object.fromEntries(kinds.flatMap(([fields, kind]) => fields.map((field) => [field, kind])));
+}

@@ -1,0 +1,112 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import type { Mishap } from "#org/switches/mishaps";
+import type { RequestState, RunState, ServerRequest, StepParent } from "../api.ts";
+import { SyncDevice } from "../testing/sync-device.ts";
+import { SyncStep } from "./sync-step.ts";
+
+const ASK: ServerRequest = { methodName: "DataSyncRequest", data: { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" } };
+
+let org: Org;
+let device: SyncDevice;
+let state: RunState;
+let ended: RequestState[];
+let infos: string[];
+let errors: string[];
+
+beforeAll(async () => {
+  org = await startOrg();
+});
+afterAll(() => org.stop());
+
+beforeEach(async () => {
+  device = await SyncDevice.start(org);
+  [state, ended, infos, errors] = [{}, [], [], []];
+});
+afterEach(() => {
+  org.switches.mishaps = [];
+  device.stop();
+});
+
+/** A step outside any run, which reports to this test. */
+function createStep(): SyncStep {
+  const handlers = {
+    onInfo: (message: string) => void infos.push(message),
+    onError: (message: string) => void errors.push(message),
+    onRequestCompleted: (request: RequestState) => void ended.push(request),
+    onConnectionWarning: () => void infos.push("poor connection"),
+  };
+  const runner = {
+    getState: (key?: string) => (key ? state[key] : state),
+    setState: (key: string, value: unknown) => void Object.assign(state, { [key]: value }),
+  } as StepParent;
+  return new SyncStep({ requestId: "Sync_1_1", ...handlers }, "Asks", runner);
+}
+
+const attempts = () => infos.filter((info) => info.startsWith("(HTTP)")).length;
+
+describe("a request to the server", () => {
+  const cases: [string, Mishap, Partial<ServerRequest>, { sent: number; answered: boolean; failed: boolean }][] = [
+    ["twice busy", { kind: "busy", times: 2 }, {}, { sent: 3, answered: true, failed: false }],
+    ["busy for good", { kind: "busy" }, {}, { sent: 3, answered: false, failed: true }],
+    [
+      "refused, which does no harm",
+      { kind: "forbidden" },
+      { canFail: true },
+      { sent: 1, answered: false, failed: false },
+    ],
+    ["answered by a hotel", { kind: "foreign network", times: 1 }, {}, { sent: 2, answered: true, failed: false }],
+    ["a report, heard without a word", { kind: "nothing to say" }, {}, { sent: 1, answered: true, failed: false }],
+    ["cut off once", { kind: "cut", times: 1 }, {}, { sent: 2, answered: true, failed: false }],
+  ];
+  it.each(cases)("that is %s", async (_, mishap, more, { sent, answered, failed }) => {
+    org.switches.mishaps = [mishap];
+    const reply = await createStep()._initHTTPServiceRequest({ ...ASK, ...more });
+    expect({ sent: attempts(), answered: Boolean(reply), failed: Boolean(state.FAILED) }).toEqual({
+      sent,
+      answered,
+      failed,
+    });
+    expect(ended).toEqual([expect.objectContaining({ error: !answered })]);
+  });
+
+  it("warns of a poor connection, and goes on", async () => {
+    org.switches.mishaps = [{ kind: "cut", times: 5 }];
+    expect(await createStep()._initHTTPServiceRequest(ASK)).toBeTruthy();
+    expect(infos.filter((info) => info === "poor connection")).toHaveLength(2);
+  });
+
+  it("waits for the connection, also when it may fail", async () => {
+    device.isConnected = false;
+    const reply = createStep()._initHTTPServiceRequest({ ...ASK, canFail: true });
+    await wait(50);
+    expect(ended).toEqual([]);
+    device.isConnected = true;
+    expect(await reply).toBeTruthy();
+  });
+
+  it("says nothing to a step that was stopped, nor holds it up", async () => {
+    const step = createStep();
+    let isAnswered = false;
+    step._initHTTPServiceRequest(ASK).done(() => {
+      isAnswered = true;
+    });
+    step.stop();
+    await expect.poll(() => ended).toHaveLength(1);
+    expect(isAnswered).toBe(false);
+  });
+
+  it("keeps the technician's session out of what it reports", async () => {
+    state.USER_INFO = { UserSessionId: "00D!secret" };
+    await createStep()._initHTTPServiceRequest({
+      protocol: "SOAP",
+      methodName: "describeLayout",
+      soapData: { sObjectType: "Nothing" },
+      canFail: true,
+    });
+    const reported = [...infos, ...errors].join();
+    expect(reported).toContain("describeLayout");
+    expect(reported).not.toContain("secret");
+  });
+});

@@ -1,0 +1,186 @@
+import { Deferred, isTrue, type Outcome } from "#lib/utils";
+import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translate } from "#toolkit/core/texts";
+import type { RequestState, ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
+import { clientInfo } from "./client-info.ts";
+import type { Listener } from "./device-requests.ts";
+import { addressed } from "./protocols.ts";
+import { type Failure, isFailure, judgeFailure, judgeReply } from "./reply.ts";
+import { withoutSecrets } from "./secrets.ts";
+import type { SyncStep } from "./sync-step.ts";
+import { StepTimeLogs } from "./time-logs.ts";
+
+/** How often a request is sent once more after the server has refused it. */
+const RETRIES = 2;
+/** So many requests may get lost although the device reports a connection; the next one makes it a poor connection. */
+const LOSSES = 2;
+
+interface Result {
+  reply: ServerReply | null;
+  failure?: Failure;
+  timeLog?: ValueMapEntry;
+}
+
+/**
+ * How a step asks the server. What the server refuses is tried again, and then given up, which ends the run as failed;
+ * without a connection a request waits until there is one.
+ */
+export class StepServerRequests extends StepTimeLogs {
+  /** Set where the run can do without all that the step asks for. */
+  canFail = false;
+
+  /**
+   * Answers the reply, or null when the request was given up; `done` then also hears the reason and its details. When the
+   * run is stopped meanwhile, there is no answer.
+   */
+  _initHTTPServiceRequest<Reply extends object = ServerReply>(
+    this: SyncStep,
+    asked: ServerRequest,
+    listener?: Listener<Reply | null>,
+  ): Outcome<Reply | null> {
+    const answer = new Deferred<Reply | null>();
+    answer.done((reply, reason, details) => this._tell(listener, reply, asked, reason, details));
+    this.__serviceRequestCount++;
+    const canFail = asked.canFail || this.canFail;
+    const request: ServerRequest = { protocol: "APEXREST", ...asked, canFail, data: asked.data ?? {} };
+    this._addClientInfo(request);
+    const state = stateOf(this.__name, request);
+    if (!asked.isFarewell) this.__onRequestStarted(state);
+    const exchange = this._initHTTPServiceRequestInternal(request).catch((error: unknown) =>
+      this.#giveUp(request, error),
+    );
+    void exchange.then(({ reply, failure, timeLog }) => {
+      const errorMessage = failure?.message ?? "";
+      const errorData = failure?.errorData ?? [{ errorMsg: errorMessage }];
+      Object.assign(state, { error: Boolean(failure), errorMessage, errorData });
+      if (!asked.isFarewell) this.__onRequestCompleted(state);
+      if (!this.getSyncThread()) return;
+      try {
+        answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.isAnswered);
+      } catch (error) {
+        this.__logger.error(`Error in HTTP Request Handler: ${error}`);
+        if (!request.canFail) this._fail(); // or the next run would not ask again for what got lost here
+      }
+      this.__handleProcessedTimeLogging(timeLog);
+      if (request.lastCall && !failure) void this.__createRemainingTimeLogs();
+      this._addResumeHandler(this._complete);
+    });
+    return answer.promise();
+  }
+
+  /** As the server says. The device renews the session on the way if it must. */
+  _askWhoIsSignedIn(this: SyncStep): Outcome<UserInfo | null> {
+    const data = { eventType: "SFDC", eventName: "UserInfo" };
+    return this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
+  }
+
+  /** Whether the device reports a connection. */
+  async _checkConnectivity(): Promise<boolean> {
+    try {
+      const { data } = await Facade.createConnectivityRequest().execute();
+      return isTrue(data);
+    } catch {
+      return false;
+    }
+  }
+
+  _addClientInfo(request: ServerRequest): void {
+    const startTime = this._getState("SYNC_START_TIME");
+    const info = clientInfo({ userId: this._getUserId(), deviceId: this._getClientUuid(), startTime });
+    request.data = { ...(request.data as ServerRequestBody), clientInfo: [info] };
+  }
+
+  /** Sends the request until it has an end. It has none once the step is stopped. */
+  async _initHTTPServiceRequestInternal(this: SyncStep, request: ServerRequest): Promise<Result> {
+    let retries = 0;
+    let losses = 0;
+    for (;;) {
+      const result = await this._sendOnce(request);
+      const { failure } = result;
+      if (!failure || request.isFarewell) return result;
+      if (this.__stopped) return new Promise(() => {});
+
+      const isRefused = !failure.isConnectionError;
+      if (isRefused && (request.canFail || this._getState("FAILED") || retries >= RETRIES)) {
+        if (!request.canFail) this._fail();
+        return result;
+      }
+      const isConnected = await this._checkConnectivity();
+      if (isConnected && losses >= LOSSES && request.canWait) return result;
+      if (isConnected && losses < LOSSES) {
+        if (isRefused) retries++;
+        else losses++;
+        this.__onInfo(`${isRefused ? "Server" : "Connection"} error. Retrying failed request...`);
+      } else {
+        if (isConnected) this.__onConnectionWarning();
+        await this._waitForConnection();
+        losses = 1;
+      }
+      if (this.__stopped) return new Promise(() => {});
+    }
+  }
+
+  /** Pauses the run; the request itself goes on as soon as it can. */
+  async _waitForConnection(): Promise<void> {
+    this._pauseSync();
+    this.__onConnectionLoss("Connection Lost");
+    this.__onInfo("Not connected, sync event paused...");
+    while (!this.__stopped && !(await this._checkConnectivity()));
+  }
+
+  async _sendOnce(this: SyncStep, asked: ServerRequest): Promise<Result> {
+    const isSoap = asked.protocol === "SOAP" || asked.protocol === "WSSOAP";
+    // such a call names the session itself, and the one of the last configuration sync may be over for weeks
+    const user = isSoap ? await this._askWhoIsSignedIn() : undefined;
+    const request = addressed(asked, user?.UserSessionId as string | undefined);
+    const { method, uri, methodName, headers, data } = request;
+    const info = `(${this.__name}) ${method} ${uri}${methodName ? ` (${methodName})` : ""}`;
+    this.__onInfo(`(HTTP) ${info}`);
+    if (this._isTimeLogged()) this.__addSyncTimeLog(request);
+    try {
+      const response = await Facade.createHTTPRequest().execute({ method, uri, headers, data });
+      const timeLog = this.__handleReceivedTimeLogging(response.data);
+      this.__logger.debug(() => `(HTTP Response) ${info} ${withoutSecrets(JSON.stringify(response.data) ?? "")}`);
+      const reply = judgeReply(request, response, this.__name);
+      if (isFailure(reply)) return this.#refuse(reply, asked);
+      return { reply, timeLog };
+    } catch (error) {
+      if (!(error instanceof ServiceRequestError)) throw error;
+      return this.#refuse(judgeFailure(request, error.response), asked);
+    }
+  }
+
+  /** Something went wrong on this side, so that another attempt would end in the same way. */
+  #giveUp(request: ServerRequest, error: unknown): Result {
+    this.__logger.error(error);
+    if (!request.canFail) this._fail();
+    const message = String(error);
+    return this.#refuse({ isConnectionError: false, message, errorData: [{ errorMsg: message }] }, request);
+  }
+
+  #refuse(failure: Failure, { canFail, isFarewell }: ServerRequest): Result {
+    const { message, errorData, isReason } = failure;
+    if (!canFail) this.__onError(message);
+    else if (!isFarewell) this.__onInfo(message); // a refusal that the run expects is no error
+    if (isReason && !canFail) {
+      this._setState("ERROR_MESSAGE", message);
+      this._setState("ERROR_DATA", errorData);
+    }
+    return { reply: null, failure };
+  }
+}
+
+function stateOf(step: string, { methodName, data, subDesc, canFail }: ServerRequest): RequestState {
+  const { eventName = "", eventType } = data as ServerRequestBody;
+  return {
+    syncEventName: step,
+    requestMethodName: methodName,
+    requestEventName: subDesc ? `${eventName} (${subDesc})` : eventName,
+    requestEventType: eventType,
+    startDate: new Date(),
+    time: Date.now(),
+    status: translate("IPAD022_TAG002", "Running..."),
+    canFail,
+  };
+}

@@ -1,0 +1,79 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
+import { storedType } from "../syncservice/sync-types.ts";
+import { StepObjectDescribes } from "./object-describes.ts";
+import { readRows } from "./read-rows.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+export type ChangeKind = "DELETE" | "INSERT" | "UPDATE" | "PRICE";
+
+/** From when on the next sync asks for changes, by their keys in the run and in the cache. */
+export const SERVER_TIMES = [
+  "LAST_SYNC_TIME",
+  "LAST_SYNC_TIME_DELETE",
+  "LAST_SYNC_TIME_INSERT",
+  "LAST_SYNC_TIME_UPDATE",
+  "LAST_SYNC_TIME_PRICE", // some data syncs leave prices out
+  "LastDataSyncTime",
+] as const;
+
+/** Whoever asks for changes since then gets everything. */
+export const BEGINNING = "2000-01-01 00:00:00";
+
+/**
+ * From when on the server has to tell of changes. Its own time is noted while the run goes on, and becomes the starting
+ * point of the next one when the run has succeeded.
+ */
+export class StepSyncTimes extends StepObjectDescribes {
+  /** The first time that the server names in a run counts, and of each kind of changes the latest. */
+  _setLastSyncTime(time: unknown, kind?: ChangeKind): void {
+    if (!time) return;
+    if (!this._getState("LAST_SYNC_TIME")) this._setState("LAST_SYNC_TIME", String(time));
+    if (kind) this._setState(`LAST_SYNC_TIME_${kind}`, String(time));
+  }
+
+  /** From now on the device holds what the server had at these times. */
+  async _keepServerTimes(): Promise<void> {
+    for (const key of SERVER_TIMES) {
+      const time = this._getState(key);
+      if (time) await this._setTempCache(key, time);
+    }
+  }
+
+  /** What earlier runs have left. */
+  async _getLastSyncTime(this: SyncStep, kind?: ChangeKind): Promise<string | undefined> {
+    const time = kind && (await this._getCache(`LAST_SYNC_TIME_${kind}`));
+    return time || (await this._getCache("LAST_SYNC_TIME")) || undefined;
+  }
+
+  /** The device has all that the server had then. A second pass of a data sync goes on from the answer to the first. */
+  async _getTimeOfLastAnswer(this: SyncStep): Promise<string | undefined> {
+    return this._getState("LAST_SYNC_TIME_UPDATE") ?? (await this._getLastSyncTime("UPDATE"));
+  }
+
+  /** For the screens that tell when there was a sync. */
+  async _cacheLastSyncTime(): Promise<void> {
+    const type = storedType(this.getSyncType());
+    const now = DatetimeUtil.getCurrentDatetimeGMT(DatetimeUtil.getSaveFormat("datetime"));
+    if (type) await Cache.writeToDBCache(`LAST_SYNC_TIME.${type}`, now);
+  }
+
+  /** Fails when it cannot be read: a step that took it for empty would skip what an earlier run has left to do. */
+  async _getCache(this: SyncStep, key: string): Promise<string | null> {
+    const query = "SELECT value AS value FROM ClientCache WHERE key = {{key}}";
+    const rows = await readRows<{ value: string }>(this, { query, binds: { key }, isVital: true });
+    if (!rows) throw new Error(`${key} cannot be read`);
+    return rows[0]?.value ?? null;
+  }
+
+  async _setCache(key: string, value: string, table?: string): Promise<void> {
+    await this._initSQLServiceRequest({ queryArray: caching(key, value, table), doRollBack: true, isVital: true });
+  }
+
+  /** Writes a value that shall be there after the run, also when the run replaces the cache. */
+  _setTempCache(key: string, value: string): Promise<void> {
+    const isReplaced = this._tempTableCreated("ClientCache");
+    return this._setCache(key, value, isReplaced ? this._getTempTableName("ClientCache") : undefined);
+  }
+}

@@ -1,0 +1,116 @@
+import { KLOR } from "#lib/utils";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
+import { StepDeviceRequests } from "./device-requests.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+const CONTEXTS: Record<string, string> = { INITIAL: "INITIAL SYNC", CONFIG: "CONFIG SYNC" };
+const DATA_SYNC = "INCREMENTAL DATA SYNC";
+const PENDING = "TIME_LOGS";
+
+/**
+ * The server's job log: when a request was sent, when its reply came, and when that was processed. The two last times of
+ * a reply ride on a later request; what is left goes at the end of the run.
+ */
+export class StepTimeLogs extends StepDeviceRequests {
+  _getLogContext(): string {
+    return CONTEXTS[this.getSyncType() ?? ""] ?? DATA_SYNC;
+  }
+
+  _isTimeLogged(): boolean {
+    return this._getLogContext() !== DATA_SYNC || this.isEnableLogging();
+  }
+
+  /** Adds the time, and ties the request to its run. Also for each further attempt. */
+  __addSyncTimeLog({ methodName, data }: ServerRequest): void {
+    const isService = methodName === "MetaSyncRequest" || methodName === "DataSyncRequest";
+    if (typeof data !== "object" || !isService || this.getSyncType() === "PREINITIAL") return;
+    if (data.eventName === "SYNC_TIME_LOG" || data.eventName === "MASTER_SYNC_LOG") return;
+
+    const pending = this.#pending().shift();
+    const valueMap: ValueMapEntry[] = [
+      { key: "KLOR_LOG_T1", value: new Date().toISOString() },
+      { key: "KLOR_LOG_CONTEXT", value: this._getLogContext() },
+      ...(pending ? [pending] : []),
+    ];
+    data.valueMap = [...(data.valueMap ?? []), { key: "KLOR_TIME_LOG", valueMap }];
+    this.#tieToRun(methodName, data);
+  }
+
+  /** Takes the id of the log out of a reply, so that no step sees it. */
+  __handleReceivedTimeLogging(reply: unknown): ValueMapEntry | undefined {
+    const id = this._isTimeLogged() ? this.__getTimeLogId(reply) : undefined;
+    if (!id) return undefined;
+    return { key: "KLOR_LOG_ID", value: id, valueMap: [{ key: "KLOR_LOG_T4", value: new Date().toISOString() }] };
+  }
+
+  __getTimeLogId(reply: unknown): unknown {
+    const { valueMap } = (reply ?? {}) as ServerReply;
+    const index = Array.isArray(valueMap) ? valueMap.findIndex(({ key }) => key === "KLOR_LOG_ID") : -1;
+    return index < 0 ? undefined : valueMap!.splice(index, 1)[0]!.value;
+  }
+
+  __handleProcessedTimeLogging(entry?: ValueMapEntry): void {
+    if (!entry) return;
+    entry.valueMap!.push({ key: "KLOR_LOG_T5", value: new Date().toISOString() });
+    this.#pending().push(entry);
+  }
+
+  /** Sends what no request has taken along, together with the ids of runs that have failed. */
+  async __createRemainingTimeLogs(this: SyncStep): Promise<void> {
+    const pending = this.#pending().splice(0);
+    if (!this._isTimeLogged() || pending.length === 0) return;
+
+    const failedIds = await this.#takeFailedRequestIds();
+    const valueMap: ValueMapEntry[] = [{ key: "KLOR_Job_Log", value: JSON.stringify(pending.map(jobLog)) }];
+    if (failedIds.length > 0) valueMap.push({ key: "KLOR_Log_Failed", values: failedIds });
+    const data = { eventType: "SYNC", eventName: "SYNC_TIME_LOG", value: this._getClientId(), valueMap };
+    const farewell = { canFail: true, isFarewell: true };
+    const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, ...farewell });
+    this.__logger.info(`SYNC_TIME_LOG returned success:${reply?.success}, message: ${reply?.message}`);
+  }
+
+  __getValueByKey(valueMap: ValueMapEntry[] | undefined, key: string): unknown {
+    return valueMap?.find((entry) => entry.key === key)?.value ?? null;
+  }
+
+  async #takeFailedRequestIds(): Promise<string[]> {
+    const key = "LAST_FAILED_REQUEST_IDS";
+    const own = this._getClientId();
+    const ofRun = [...(this._getState(key) ?? [])];
+    if (own && ofRun.includes(own)) ofRun.splice(ofRun.indexOf(own), 1);
+    this._setState(key, []);
+    const stored = KLOR.toObject(await Cache.readFromDBCache(key));
+    await Cache.writeToDBCache(key, JSON.stringify(""));
+    return [...ofRun, ...(Array.isArray(stored) ? stored.filter((id) => id !== own) : [])];
+  }
+
+  #pending(): ValueMapEntry[] {
+    const pending = (this._getState(PENDING) as ValueMapEntry[] | undefined) ?? [];
+    this._setState(PENDING, pending);
+    return pending;
+  }
+
+  #tieToRun(methodName: string, data: ServerRequestBody): void {
+    const id = this._getClientId();
+    if (methodName === "MetaSyncRequest" && data.eventType === "SYNC" && data.eventName === "DPX_METADATA") {
+      data.valueMap!.push({ key: "SYNC_REQUEST_ID", value: id });
+    } else if (data.value && data.value !== id) {
+      throw new Error(`The value of ${data.eventName} is not the client id: ${data.value}`);
+    } else {
+      data.value = id;
+    }
+  }
+}
+
+function jobLog({ value, valueMap = [] }: ValueMapEntry): object {
+  const timeOf = (name: string) => valueMap.find(({ key }) => key === name)?.value ?? null;
+  const field = (name: string) => `${KLOR.OrgNamespace}__${name}__c`;
+  return {
+    attributes: { type: field("KLOR_Job_Logs") },
+    Id: value,
+    [field("Call_Status")]: "Completed",
+    [field("Client_Response_Receive_Timestamp")]: timeOf("KLOR_LOG_T4"),
+    [field("Client_Response_Processing_Timestamp")]: timeOf("KLOR_LOG_T5"),
+  };
+}

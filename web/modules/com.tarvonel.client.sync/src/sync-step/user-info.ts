@@ -1,0 +1,68 @@
+import { isTrue, KLOR } from "#lib/utils";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { ExternalAnswer } from "../api.ts";
+import { StepServerChanges } from "./server-changes.ts";
+import type { SyncStep } from "./sync-step.ts";
+
+/** Where the technician starts and ends the day. */
+export interface HomeAddress {
+  street?: unknown;
+  city?: unknown;
+  state?: unknown;
+  country?: unknown;
+  zip?: unknown;
+  latitude?: unknown;
+  longitude?: unknown;
+}
+
+/** The technician for whom the run works. */
+export class StepUserInfo extends StepServerChanges {
+  async getUserInfo(this: SyncStep): Promise<UserInfo> {
+    const known = this._getState("USER_INFO");
+    return known ?? new Promise((resolve) => this.getSyncManager().getUserInfo(resolve));
+  }
+
+  /** With `isFresh`, straight from the server, it is also kept for the next start. */
+  async setUserInfo(userInfo: UserInfo, isFresh = false): Promise<void> {
+    this._setState("USER_INFO", userInfo);
+    if (isFresh) await this._setTempCache("USER_INFO", JSON.stringify(userInfo));
+  }
+
+  /** The technician's record in the service group, or nothing when the server doesn't answer. */
+  async _getUserTrunkInfo(this: SyncStep): Promise<{ id?: string; address: HomeAddress } | undefined> {
+    const data = { eventType: "SYNC", eventName: "USER_TRUNK", valueMap: [] };
+    const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+    if (!reply) return undefined;
+    const members = this._serviceDataToObject(reply)[`${KLOR.OrgNamespace}__Service_Group_Members__c`];
+    const [member] = KLOR.toObject<Record<string, unknown>[] | undefined>(members) ?? [];
+    if (!member) return { address: {} };
+    const field = (name: string) => member[`${KLOR.OrgNamespace}__${name}__c`];
+    const [latitude, longitude] = [field("Latitude"), field("Longitude")];
+    const hasPosition = latitude !== undefined && longitude !== undefined;
+    const address = {
+      street: field("Street"),
+      city: field("City"),
+      state: field("State"),
+      country: field("Country"),
+      zip: field("Zip"),
+      ...(hasPosition ? { latitude, longitude } : {}),
+    };
+    return { id: String(member["Id"]), address };
+  }
+
+  /** Whether the server gets changed fields only, so that it can tell what collides. */
+  async getIsFieldMergeEnabled(): Promise<boolean> {
+    const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'";
+    const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
+    return isTrue(setting?.value);
+  }
+
+  /** Lets the installed-base explorer upload records that it has created. */
+  async triggerExternalRequest(recordIds: string[]): Promise<ExternalAnswer> {
+    const answer = await this._track(
+      new Promise<ExternalAnswer>((handler) => this.getSyncManager().triggerExternalRequest(recordIds, { handler })),
+    );
+    if (answer.error) this.__onError(`External Insert Request failed: ${recordIds.join(",")}`);
+    return answer;
+  }
+}

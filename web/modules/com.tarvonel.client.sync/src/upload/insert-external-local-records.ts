@@ -1,0 +1,28 @@
+import { KLOR } from "#lib/utils";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { AWAITS_EXPLORER } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import { SyncStep } from "../sync-step.ts";
+import { forgetWaiting, tellOfUnsent } from "./awaited-records.ts";
+
+/** Lets the installed-base explorer upload the records of its own that records of this application refer to. */
+export class InsertExternalLocalRecords extends SyncStep {
+  protected override async perform(): Promise<void> {
+    await forgetWaiting(this, AWAITS_EXPLORER);
+    const query = "SELECT DISTINCT local_id FROM SyncDependentLog";
+    const ids = (await this._initSQLServiceRequest<{ local_id: string }>({ query })).map(({ local_id }) => local_id);
+    const own = await this.#ownAmong(ids);
+    if (own.length > 0) await this._initSQLServiceRequest({ query: deleteFrom("SyncDependentLog", { local_id: own }) });
+    const foreign = ids.filter((id) => !own.includes(id));
+    if (foreign.length > 0) await tellOfUnsent(this, foreign, await this.triggerExternalRequest(foreign));
+  }
+
+  /** The ids of both applications look alike. */
+  async #ownAmong(ids: string[]): Promise<string[]> {
+    const found = (await this._byObject(ids)).map(({ value, values }) => {
+      return this._getRecordsByIds<{ Id: string }>(value, values, "Id");
+    });
+    return (await Promise.all(found)).flat().map(({ Id }) => Id);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("InsertExternalLocalRecords", InsertExternalLocalRecords);
