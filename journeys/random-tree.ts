@@ -8,8 +8,8 @@ import {
   type Witness,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/testing/tree-work";
 import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
-import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";

@@ -1,7 +1,7 @@
 /** What hangs on what: machines are made of machines, and stand in places that are part of others. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/own-parts";
+import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import { execQuery, readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { storedFields } from "./hidden-fields.ts";
 import { type NodeType, objectOf } from "./records.ts";

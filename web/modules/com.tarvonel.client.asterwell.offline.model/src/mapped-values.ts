@@ -2,9 +2,9 @@ import {
   copiedTo,
   isDateWord,
   meaningFor,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
-import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
-import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
+import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
+import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import type {
   ObjectDescribe,
   RecordTypeInfo,

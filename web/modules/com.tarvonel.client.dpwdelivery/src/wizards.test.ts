@@ -5,7 +5,7 @@ import { KLOR } from "#lib/utils";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { type AbstractClient, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { storeAttachment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/store-attachment";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";

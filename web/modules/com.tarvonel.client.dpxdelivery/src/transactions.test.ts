@@ -8,7 +8,7 @@ import { type RequestData, request } from "#modules/com.tarvonel.client.mvc/src/
 import { init as initPricing } from "#modules/com.tarvonel.client.offline.dpx.app.utils/src/pricingdefinition";
 import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { ANSWER_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { ANSWER_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

@@ -4,12 +4,12 @@ import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/s
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
 import type {
   DescribedField,
   ObjectDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.tasks/src/engine";
 import { translate, translateWords } from "#toolkit/core/texts";

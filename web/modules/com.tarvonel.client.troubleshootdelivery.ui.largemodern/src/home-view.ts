@@ -1,5 +1,5 @@
 import { escapeMarkup, packageName, unwrapByName } from "#lib/utils";
-import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { KLORTabPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { type Button, type Component, define, type Item, type Model, type TabPanelOptions } from "#toolkit/toolkit";
 import "./documents/documents.ts";

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
-import { WITHIN_ITSELF } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/own-parts";
+import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
+import { WITHIN_ITSELF } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { belongsToItself } from "../family.ts";
 import { withParts } from "../moved-machines.ts";

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { storedStartOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import { storedStartOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import { deleteFrom, insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import type { AttributeInstance, Values } from "../requests.ts";

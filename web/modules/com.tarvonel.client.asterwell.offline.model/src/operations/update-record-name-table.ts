@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/record-names";
+import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/record-names";
 import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 
 type Name = "ASTERWELL.UPDATE_RECORD_NAME_TABLE";

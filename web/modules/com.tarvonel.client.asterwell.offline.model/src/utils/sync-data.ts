@@ -2,14 +2,14 @@ import { BaseObject } from "#lib/api";
 import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/record-names";
+import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import {
   compareRows,
   type StoredRow,
   type UpdatedValues,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
-import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
-import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/record-names";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import {
   type DescribedField,
   shareDescribe,

@@ -3,8 +3,8 @@ import { ORGS_OWN_FIELDS, objectOf } from "#modules/com.tarvonel.client.asterwel
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
-import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

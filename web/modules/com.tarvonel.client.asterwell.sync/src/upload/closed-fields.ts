@@ -1,5 +1,5 @@
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/groups";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { closedFields, lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isHidden, readStoredDescribe } from "../describes.ts";

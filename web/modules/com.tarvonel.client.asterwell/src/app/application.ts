@@ -8,7 +8,7 @@ import { type Tag, translate, translateWords } from "#modules/com.tarvonel.clien
 import type { Controller, Model } from "#modules/com.tarvonel.client.mvc/src/impl";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { SentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/external-records";
+import type { SentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/external-records";
 import { viewport } from "#toolkit/toolkit";
 import type { GuestApplication } from "#toolkit/touch/popups";
 import type { LaunchMessage } from "../launch-message.ts";

@@ -7,7 +7,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import {
   type SentRecords,
   updateExternalLocalRecords,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/external-records";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/external-records";
 import type { LaunchMessage } from "../launch-message.ts";
 import type { Application } from "./application.ts";
 

@@ -1,6 +1,6 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty, isTrue, NUMBER_TYPES, withoutNoise } from "#lib/utils";
-import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;

@@ -1,5 +1,8 @@
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { ANSWER_INPUT, type Answers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import {
+  ANSWER_INPUT,
+  type Answers,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 

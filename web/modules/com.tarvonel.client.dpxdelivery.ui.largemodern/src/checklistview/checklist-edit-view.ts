@@ -13,8 +13,8 @@ import {
   answersField,
   changedAnswers,
   lostAnswers,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
-import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
+import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { beginningOf, define, type Item } from "#toolkit/toolkit";
 import { EditView } from "../editview/edit-view.ts";

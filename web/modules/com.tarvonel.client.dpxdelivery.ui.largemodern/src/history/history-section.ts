@@ -8,7 +8,7 @@ import type {
   HistoryRow,
   OnlineFailure,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type Button, define, type Model, type Row, type Store } from "#toolkit/toolkit";

@@ -21,7 +21,7 @@ import type {
   TransactionRecord,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { MetaData, type OfflineRecord, type Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/read-record";
+import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/read-record";
 import { Draft, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";

@@ -5,12 +5,12 @@ import type {
   FieldMapping,
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import {
   mappedMoment,
   mappedReference,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
-import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
+import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import type { Pair } from "./binding.ts";
 import { pairOf } from "./values.ts";
 

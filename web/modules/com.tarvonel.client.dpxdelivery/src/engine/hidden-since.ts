@@ -1,11 +1,11 @@
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/lost-texts";
 import {
   type RecordData,
   storedPart,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
-import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/lost-texts";
-import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
 /** What was typed in fields that the office has hidden or shortened since the page was opened: a save leaves it out. */

@@ -5,13 +5,13 @@ import type {
   MappedInfo,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import {
   mappedField,
   mappedMoment,
   mappedReference,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
-import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
+import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import type { Pair } from "./binding.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageModel } from "./page-model.ts";

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
+import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { openDemonstrationPage } from "../testing/demonstration-page.ts";
 import { fieldNameOf } from "./layout-fields.ts";
 import type { DPXPageField } from "./page-field.ts";

@@ -1,7 +1,7 @@
 import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { nameOfRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/read-record";
+import { nameOfRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/read-record";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { Pair } from "./binding.ts";
 import { pairOf } from "./values.ts";

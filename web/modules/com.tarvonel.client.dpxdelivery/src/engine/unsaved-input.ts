@@ -10,18 +10,18 @@ import type {
   DPXDeliveryData,
   TransactionRecord,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/lost-texts";
 import {
   isTooLong,
   type RecordData,
   storedPart,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
-import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
-import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/lost-texts";
-import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
+import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
 import {
   getIdForTable,
   getTableForId,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ChangedSince } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
+import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   currentIdOf,

@@ -1,5 +1,5 @@
 import { packageName } from "#lib/utils";
-import type { RecordData } from "../utils/data/column-values.ts";
+import type { RecordData } from "../utils/data/writing/column-values.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";

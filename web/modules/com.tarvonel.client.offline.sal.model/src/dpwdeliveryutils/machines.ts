@@ -1,7 +1,7 @@
 /** The machines that a work order is about, also those in fields of the org's own. */
 import { packageName } from "#lib/utils";
 import { DataRecord, type FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
-import { type RecordData, storedPart } from "../utils/data/column-values.ts";
+import { type RecordData, storedPart } from "../utils/data/writing/column-values.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { OfflineRecord } from "../utils.ts";

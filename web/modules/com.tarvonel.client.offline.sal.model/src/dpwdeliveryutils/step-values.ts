@@ -2,7 +2,7 @@
 import { packageName } from "#lib/utils";
 import type { Row } from "../tables.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
-import { storedPart } from "../utils/data/column-values.ts";
+import { storedPart } from "../utils/data/writing/column-values.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { TappedStep } from "./tapped-step.ts";
 

@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { readSettings } from "../dpxeventdeliveryoperations/calendar-settings.ts";
-import { packageEvent } from "../dpxeventdeliveryoperations/event-fields.ts";
+import { packageEvent } from "../utils/data/fields/event-fields.ts";
 import { FROM_PROCESSES } from "../utils/meta-data/processes.ts";
 import { execQuery, logger } from "../utils/query.ts";
 

@@ -1,7 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getConsole } from "../utils/colleagues.ts";
-import { getRecord } from "../utils/data/read-record.ts";
+import { getRecord } from "../utils/data/reading/read-record.ts";
 import { update } from "../utils/statements.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";

@@ -4,7 +4,7 @@
  */
 import { packageName } from "#lib/utils";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
-import { type RecordData, storedPart } from "../utils/data/column-values.ts";
+import { type RecordData, storedPart } from "../utils/data/writing/column-values.ts";
 import type { Change } from "../utils/sync-data/change.ts";
 
 /** What the process gives to new orders. */

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
-import { copiedTo, isDateWord } from "../utils/data/date-words.ts";
-import { nameOfRecord } from "../utils/data/read-record.ts";
+import { copiedTo, isDateWord } from "../utils/data/mapping/date-words.ts";
+import { nameOfRecord } from "../utils/data/reading/read-record.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { logger } from "./logger.ts";

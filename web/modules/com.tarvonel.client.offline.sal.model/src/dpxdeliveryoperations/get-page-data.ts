@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
-import type { RecordData } from "../utils/data/column-values.ts";
+import type { RecordData } from "../utils/data/writing/column-values.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
 import { noteFirstStatus } from "./first-status.ts";

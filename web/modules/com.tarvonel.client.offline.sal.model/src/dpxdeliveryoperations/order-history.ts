@@ -4,7 +4,7 @@ import { KLOR, packageName, succeeds } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { AT_ONCE } from "../nativeservice.ts";
 import { getSyncManager } from "../utils/colleagues.ts";
-import { storedPart } from "../utils/data/column-values.ts";
+import { storedPart } from "../utils/data/writing/column-values.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { queryLiteral } from "../utils/query-literal.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";

@@ -1,6 +1,6 @@
 /** No stored record knows which one it is made from. Its page does, also when it has read it again. */
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
-import type { RecordData } from "../utils/data/column-values.ts";
+import type { RecordData } from "../utils/data/writing/column-values.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 
 export interface Origin {

@@ -1,6 +1,6 @@
 /** The page of a configured transaction: as the server describes it, and as the device completes it. */
 import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import type { DisplayFields } from "../utils/data/reading-statement.ts";
+import type { DisplayFields } from "../utils/data/reading/record-query.ts";
 
 export type ProcessType =
   | "VIEW RECORD"

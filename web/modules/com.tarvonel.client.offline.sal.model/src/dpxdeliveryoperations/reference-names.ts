@@ -1,8 +1,8 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
-import { columnOfRecord } from "../utils/data/referred-records.ts";
-import type { PlannedWrite } from "../utils/data/write-intent.ts";
-import type { WriteRequest } from "../utils/data/write-record.ts";
+import { columnOfRecord } from "../utils/data/reading/referred-records.ts";
+import type { PlannedWrite } from "../utils/data/writing/write-intent.ts";
+import type { WriteRequest } from "../utils/data/writing/write-record.ts";
 import { getNameField, getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import type { Describes } from "./page-records.ts";
 

@@ -1,6 +1,6 @@
 import { translateWords } from "#toolkit/core/texts";
-import { storedPart } from "../utils/data/column-values.ts";
-import type { BundleOutcome, RecordRequest } from "../utils/data/write-together.ts";
+import { storedPart } from "../utils/data/writing/column-values.ts";
+import type { BundleOutcome, RecordRequest } from "../utils/data/writing/write-together.ts";
 import { getNameField } from "../utils/meta-data/object-maps.ts";
 import type { Describes, PageRecords } from "./page-records.ts";
 

@@ -6,7 +6,7 @@ import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
 import { DPXTargetRecord } from "../targetrecord.ts";
 import { TestDevice } from "../testing/device.ts";
-import type { StoredRow } from "../utils/data/compare-rows.ts";
+import type { StoredRow } from "../utils/data/writing/compare-rows.ts";
 import { addOpenRecordRemoteId, forgetRemoteIds } from "../utils/sync-data/open-records.ts";
 import { Cache, Data, OfflineRecord, SyncData } from "../utils.ts";
 import type { PageLayoutDocument, ProcessType } from "./page-layout.ts";

@@ -1,15 +1,20 @@
 /** What a process changes in the records that its own are made from. */
 import { withFallback } from "#lib/utils";
 import type { TransactionRecord } from "../impl/page-data.ts";
-import { type RecordData, storedPart } from "../utils/data/column-values.ts";
-import type { StoredRow } from "../utils/data/compare-rows.ts";
-import { copiedTo, isDateWord, meaningFor } from "../utils/data/date-words.ts";
-import { getFieldValue } from "../utils/data/object-mapping.ts";
-import { hasRight } from "../utils/data/rights.ts";
-import { changeField, readSourceUpdates, rememberAsOpened, type SourceUpdate } from "../utils/data/source-update.ts";
-import type { WriteRequest } from "../utils/data/write-record.ts";
+import { copiedTo, isDateWord, meaningFor } from "../utils/data/mapping/date-words.ts";
+import { getFieldValue } from "../utils/data/mapping/object-mapping.ts";
+import {
+  changeField,
+  readSourceUpdates,
+  rememberAsOpened,
+  type SourceUpdate,
+} from "../utils/data/mapping/source-update.ts";
+import { type RecordData, storedPart } from "../utils/data/writing/column-values.ts";
+import type { StoredRow } from "../utils/data/writing/compare-rows.ts";
+import type { WriteRequest } from "../utils/data/writing/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
+import { hasRight } from "../utils/meta-data/rights.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
 import { selectFrom } from "../utils/statements.ts";

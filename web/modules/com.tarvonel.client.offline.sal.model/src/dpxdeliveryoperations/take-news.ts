@@ -1,12 +1,12 @@
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
-import { withBothEnds } from "../utils/data/both-ends.ts";
-import { changedValues, type RecordData } from "../utils/data/column-values.ts";
-import type { StoredRow } from "../utils/data/compare-rows.ts";
-import { knownRow, rememberRow } from "../utils/data/row-as-read.ts";
+import { withBothEnds } from "../utils/data/fields/both-ends.ts";
+import { changedValues, type RecordData } from "../utils/data/writing/column-values.ts";
+import type { StoredRow } from "../utils/data/writing/compare-rows.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
+import { knownRow, rememberRow } from "../utils/records/row-as-read.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { computedInLines } from "./computed-in-lines.ts";
 

@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { deleteFilesOfUnsaved } from "../dpxdeliveryoperations/delete-attachments.ts";
-import { deleteRecord } from "../utils/data/delete-record.ts";
-import { isStored } from "../utils/data/read-record.ts";
-import { mayDelete } from "../utils/data/rights.ts";
+import { isStored } from "../utils/data/reading/read-record.ts";
+import { deleteRecord } from "../utils/data/writing/delete-record.ts";
+import { mayDelete } from "../utils/meta-data/rights.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";

@@ -1,10 +1,10 @@
 /** The pages on which events are made and changed. */
 import { KLOR } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { packageEvent } from "../utils/data/fields/event-fields.ts";
 import { FROM_PROCESSES } from "../utils/meta-data/processes.ts";
 import { execQuery } from "../utils/query.ts";
 import { readSettings } from "./calendar-settings.ts";
-import { packageEvent } from "./event-fields.ts";
 import { readRows } from "./related-records.ts";
 import type { EventProcess } from "./requests.ts";
 

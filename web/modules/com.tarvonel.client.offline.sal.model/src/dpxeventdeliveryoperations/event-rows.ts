@@ -1,10 +1,10 @@
 import { packageName } from "#lib/utils";
+import { fieldOf, packageEvent, SHARED_FIELDS } from "../utils/data/fields/event-fields.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom, sqlName } from "../utils/statements.ts";
 import { allIdsOf, withoutTwins } from "../utils/sync-data/open-records.ts";
-import { fieldOf, packageEvent, SHARED_FIELDS } from "./event-fields.ts";
 import type { EventRow } from "./requests.ts";
 
 /** An event as the device stores it, with the names of the CRM's own fields. */

@@ -1,8 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
-import { mayChange, mayMake } from "../utils/data/rights.ts";
+import { fieldOf, fieldsOf } from "../utils/data/fields/event-fields.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
-import { fieldOf, fieldsOf } from "./event-fields.ts";
+import { mayChange, mayMake } from "../utils/meta-data/rights.ts";
 import type { StoredEvent } from "./event-rows.ts";
 
 type Times = Record<"StartDateTime" | "EndDateTime", string> & Partial<Record<"ServerStart" | "ServerEnd", string>>;

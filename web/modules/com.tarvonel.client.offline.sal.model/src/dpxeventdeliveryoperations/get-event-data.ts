@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getUserInfo, type UserInfo } from "../utils/colleagues.ts";
+import { packageEvent } from "../utils/data/fields/event-fields.ts";
 import { readCalendarSettings } from "./calendar-settings.ts";
-import { packageEvent } from "./event-fields.ts";
 import { readEvents, type StoredEvent } from "./event-rows.ts";
 import { withUserTimes } from "./event-times.ts";
 import { logger } from "./logger.ts";

@@ -1,9 +1,9 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, type Ask, Operation, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getUserInfo } from "../utils/colleagues.ts";
-import type { RecordData } from "../utils/data/column-values.ts";
-import { writeRecord } from "../utils/data/write-record.ts";
-import { fieldsOf } from "./event-fields.ts";
+import { fieldsOf } from "../utils/data/fields/event-fields.ts";
+import type { RecordData } from "../utils/data/writing/column-values.ts";
+import { writeRecord } from "../utils/data/writing/write-record.ts";
 import { isPlanningClosed } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";

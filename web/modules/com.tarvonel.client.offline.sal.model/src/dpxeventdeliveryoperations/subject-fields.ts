@@ -1,7 +1,7 @@
 import { packageName } from "#lib/utils";
+import { packageEvent } from "../utils/data/fields/event-fields.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
-import { packageEvent } from "./event-fields.ts";
 import { logger } from "./logger.ts";
 
 /** Most offices do without such events. */

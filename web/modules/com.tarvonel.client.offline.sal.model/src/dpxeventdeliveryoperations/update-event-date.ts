@@ -1,9 +1,9 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { noteDispute, noteOwnForm } from "../utils/data/disputes.ts";
-import { getRecord } from "../utils/data/read-record.ts";
+import { fieldsOf } from "../utils/data/fields/event-fields.ts";
+import { getRecord } from "../utils/data/reading/read-record.ts";
+import { noteDispute, noteOwnForm } from "../utils/data/writing/disputes.ts";
 import { execQuery } from "../utils/query.ts";
-import { fieldsOf } from "./event-fields.ts";
 import { isMovingClosed, timesOf } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";

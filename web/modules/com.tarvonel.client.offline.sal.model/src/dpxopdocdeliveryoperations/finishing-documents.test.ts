@@ -7,7 +7,7 @@ import { Facade } from "../nativeservice.ts";
 import { TestDevice } from "../testing/device.ts";
 import { CountUnsentRecords } from "../toolspagesoperations.ts";
 import { getConsole } from "../utils/colleagues.ts";
-import { logInterruptedWrites } from "../utils/data/interrupted-writes.ts";
+import { logInterruptedWrites } from "../utils/data/writing/interrupted-writes.ts";
 import { addOpenRecordRemoteId } from "../utils/sync-data/open-records.ts";
 import { OfflineRecord } from "../utils.ts";
 import { CaptureSignature, Finalize } from "./finish-document.ts";

@@ -1,5 +1,5 @@
 import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
-import { getFromRecordNameTable } from "../utils/data/record-names.ts";
+import { getFromRecordNameTable } from "../utils/data/reading/record-names.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";

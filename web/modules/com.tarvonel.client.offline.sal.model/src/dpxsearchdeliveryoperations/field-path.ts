@@ -1,7 +1,7 @@
 /** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
-import { columnOfRecord, referredTable } from "../utils/data/referred-records.ts";
+import { columnOfRecord, referredTable } from "../utils/data/reading/referred-records.ts";
 import { type DescribedField, fieldNamed, type ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { sqlName } from "../utils/statements.ts";

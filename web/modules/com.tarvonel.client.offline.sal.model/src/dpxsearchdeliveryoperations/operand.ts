@@ -1,7 +1,7 @@
 /** What a configured condition compares a field with. */
 import { toTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { getUserInfo } from "../utils/colleagues.ts";
-import { dayOf, isDateWord, meaningFor } from "../utils/data/date-words.ts";
+import { dayOf, isDateWord, meaningFor } from "../utils/data/mapping/date-words.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { wholeId } from "../utils/whole-id.ts";
 

@@ -3,7 +3,7 @@ import { packageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { inAlphabet } from "../utils/alphabetical-order.ts";
-import { columnOfRecord } from "../utils/data/referred-records.ts";
+import { columnOfRecord } from "../utils/data/reading/referred-records.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { sqlName } from "../utils/statements.ts";
 import { joinCriteria } from "./criteria.ts";

@@ -1,7 +1,7 @@
 import { listOf } from "../impl/page-data.ts";
-import { hasRight } from "../utils/data/rights.ts";
-import { isTicked, wantedBy } from "../utils/data/typed-values.ts";
+import { isTicked, wantedBy } from "../utils/data/mapping/typed-values.ts";
 import { shareDescribe, shareFields } from "../utils/meta-data/describes.ts";
+import { hasRight } from "../utils/meta-data/rights.ts";
 import { answeredSections } from "./answered-sections.ts";
 import { storedDay, storedPair } from "./pairs.ts";
 import type { Pair, SaveRequest } from "./save-request.ts";

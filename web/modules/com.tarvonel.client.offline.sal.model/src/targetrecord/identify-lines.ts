@@ -1,5 +1,5 @@
 import { listOf } from "../impl/page-data.ts";
-import { newIdFor } from "../utils/data/local-ids.ts";
+import { newIdFor } from "../utils/data/writing/local-ids.ts";
 import { answeredSections } from "./answered-sections.ts";
 import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
 

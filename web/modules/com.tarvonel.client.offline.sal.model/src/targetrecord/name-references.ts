@@ -1,5 +1,5 @@
 import { listOf } from "../impl/page-data.ts";
-import { getAllReferences } from "../utils/data/references.ts";
+import { getAllReferences } from "../utils/data/reading/references.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { type AnsweredSection, answeredSections } from "./answered-sections.ts";
 import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";

@@ -1,23 +1,31 @@
+/**
+ * Reads and writes records of the local database. `data/reading` and `data/writing` do it, `data/mapping` fills records as the office
+ * has configured it, and `data/fields` knows the fields that mean more than their type says.
+ */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { deleteRecord } from "./data/delete-record.ts";
-import { updateExternalLocalRecords } from "./data/external-records.ts";
-import { generateId } from "./data/local-ids.ts";
-import { executeObjectMapping, getFieldValue } from "./data/object-mapping.ts";
-import { getRecord } from "./data/read-record.ts";
-import { buildQuery } from "./data/reading-statement.ts";
-import { getFromRecordNameTable, getRefDisplayValue, insertUpdateRecordIntoNameTable } from "./data/record-names.ts";
-import { getAllReferences } from "./data/references.ts";
-import { executeSourceUpdateMapping } from "./data/source-update.ts";
-import { getUpdatedValues } from "./data/updated-values.ts";
-import { writeRecord } from "./data/write-record.ts";
+import { executeObjectMapping, getFieldValue } from "./data/mapping/object-mapping.ts";
+import { executeSourceUpdateMapping } from "./data/mapping/source-update.ts";
+import { getRecord } from "./data/reading/read-record.ts";
+import {
+  getFromRecordNameTable,
+  getRefDisplayValue,
+  insertUpdateRecordIntoNameTable,
+} from "./data/reading/record-names.ts";
+import { buildQuery } from "./data/reading/record-query.ts";
+import { getAllReferences } from "./data/reading/references.ts";
+import { deleteRecord } from "./data/writing/delete-record.ts";
+import { updateExternalLocalRecords } from "./data/writing/external-records.ts";
+import { generateId } from "./data/writing/local-ids.ts";
+import { getUpdatedValues } from "./data/writing/updated-values.ts";
+import { writeRecord } from "./data/writing/write-record.ts";
 import type { Change } from "./sync-data/change.ts";
 import { writeSyncRecords } from "./sync-data/change-log.ts";
 
-export type { RecordData } from "./data/column-values.ts";
-export type { UpdatedValues } from "./data/compare-rows.ts";
-export type { ReferenceValue } from "./data/read-record.ts";
-export type { Written } from "./data/write-intent.ts";
+export type { ReferenceValue } from "./data/reading/read-record.ts";
+export type { RecordData } from "./data/writing/column-values.ts";
+export type { UpdatedValues } from "./data/writing/compare-rows.ts";
+export type { Written } from "./data/writing/write-intent.ts";
 
 /** Reads and writes records of the local database. */
 export class Data extends BaseObject {

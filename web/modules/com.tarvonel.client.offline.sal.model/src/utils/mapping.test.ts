@@ -5,7 +5,7 @@ import type { Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
 import { Data, OfflineRecord, SyncData } from "../utils.ts";
 import { forgetConfiguration } from "./cache/memory-cache.ts";
-import { mappedMoment } from "./data/mapping-words.ts";
+import { mappedMoment } from "./data/mapping/mapping-words.ts";
 import { countsOfEarlierVersions } from "./sync-data/counted-fields.ts";
 import { editIn } from "./sync-data/edits.ts";
 import { merge } from "./sync-data/merge.ts";

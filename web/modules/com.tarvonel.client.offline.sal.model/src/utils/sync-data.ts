@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { noteDispute } from "./data/disputes.ts";
-import { InterruptedWritesExtension, logInterruptedWrites } from "./data/interrupted-writes.ts";
+import { noteDispute } from "./data/writing/disputes.ts";
+import { InterruptedWritesExtension, logInterruptedWrites } from "./data/writing/interrupted-writes.ts";
 import { type Change, parseSyncRecord } from "./sync-data/change.ts";
 import { writeSyncRecords } from "./sync-data/change-log.ts";
 import { isRecordInConflict } from "./sync-data/conflicts.ts";

@@ -1,4 +1,4 @@
-import { FORGET_DISCARDED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
+import { FORGET_DISCARDED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/dependent-records";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { declareSteps } from "../sync-step/declare-steps.ts";
 import { SyncStep } from "../sync-step.ts";

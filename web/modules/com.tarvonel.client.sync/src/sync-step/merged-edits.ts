@@ -3,7 +3,7 @@ import {
   answersField,
   changedAnswers,
   withAnswers,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecord } from "./described-records.ts";
 import { readRows } from "./read-rows.ts";

@@ -1,6 +1,9 @@
-import { answersField, notesInChecklists } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
-import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
-import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/readings";
+import {
+  answersField,
+  notesInChecklists,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
+import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/machine-readings";
+import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/disputes";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";

@@ -4,7 +4,7 @@ import { Service } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { ContainerDevice, USERNAME } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/container-device";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { forgetOwnForms } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
+import { forgetOwnForms } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/disputes";
 import {
   CacheObjectsWithViewProcessesExtension,
   CacheRecordTypeIdsExtension,

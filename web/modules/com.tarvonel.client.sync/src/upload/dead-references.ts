@@ -3,7 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import {
   DISCARDED_IDS,
   isAlsoMadeElsewhere,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/dependent-records";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";

@@ -1,9 +1,9 @@
 import { packageName } from "#lib/utils";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import {
   fieldOf,
   packageEvent,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
-import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { EMPTIED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";

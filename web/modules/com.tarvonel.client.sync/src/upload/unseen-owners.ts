@@ -1,5 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
-import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/placed-machines";
+import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/placed-machines";
 import { isRefusal } from "../attachments/server-copies.ts";
 import { idsAtServer } from "../download/at-server.ts";
 import type { SyncRecords } from "../sync-step/change-log.ts";

@@ -4,7 +4,7 @@ import { FetchToplevelAccounts } from "#modules/com.tarvonel.client.asterwell.of
 import { GetMoreIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-more-ibs";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { dayOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import { dayOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import type { IBNode } from "./node.ts";
 import { plantTree } from "./plant-tree.ts";

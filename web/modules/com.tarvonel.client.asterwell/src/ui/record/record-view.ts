@@ -8,7 +8,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
+import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBNode } from "../ibtree/node.ts";

@@ -3,7 +3,10 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
-import { ANSWER_INPUT, lostAnswers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import {
+  ANSWER_INPUT,
+  lostAnswers,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";

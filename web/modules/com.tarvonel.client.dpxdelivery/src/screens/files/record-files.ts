@@ -2,12 +2,12 @@ import { KLOR, withFallback } from "#lib/utils";
 import { followConnection, type Listener, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
-import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/rights";
+import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import {
   getNameField,
   getTableForId,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { explainNoRoom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/no-room";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";

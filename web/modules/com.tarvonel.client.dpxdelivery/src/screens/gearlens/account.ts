@@ -1,6 +1,6 @@
 import { packageName, withFallback } from "#lib/utils";
 import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 
 type Values = Record<string, unknown>;
 

@@ -1,7 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { labelIn } from "../../dpxsearchutils/choices.ts";
 import { inAlphabet } from "../../utils/alphabetical-order.ts";
-import { referredName } from "../../utils/data/referred-records.ts";
+import { referredName } from "../../utils/data/reading/referred-records.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";

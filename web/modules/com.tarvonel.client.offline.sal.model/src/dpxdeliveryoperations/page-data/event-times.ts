@@ -2,16 +2,16 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { type DataRecord, wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { fieldOf, packageEvent } from "../../dpxeventdeliveryoperations/event-fields.ts";
 import { type StoredEvent, withSharedNames } from "../../dpxeventdeliveryoperations/event-rows.ts";
 import { timesOf, wholeDaysOf, withUserTimes } from "../../dpxeventdeliveryoperations/event-times.ts";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { TransactionRecord } from "../../impl/page-data.ts";
-import { type RecordData, storedPart } from "../../utils/data/column-values.ts";
-import type { StoredRow } from "../../utils/data/compare-rows.ts";
-import { storedStartOf } from "../../utils/data/date-words.ts";
-import { noteOwnForm } from "../../utils/data/disputes.ts";
-import { asIfRead, knownRow, rememberRow } from "../../utils/data/row-as-read.ts";
+import { fieldOf, packageEvent } from "../../utils/data/fields/event-fields.ts";
+import { storedStartOf } from "../../utils/data/mapping/date-words.ts";
+import { type RecordData, storedPart } from "../../utils/data/writing/column-values.ts";
+import type { StoredRow } from "../../utils/data/writing/compare-rows.ts";
+import { noteOwnForm } from "../../utils/data/writing/disputes.ts";
+import { asIfRead, knownRow, rememberRow } from "../../utils/records/row-as-read.ts";
 import type { FieldValues } from "../../utils/sync-data/change.ts";
 
 const ENDS = ["StartDateTime", "EndDateTime"] as const;

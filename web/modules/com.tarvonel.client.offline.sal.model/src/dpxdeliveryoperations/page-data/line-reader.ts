@@ -1,6 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { type DisplayFields, knownDisplayFields } from "../../utils/data/reading-statement.ts";
+import { type DisplayFields, knownDisplayFields } from "../../utils/data/reading/record-query.ts";
 import { evaluate } from "../../utils/expressions/evaluate.ts";
 import { shareDescribe } from "../../utils/meta-data/describes.ts";
 import { getIdForTable } from "../../utils/meta-data/object-maps.ts";

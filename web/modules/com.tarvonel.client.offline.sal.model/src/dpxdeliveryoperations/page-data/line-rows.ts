@@ -1,10 +1,10 @@
 import { withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
-import type { StoredRow } from "../../utils/data/compare-rows.ts";
-import { referenceTo } from "../../utils/data/read-record.ts";
-import { type DisplayColumns, nameIn } from "../../utils/data/reading-statement.ts";
-import { getFromRecordNameTable } from "../../utils/data/record-names.ts";
+import { referenceTo } from "../../utils/data/reading/read-record.ts";
+import { getFromRecordNameTable } from "../../utils/data/reading/record-names.ts";
+import { type DisplayColumns, nameIn } from "../../utils/data/reading/record-query.ts";
+import type { StoredRow } from "../../utils/data/writing/compare-rows.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
 import { sqlName } from "../../utils/statements.ts";

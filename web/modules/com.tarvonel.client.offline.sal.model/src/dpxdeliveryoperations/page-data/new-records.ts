@@ -1,8 +1,9 @@
 /** Pages that make new records: from nothing, or from a record that is there and its lines. */
-import { newIdFor } from "../../utils/data/local-ids.ts";
-import { executeObjectMapping } from "../../utils/data/object-mapping.ts";
-import { mayMake } from "../../utils/data/rights.ts";
+
+import { executeObjectMapping } from "../../utils/data/mapping/object-mapping.ts";
+import { newIdFor } from "../../utils/data/writing/local-ids.ts";
 import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
+import { mayMake } from "../../utils/meta-data/rights.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";

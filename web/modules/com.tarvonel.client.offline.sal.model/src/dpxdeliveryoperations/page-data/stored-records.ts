@@ -1,9 +1,9 @@
 /** Pages that show or edit a record that is there. */
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { getUserInfo } from "../../utils/colleagues.ts";
-import { storedPart } from "../../utils/data/column-values.ts";
-import { executeObjectMapping } from "../../utils/data/object-mapping.ts";
-import { getRecord } from "../../utils/data/read-record.ts";
+import { executeObjectMapping } from "../../utils/data/mapping/object-mapping.ts";
+import { getRecord } from "../../utils/data/reading/read-record.ts";
+import { storedPart } from "../../utils/data/writing/column-values.ts";
 import type { OfflineRecord } from "../../utils/records/record.ts";
 import { showWholeDays } from "./event-times.ts";
 import { sortingOf, sortLines } from "./line-order.ts";

@@ -1,6 +1,6 @@
 import { packageField, packageFields } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { nameOfRecord } from "../../utils/data/read-record.ts";
+import { nameOfRecord } from "../../utils/data/reading/read-record.ts";
 import { getTableForId } from "../../utils/meta-data/object-maps.ts";
 import type { FieldMapping, PageDescription } from "../page-layout.ts";
 import { readOrRetry } from "../query.ts";

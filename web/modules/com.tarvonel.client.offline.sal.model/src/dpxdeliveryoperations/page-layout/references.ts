@@ -1,6 +1,6 @@
 import { packageField, setPackageField } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import type { DisplayFields } from "../../utils/data/reading-statement.ts";
+import type { DisplayFields } from "../../utils/data/reading/record-query.ts";
 import type { LayoutRecord, LookupDisplayFields, PageDescription } from "../page-layout.ts";
 import { readOrRetry } from "../query.ts";
 import { fieldsIn } from "./sections.ts";

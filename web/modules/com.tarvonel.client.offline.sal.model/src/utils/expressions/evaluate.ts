@@ -5,7 +5,7 @@ import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
-import { getRecord } from "../data/read-record.ts";
+import { getRecord } from "../data/reading/read-record.ts";
 import { type DescribedField, fieldNamed, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
 import { getProcess } from "../meta-data/processes.ts";

@@ -3,7 +3,7 @@ import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { readObjectFromDBCache, writeToDBCache } from "../cache/table-cache.ts";
-import { getRecord } from "../data/read-record.ts";
+import { getRecord } from "../data/reading/read-record.ts";
 import { evaluate } from "../expressions/evaluate.ts";
 import { logger, type Query, readOrRetry } from "../query.ts";
 import type { OfflineRecord } from "../records/record.ts";

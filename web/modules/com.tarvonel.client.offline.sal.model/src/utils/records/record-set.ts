@@ -1,6 +1,6 @@
 import { RecordSet as BaseRecordSet, type Row } from "#modules/com.tarvonel.client.data/src/impl";
-import type { StoredRow } from "../data/compare-rows.ts";
-import { getAllReferences } from "../data/references.ts";
+import { getAllReferences } from "../data/reading/references.ts";
+import type { StoredRow } from "../data/writing/compare-rows.ts";
 import { execQuery, logger, type Query } from "../query.ts";
 import { OfflineRecord } from "./record.ts";
 

@@ -6,15 +6,15 @@ import {
   type LoadReferencesOptions,
   type WrappedValue,
 } from "#modules/com.tarvonel.client.data/src/impl";
-import { type RecordData, storedPart } from "../data/column-values.ts";
-import type { StoredRow } from "../data/compare-rows.ts";
-import { type DeleteRequest, deleteRecord } from "../data/delete-record.ts";
-import { rememberRow } from "../data/row-as-read.ts";
-import { type WriteRequest, writeRecord } from "../data/write-record.ts";
+import { type RecordData, storedPart } from "../data/writing/column-values.ts";
+import type { StoredRow } from "../data/writing/compare-rows.ts";
+import { type DeleteRequest, deleteRecord } from "../data/writing/delete-record.ts";
+import { type WriteRequest, writeRecord } from "../data/writing/write-record.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { selectFrom } from "../statements.ts";
 import { FieldSet } from "./field-set.ts";
+import { rememberRow } from "./row-as-read.ts";
 
 /** A row of a local table with the fields of its object; on its package it is called "Record". */
 export class OfflineRecord extends DataRecord {

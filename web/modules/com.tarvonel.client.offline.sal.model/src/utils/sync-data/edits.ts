@@ -1,4 +1,4 @@
-import { answersField, answersIn, changedAnswers } from "../data/answers.ts";
+import { answersField, answersIn, changedAnswers } from "../data/fields/checklist-answers.ts";
 import type { FieldValues, LoggedChange } from "./change.ts";
 import type { Edit } from "./merge.ts";
 

@@ -1,5 +1,5 @@
 import type { Row } from "../../tables.ts";
-import { withBothEnds } from "../data/both-ends.ts";
+import { withBothEnds } from "../data/fields/both-ends.ts";
 import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange } from "./change.ts";
 import { beforeAll, COUNTED } from "./counted-fields.ts";

@@ -20,9 +20,9 @@
  * technician is asked about that as well.
  */
 import { withoutNoise } from "#lib/utils";
-import { ANSWERS, isSameAnswer } from "../data/answers.ts";
-import { comparable, wordsIn } from "../data/compare-rows.ts";
-import { READINGS } from "../data/readings.ts";
+import { ANSWERS, isSameAnswer } from "../data/fields/checklist-answers.ts";
+import { READINGS } from "../data/fields/machine-readings.ts";
+import { comparable, wordsIn } from "../data/writing/compare-rows.ts";
 import type { FieldValues } from "./change.ts";
 import { COUNTED, countedIn } from "./counted-fields.ts";
 

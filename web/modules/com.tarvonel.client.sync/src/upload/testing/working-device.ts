@@ -3,12 +3,12 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { Data, type ObjectDescribe, type RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
-import { rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
+import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
 import {
   SetupTableIdPrefixExtension,
   SetupTableInDBExtension,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Org } from "#org/org";

@@ -1,4 +1,4 @@
-import { columnOfRecord, referredTable } from "../../../utils/data/referred-records.ts";
+import { columnOfRecord, referredTable } from "../../../utils/data/reading/referred-records.ts";
 import { shareDescribe } from "../../../utils/meta-data/describes.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import type { DescribedField } from "../../../utils.ts";

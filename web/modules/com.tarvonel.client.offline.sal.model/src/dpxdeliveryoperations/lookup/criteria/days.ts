@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { dayjs } from "#lib/datetimeutils/locales";
-import { dayOf } from "../../../utils/data/date-words.ts";
+import { dayOf } from "../../../utils/data/mapping/date-words.ts";
 
 interface Days {
   first: string;

@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { NUMBER_TYPES } from "#lib/utils";
-import { copiedTo } from "../../../utils/data/date-words.ts";
+import { copiedTo } from "../../../utils/data/mapping/date-words.ts";
 import type { Column } from "./columns.ts";
 import type { Comparison, Literal } from "./criteria.ts";
 

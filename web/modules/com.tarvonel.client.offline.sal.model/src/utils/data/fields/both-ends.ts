@@ -1,4 +1,4 @@
-import type { FieldValues } from "../sync-data/change.ts";
+import type { FieldValues } from "../../sync-data/change.ts";
 
 /** Of an appointment. */
 const END = /^(?:\w+__)?(?:Start|End)DateTime(?:__c)?$/;

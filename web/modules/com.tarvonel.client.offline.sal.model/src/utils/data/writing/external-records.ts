@@ -1,10 +1,10 @@
 import { succeeds, withFallback } from "#lib/utils";
-import type { Row } from "../../tables.ts";
-import { execQuery, logger } from "../query.ts";
-import { deleteFrom, selectFrom, update } from "../statements.ts";
-import type { UnsentReasons } from "../sync-data/awaited-records.ts";
-import { allIdsOf } from "../sync-data/open-records.ts";
-import { insertUpdateRecordIntoNameTable } from "./record-names.ts";
+import type { Row } from "../../../tables.ts";
+import { execQuery, logger } from "../../query.ts";
+import { deleteFrom, selectFrom, update } from "../../statements.ts";
+import type { UnsentReasons } from "../../sync-data/awaited-records.ts";
+import { allIdsOf } from "../../sync-data/open-records.ts";
+import { insertUpdateRecordIntoNameTable } from "../reading/record-names.ts";
 
 /** What the other application answers when it has sent records to the server. */
 export interface SentRecords {

@@ -1,9 +1,9 @@
 import type { Outcome } from "#lib/utils";
-import { answer } from "../answer.ts";
-import { getTableForId } from "../meta-data/object-maps.ts";
-import { logger } from "../query.ts";
-import type { Change } from "../sync-data/change.ts";
-import { currentIdOf, getOwnerId, removeOpenRecord } from "../sync-data/open-records.ts";
+import { answer } from "../../answer.ts";
+import { getTableForId } from "../../meta-data/object-maps.ts";
+import { logger } from "../../query.ts";
+import type { Change } from "../../sync-data/change.ts";
+import { currentIdOf, getOwnerId, removeOpenRecord } from "../../sync-data/open-records.ts";
 import { type Plan, runPlans } from "./write-intent.ts";
 
 export interface DeleteRequest {

@@ -1,6 +1,6 @@
-import { type DescribedField, fieldNamed, shareFields } from "../meta-data/describes.ts";
-import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
-import { sqlName } from "../statements.ts";
+import { type DescribedField, fieldNamed, shareFields } from "../../meta-data/describes.ts";
+import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
+import { sqlName } from "../../statements.ts";
 import { firstOf, namesAmong, referredName } from "./referred-records.ts";
 
 /** The database joins 64 tables at most. Some are kept for those that a condition names. */

@@ -1,7 +1,7 @@
-import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
-import { getTableForId } from "../meta-data/object-maps.ts";
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
+import { type ObjectDescribe, shareDescribe } from "./describes.ts";
+import { getTableForId } from "./object-maps.ts";
 
 type Right = "updateable" | "deletable";
 

@@ -1,12 +1,12 @@
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { answer } from "../answer.ts";
-import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
-import { getNameField, getTableForId } from "../meta-data/object-maps.ts";
-import { execQuery, logger } from "../query.ts";
-import { sqlName } from "../statements.ts";
-import { wholeId } from "../whole-id.ts";
+import { answer } from "../../answer.ts";
+import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
+import { getNameField, getTableForId } from "../../meta-data/object-maps.ts";
+import { execQuery, logger } from "../../query.ts";
+import { sqlName } from "../../statements.ts";
+import { wholeId } from "../../whole-id.ts";
 import type { ReferenceValue } from "./read-record.ts";
 
 type AnyRecord = Record<string, unknown>;

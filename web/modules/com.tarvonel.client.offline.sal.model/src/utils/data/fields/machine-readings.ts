@@ -3,7 +3,7 @@
  * of them has changed is put into what is there.
  */
 import { packageName } from "#lib/utils";
-import type { Parts } from "../sync-data/merge.ts";
+import type { Parts } from "../../sync-data/merge.ts";
 
 interface Reading {
   label: string;

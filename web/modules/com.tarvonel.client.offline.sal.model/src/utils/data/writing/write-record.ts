@@ -1,21 +1,21 @@
 import type { Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { answer } from "../answer.ts";
-import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
-import { getTableForId } from "../meta-data/object-maps.ts";
-import { logger } from "../query.ts";
-import { sqlName } from "../statements.ts";
-import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
-import { additionsSince } from "../sync-data/counted-fields.ts";
-import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
-import { answersField, changedAnswers, withAnswers } from "./answers.ts";
-import { withBothEnds } from "./both-ends.ts";
+import { answer } from "../../answer.ts";
+import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
+import { getTableForId } from "../../meta-data/object-maps.ts";
+import { logger } from "../../query.ts";
+import { knownRow, rememberSaved } from "../../records/row-as-read.ts";
+import { sqlName } from "../../statements.ts";
+import { type Change, type FieldValues, isLocalId } from "../../sync-data/change.ts";
+import { additionsSince } from "../../sync-data/counted-fields.ts";
+import { addOpenLine, currentIdOf } from "../../sync-data/open-records.ts";
+import { withBothEnds } from "../fields/both-ends.ts";
+import { answersField, changedAnswers, withAnswers } from "../fields/checklist-answers.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
 import { comparable, compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { noteDispute } from "./disputes.ts";
 import { newIdFor } from "./local-ids.ts";
-import { knownRow, rememberSaved } from "./row-as-read.ts";
 import { forgetIntents, type Plan, runPlans, type Stored, type Written } from "./write-intent.ts";
 
 export interface WriteRequest {

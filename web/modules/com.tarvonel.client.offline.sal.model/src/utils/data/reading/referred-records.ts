@@ -1,7 +1,7 @@
 /** What statements read of the records to which others refer. */
-import type { DescribedField } from "../meta-data/describes.ts";
-import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
-import { sqlName } from "../statements.ts";
+import type { DescribedField } from "../../meta-data/describes.ts";
+import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
+import { sqlName } from "../../statements.ts";
 
 /** The table of the records to which a reference field refers, if it is on the device. */
 export function referredTable({ referenceTo }: DescribedField): string | undefined {

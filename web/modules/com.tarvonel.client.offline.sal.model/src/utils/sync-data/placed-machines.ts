@@ -1,5 +1,5 @@
 import { packageName } from "#lib/utils";
-import { isLocalId } from "../sync-data/change.ts";
+import { isLocalId } from "./change.ts";
 
 /**
  * A new machine gets the customer of what it is put into, also one that the technician can't see. The org refuses it for good

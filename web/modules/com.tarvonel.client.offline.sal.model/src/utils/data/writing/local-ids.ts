@@ -1,4 +1,4 @@
-import { getIdForTable } from "../meta-data/object-maps.ts";
+import { getIdForTable } from "../../meta-data/object-maps.ts";
 
 /** Tells the ids of one page from those of another. */
 const loadedAt = Date.now();

@@ -1,16 +1,16 @@
 import { AbstractExtension } from "#lib/api";
 import { type Outcome, withFallback } from "#lib/utils";
-import { answer } from "../answer.ts";
-import { shareDescribe } from "../meta-data/describes.ts";
-import { reportUnreadable } from "../meta-data/object-maps.ts";
-import { execQuery, logger } from "../query.ts";
-import { selectFrom } from "../statements.ts";
-import type { Change } from "../sync-data/change.ts";
-import { writeSyncRecords } from "../sync-data/change-log.ts";
-import { beforeAll } from "../sync-data/counted-fields.ts";
-import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
+import { answer } from "../../answer.ts";
+import { groupsOf } from "../../groups.ts";
+import { shareDescribe } from "../../meta-data/describes.ts";
+import { reportUnreadable } from "../../meta-data/object-maps.ts";
+import { execQuery, logger } from "../../query.ts";
+import { selectFrom } from "../../statements.ts";
+import type { Change } from "../../sync-data/change.ts";
+import { writeSyncRecords } from "../../sync-data/change-log.ts";
+import { beforeAll } from "../../sync-data/counted-fields.ts";
+import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
-import { groupsOf } from "./groups.ts";
 import { forgetIntents, type Intent, rowOf } from "./write-intent.ts";
 
 /** Writes down the changes of saves that were broken off. Goes on in any case: what fails now is done the next time. */

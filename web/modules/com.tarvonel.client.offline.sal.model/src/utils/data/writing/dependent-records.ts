@@ -1,11 +1,11 @@
 /** Remembers which records refer to one of the other application's that has no id of the server yet. */
 import { KLOR } from "#lib/utils";
-import { caching } from "../cache/table-cache.ts";
-import type { DescribedField } from "../meta-data/describes.ts";
-import { getTableForId } from "../meta-data/object-maps.ts";
-import { execQuery } from "../query.ts";
-import { deleteFrom, insertIfNotUpdated, sqlName, update } from "../statements.ts";
-import { isLocalId } from "../sync-data/change.ts";
+import { caching } from "../../cache/table-cache.ts";
+import type { DescribedField } from "../../meta-data/describes.ts";
+import { getTableForId } from "../../meta-data/object-maps.ts";
+import { execQuery } from "../../query.ts";
+import { deleteFrom, insertIfNotUpdated, sqlName, update } from "../../statements.ts";
+import { isLocalId } from "../../sync-data/change.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 
 const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$/;

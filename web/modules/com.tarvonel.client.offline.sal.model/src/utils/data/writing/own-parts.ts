@@ -1,12 +1,12 @@
 /** Records that hang below others of their kind: parts of a machine, rooms of a building, branches of a customer. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { ObjectDescribe } from "../meta-data/describes.ts";
-import { execQuery } from "../query.ts";
-import { sqlName } from "../statements.ts";
-import { allIdsOf } from "../sync-data/open-records.ts";
+import type { ObjectDescribe } from "../../meta-data/describes.ts";
+import { execQuery } from "../../query.ts";
+import { knownRow } from "../../records/row-as-read.ts";
+import { sqlName } from "../../statements.ts";
+import { allIdsOf } from "../../sync-data/open-records.ts";
 import { storedPart } from "./column-values.ts";
-import { knownRow } from "./row-as-read.ts";
 import type { WriteRequest } from "./write-record.ts";
 
 export const WITHIN_ITSELF = "This can't belong to itself, or to a part of itself.";

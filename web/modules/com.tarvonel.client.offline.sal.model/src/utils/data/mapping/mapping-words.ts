@@ -1,6 +1,6 @@
 /** Fixed values of mappings that stand for something else. */
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { getUserInfo } from "../colleagues.ts";
+import { getUserInfo } from "../../colleagues.ts";
 import { isDateWord, meaningFor, storedStartOf } from "./date-words.ts";
 
 const DATE_WORDS: Record<string, string> = {

@@ -1,15 +1,15 @@
 import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { answer } from "../answer.ts";
-import { type DescribedField, shareDescribe } from "../meta-data/describes.ts";
-import { doesObjectHaveViewProcess, getTableForId, isTableInDatabase } from "../meta-data/object-maps.ts";
-import { execQuery, logger } from "../query.ts";
-import { OfflineRecord } from "../records/record.ts";
-import { selectFrom, sqlName } from "../statements.ts";
-import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
-import { wholeId } from "../whole-id.ts";
-import type { StoredRow } from "./compare-rows.ts";
+import { answer } from "../../answer.ts";
+import { type DescribedField, shareDescribe } from "../../meta-data/describes.ts";
+import { doesObjectHaveViewProcess, getTableForId, isTableInDatabase } from "../../meta-data/object-maps.ts";
+import { execQuery, logger } from "../../query.ts";
+import { OfflineRecord } from "../../records/record.ts";
+import { selectFrom, sqlName } from "../../statements.ts";
+import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
+import { wholeId } from "../../whole-id.ts";
+import type { StoredRow } from "../writing/compare-rows.ts";
 import {
   buildQuery,
   type DisplayFields,
@@ -17,7 +17,7 @@ import {
   ownNameColumn,
   type ReferenceColumn,
   referenceColumns,
-} from "./reading-statement.ts";
+} from "./record-query.ts";
 
 export interface ReadRequest {
   /** Becomes the server's id, where it has given one meanwhile. */

@@ -1,10 +1,10 @@
 import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
-import { isFollowingTime } from "../../dpxeventdeliveryoperations/event-fields.ts";
-import { sqlName } from "../statements.ts";
-import type { FieldValues } from "../sync-data/change.ts";
-import { asking } from "../sync-data/conflicts.ts";
-import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
+import { sqlName } from "../../statements.ts";
+import type { FieldValues } from "../../sync-data/change.ts";
+import { asking } from "../../sync-data/conflicts.ts";
+import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
+import { isFollowingTime } from "../fields/event-fields.ts";
 import { comparable } from "./compare-rows.ts";
 
 interface Overwriting {

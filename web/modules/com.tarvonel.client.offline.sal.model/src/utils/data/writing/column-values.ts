@@ -1,14 +1,14 @@
 import { NUMBER_TYPES, packageName } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
-import { packageEvent } from "../../dpxeventdeliveryoperations/event-fields.ts";
-import { getUserInfo } from "../colleagues.ts";
-import { isMaster } from "../master-record-type.ts";
-import { type DescribedField, type ObjectDescribe, recordTypeNamed } from "../meta-data/describes.ts";
-import { isLocalId } from "../sync-data/change.ts";
-import { currentIdOf } from "../sync-data/open-records.ts";
-import { wholeId } from "../whole-id.ts";
-import { DATES, isTicked } from "./typed-values.ts";
+import { getUserInfo } from "../../colleagues.ts";
+import { isMaster } from "../../master-record-type.ts";
+import { type DescribedField, type ObjectDescribe, recordTypeNamed } from "../../meta-data/describes.ts";
+import { isLocalId } from "../../sync-data/change.ts";
+import { currentIdOf } from "../../sync-data/open-records.ts";
+import { wholeId } from "../../whole-id.ts";
+import { packageEvent } from "../fields/event-fields.ts";
+import { DATES, isTicked } from "../mapping/typed-values.ts";
 
 /** Field values by name, plain or wrapped: an offline record, or any object that holds them. */
 export type RecordData = { Id?: string } & Record<string, unknown>;

@@ -5,10 +5,10 @@
  * attributes: they say what the whole record is to hold.
  */
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
+import type { RecordData } from "../data/writing/column-values.ts";
+import type { StoredRow } from "../data/writing/compare-rows.ts";
 import type { FieldValues } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
-import type { RecordData } from "./column-values.ts";
-import type { StoredRow } from "./compare-rows.ts";
 
 interface Attributes {
   /** Pages that earlier versions have written down hold a single one. */

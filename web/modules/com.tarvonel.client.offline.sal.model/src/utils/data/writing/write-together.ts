@@ -1,11 +1,11 @@
 import { withFallback } from "#lib/utils";
-import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
-import { getTableForId } from "../meta-data/object-maps.ts";
-import { execQuery, logger } from "../query.ts";
-import { type Change, isLocalId } from "../sync-data/change.ts";
+import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
+import { getTableForId } from "../../meta-data/object-maps.ts";
+import { execQuery, logger } from "../../query.ts";
+import { knownRow } from "../../records/row-as-read.ts";
+import { type Change, isLocalId } from "../../sync-data/change.ts";
 import { type DeleteRequest, deleteRecord, planDeletion } from "./delete-record.ts";
 import { belongsToItself, WITHIN_ITSELF } from "./own-parts.ts";
-import { knownRow } from "./row-as-read.ts";
 import { type Plan, type PlannedWrite, runPlans, type Written } from "./write-intent.ts";
 import { planInsert, planUpdate, type WriteRequest, writeRecord } from "./write-record.ts";
 

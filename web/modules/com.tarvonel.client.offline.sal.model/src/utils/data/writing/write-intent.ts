@@ -6,17 +6,17 @@
 
 import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
-import { writesSent } from "../../nativeservice.ts";
-import type { Row } from "../../tables.ts";
-import { getNameField } from "../meta-data/object-maps.ts";
-import { execQuery, runAsOne } from "../query.ts";
-import { deleteFrom, insertInto, sqlName } from "../statements.ts";
-import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
-import { beforeAll, COUNTED } from "../sync-data/counted-fields.ts";
-import { jsonOfRows, seenRows } from "../sync-data/logged-rows.ts";
-import { allIdsOf } from "../sync-data/open-records.ts";
+import { writesSent } from "../../../nativeservice.ts";
+import type { Row } from "../../../tables.ts";
+import { groupsOf } from "../../groups.ts";
+import { getNameField } from "../../meta-data/object-maps.ts";
+import { execQuery, runAsOne } from "../../query.ts";
+import { deleteFrom, insertInto, sqlName } from "../../statements.ts";
+import { type Change, type FieldValues, isLocalId } from "../../sync-data/change.ts";
+import { beforeAll, COUNTED } from "../../sync-data/counted-fields.ts";
+import { jsonOfRows, seenRows } from "../../sync-data/logged-rows.ts";
+import { allIdsOf } from "../../sync-data/open-records.ts";
 import type { StoredRow } from "./compare-rows.ts";
-import { groupsOf } from "./groups.ts";
 
 export type Intent = Row<"ClientWriteIntent">;
 

@@ -1,8 +1,8 @@
-import { getTableForId } from "../meta-data/object-maps.ts";
-import { execQuery, logger } from "../query.ts";
-import { selectFrom } from "../statements.ts";
+import { groupsOf } from "../../groups.ts";
+import { getTableForId } from "../../meta-data/object-maps.ts";
+import { execQuery, logger } from "../../query.ts";
+import { selectFrom } from "../../statements.ts";
 import { compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
-import { groupsOf } from "./groups.ts";
 
 /** Calls back with the ids that it has written. */
 export type UpdateRecords = (done: (recordIds: string[]) => void) => void;

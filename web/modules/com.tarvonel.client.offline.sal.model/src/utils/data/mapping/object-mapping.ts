@@ -1,17 +1,17 @@
 import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import type { Row } from "../../tables.ts";
-import { answer } from "../answer.ts";
-import { shareDescribe } from "../meta-data/describes.ts";
-import { getNameField } from "../meta-data/object-maps.ts";
-import { logger, readOrRetry } from "../query.ts";
-import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
-import { selectFrom } from "../statements.ts";
-import { wholeId } from "../whole-id.ts";
-import { storedPart } from "./column-values.ts";
+import type { Row } from "../../../tables.ts";
+import { answer } from "../../answer.ts";
+import { shareDescribe } from "../../meta-data/describes.ts";
+import { getNameField } from "../../meta-data/object-maps.ts";
+import { logger, readOrRetry } from "../../query.ts";
+import { FieldSet as OfflineFieldSet } from "../../records/field-set.ts";
+import { selectFrom } from "../../statements.ts";
+import { wholeId } from "../../whole-id.ts";
+import { getRecord } from "../reading/read-record.ts";
+import { storedPart } from "../writing/column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
-import { getRecord } from "./read-record.ts";
 import { wantedBy } from "./typed-values.ts";
 
 type Mapping = Row<"SFObjectMappingComponent">;

@@ -1,22 +1,22 @@
 import { KLOR, type Outcome, withFallback, withoutNoise } from "#lib/utils";
-import type { Row } from "../../tables.ts";
-import { answer } from "../answer.ts";
-import { getUserInfo } from "../colleagues.ts";
-import { shareDescribe } from "../meta-data/describes.ts";
-import { execQuery, logger, runAsOne } from "../query.ts";
-import { OfflineRecord } from "../records/record.ts";
-import { selectFrom } from "../statements.ts";
-import { writeSyncRecords } from "../sync-data/change-log.ts";
-import { noteCount } from "../sync-data/counted-fields.ts";
-import { allIdsOf } from "../sync-data/open-records.ts";
-import { type RecordData, storedPart } from "./column-values.ts";
-import type { StoredRow } from "./compare-rows.ts";
+import type { Row } from "../../../tables.ts";
+import { answer } from "../../answer.ts";
+import { getUserInfo } from "../../colleagues.ts";
+import { shareDescribe } from "../../meta-data/describes.ts";
+import { hasRight } from "../../meta-data/rights.ts";
+import { execQuery, logger, runAsOne } from "../../query.ts";
+import { OfflineRecord } from "../../records/record.ts";
+import { knownRow, rememberRow } from "../../records/row-as-read.ts";
+import { selectFrom } from "../../statements.ts";
+import { writeSyncRecords } from "../../sync-data/change-log.ts";
+import { noteCount } from "../../sync-data/counted-fields.ts";
+import { allIdsOf } from "../../sync-data/open-records.ts";
+import { type RecordData, storedPart } from "../writing/column-values.ts";
+import type { StoredRow } from "../writing/compare-rows.ts";
+import { runPlans, type Written } from "../writing/write-intent.ts";
+import { planUpdate } from "../writing/write-record.ts";
 import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
-import { hasRight } from "./rights.ts";
-import { knownRow, rememberRow } from "./row-as-read.ts";
 import { TIMES, wantedBy } from "./typed-values.ts";
-import { runPlans, type Written } from "./write-intent.ts";
-import { planUpdate } from "./write-record.ts";
 
 export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type" | "layout_id">;
 

@@ -4,8 +4,8 @@
  */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { Parts } from "../sync-data/merge.ts";
-import { storedPart } from "./column-values.ts";
+import type { Parts } from "../../sync-data/merge.ts";
+import { storedPart } from "../writing/column-values.ts";
 
 export type Answers = Record<string, unknown>;
 

@@ -1,7 +1,7 @@
-import type { DescribedField } from "../meta-data/describes.ts";
-import type { FieldValues } from "../sync-data/change.ts";
-import { COUNTED } from "../sync-data/counted-fields.ts";
-import { withBothEnds } from "./both-ends.ts";
+import type { DescribedField } from "../../meta-data/describes.ts";
+import type { FieldValues } from "../../sync-data/change.ts";
+import { COUNTED } from "../../sync-data/counted-fields.ts";
+import { withBothEnds } from "../fields/both-ends.ts";
 
 /** A stored row. */
 export type StoredRow = Record<string, string | number | null>;
