@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { page as screen, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import type { LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/edited-line";
+import type { LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/lines/edited-line";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";

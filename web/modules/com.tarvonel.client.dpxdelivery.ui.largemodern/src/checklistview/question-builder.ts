@@ -4,7 +4,7 @@ import type {
   DPXPageQuestionField,
   Validation,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { DECIMALS_OF_READINGS } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/questions";
+import { DECIMALS_OF_READINGS } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/checklists/questions";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import {
   type Choice,

@@ -3,7 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { DPXChecklistPageMetaModel } from "../engine/checklist-page-meta-model.ts";
+import type { DPXChecklistPageMetaModel } from "../engine/checklists/checklist-page-meta-model.ts";
 import { type PageSave, SaveTargetRecord } from "./save-target-record.ts";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {

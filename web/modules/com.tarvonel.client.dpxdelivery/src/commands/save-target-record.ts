@@ -5,8 +5,8 @@ import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl
 import { Command, request, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
-import type { Resolution } from "../engine/binding.ts";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import type { Resolution } from "../engine/fields/binding.ts";
 import { textsHiddenSince } from "../engine/hidden-since.ts";
 
 /** A save as a page asks for it. */

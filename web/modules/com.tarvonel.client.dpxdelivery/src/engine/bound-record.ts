@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { DPXPageModelBinding, Validation } from "./binding.ts";
+import type { DPXPageModelBinding, Validation } from "./fields/binding.ts";
 import { storedValue } from "./values.ts";
 
 /** A record whose fields are tied to editors: the header of a page, or the line that is being edited. */

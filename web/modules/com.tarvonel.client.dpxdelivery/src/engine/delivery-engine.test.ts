@@ -7,8 +7,8 @@ import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.of
 import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
 import { Technician } from "../testing/technician.ts";
-import type { Pair } from "./binding.ts";
 import { DeliveryEngineImpl } from "./delivery-engine.ts";
+import type { Pair } from "./fields/binding.ts";
 import { storedValue } from "./values.ts";
 
 const WORK_ORDER = "a0W000000000001EAA";

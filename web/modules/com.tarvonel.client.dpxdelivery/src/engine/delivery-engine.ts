@@ -26,12 +26,12 @@ import { Draft, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.mo
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
-import type { Resolution } from "./binding.ts";
-import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
+import { DPXChecklistPageMetaModel } from "./checklists/checklist-page-meta-model.ts";
 import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
+import type { Resolution } from "./fields/binding.ts";
 import { type LoadOptions, loadOptionsFrom, type Target } from "./launch-options.ts";
 import { objectNameIn } from "./layout-fields.ts";
-import type { DPXPageDetail } from "./page-detail.ts";
+import type { DPXPageDetail } from "./lines/page-detail.ts";
 import { DPXPageMetaModel } from "./page-meta-model.ts";
 import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";

@@ -9,13 +9,13 @@ import type {
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { supportedEvents } from "./events.ts";
-import type { ChosenRecord } from "./field-mapping.ts";
-import { FieldOwner } from "./field-owner.ts";
+import type { ChosenRecord } from "./fields/field-mapping.ts";
+import { FieldOwner } from "./fields/field-owner.ts";
+import type { DPXPageReferenceField } from "./fields/reference-field.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageModel } from "./page-model.ts";
 import { DPXPageSection } from "./page-section.ts";
 import { platform } from "./platform.ts";
-import type { DPXPageReferenceField } from "./reference-field.ts";
 
 /** The record that a page is about: its fields in their sections, its buttons, and what a save may do. */
 export class DPXPageHeader extends FieldOwner<HeaderDescription> {

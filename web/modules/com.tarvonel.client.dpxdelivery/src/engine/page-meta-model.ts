@@ -19,14 +19,14 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { Process, UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { DPXPageModelBinding } from "./binding.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
-import { type ChosenRecord, DPXFieldMappingModel, type MappingTarget } from "./field-mapping.ts";
+import type { DPXPageModelBinding } from "./fields/binding.ts";
+import { type ChosenRecord, DPXFieldMappingModel, type MappingTarget } from "./fields/field-mapping.ts";
 import { type FieldRecord, fieldNameOf, objectNameIn } from "./layout-fields.ts";
-import { DPXPageDetails } from "./page-details.ts";
+import { DPXPageDetails } from "./lines/page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageModel } from "./page-model.ts";
-import { fieldTypesOf, isBusinessRule, isFormula, PageRules, ruleSets, rulesIn } from "./page-rules.ts";
+import { fieldTypesOf, isBusinessRule, isFormula, PageRules, ruleSets, rulesIn } from "./rules/page-rules.ts";
 
 /** The page of an open process: its header, its line sections, and what the objects in them are like. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {

@@ -3,8 +3,8 @@ import "#lib/framework";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { openDemonstrationPage } from "../testing/demonstration-page.ts";
+import type { DPXPageField } from "./fields/page-field.ts";
 import { fieldNameOf } from "./layout-fields.ts";
-import type { DPXPageField } from "./page-field.ts";
 import type { DPXPageSection } from "./page-section.ts";
 
 const CITY = "ZAVAZ__City__c";

@@ -5,6 +5,7 @@ import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.c
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Constants } from "../constants.ts";
+import { BoundRecord } from "./bound-record.ts";
 import {
   type ChangedLine,
   DPXPageModelBinding,
@@ -17,10 +18,9 @@ import {
   type Resolution,
   type Setter,
   type Validation,
-} from "./binding.ts";
-import { BoundRecord } from "./bound-record.ts";
-import { completeNewLines } from "./new-line-values.ts";
-import type { DPXPageDetail } from "./page-detail.ts";
+} from "./fields/binding.ts";
+import { completeNewLines } from "./lines/new-line-values.ts";
+import type { DPXPageDetail } from "./lines/page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { storedValue } from "./values.ts";
 

@@ -2,8 +2,8 @@ import { KLOR, packageField } from "#lib/utils";
 import { handOn } from "#lib/utils/hand-on";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { SectionDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { FieldOwner } from "./field-owner.ts";
-import type { DPXPageField } from "./page-field.ts";
+import type { FieldOwner } from "./fields/field-owner.ts";
+import type { DPXPageField } from "./fields/page-field.ts";
 
 /** Some fields of the header, below a title of their own. */
 export class DPXPageSection extends CompositionMetaModel<SectionDescription> {

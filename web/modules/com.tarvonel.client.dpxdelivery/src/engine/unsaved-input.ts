@@ -25,8 +25,8 @@ import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ChangedSince } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
-import type { FieldOwner } from "./field-owner.ts";
-import type { DPXPageDetail } from "./page-detail.ts";
+import type { FieldOwner } from "./fields/field-owner.ts";
+import type { DPXPageDetail } from "./lines/page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { isSameValue } from "./values.ts";
 

@@ -1,7 +1,7 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
-import type { Pair } from "./binding.ts";
+import type { Pair } from "./fields/binding.ts";
 
 const TO_THE_MINUTE = "YYYY-MM-DD HH:mm";
 const DAY = "YYYY-MM-DD";

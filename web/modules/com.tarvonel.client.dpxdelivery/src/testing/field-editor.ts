@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { Constants } from "../constants.ts";
-import type { FieldChange } from "../engine/page-field.ts";
+import type { FieldChange } from "../engine/fields/page-field.ts";
 import {
   type DPXPageField,
   type DPXPagePicklistField,

@@ -13,9 +13,9 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
-import { objectNameIn } from "./layout-fields.ts";
+import { objectNameIn } from "../layout-fields.ts";
+import { isSameValue, storedValue } from "../values.ts";
 import { PageFormulas } from "./page-rules.ts";
-import { isSameValue, storedValue } from "./values.ts";
 
 /**
  * Runs when a data sync has brought what others have done. A sum that was saved here without their lines is made anew, as if

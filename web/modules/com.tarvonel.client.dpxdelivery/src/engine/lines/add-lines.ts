@@ -1,11 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import type { Pair } from "./binding.ts";
+import type { Pair } from "../fields/binding.ts";
+import type { ChosenRecord } from "../fields/field-mapping.ts";
+import { DPXPageReferenceField } from "../fields/reference-field.ts";
 import type { LineRow } from "./edited-line.ts";
-import type { ChosenRecord } from "./field-mapping.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
-import { DPXPageReferenceField } from "./reference-field.ts";
 
 /** Who adds lines: a grid, or the editor of a line. */
 export interface LineGrid {

@@ -10,18 +10,25 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { nameParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/parent-of-line";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { Constants } from "../constants.ts";
+import { Constants } from "../../constants.ts";
+import { supportedEvents } from "../events.ts";
+import type {
+  DPXPageModelBinding,
+  DPXPageModelDetailBinding,
+  Getter,
+  Pair,
+  Setter,
+  Validation,
+} from "../fields/binding.ts";
+import type { ChosenRecord, MappingTarget } from "../fields/field-mapping.ts";
+import { FieldOwner } from "../fields/field-owner.ts";
+import type { DPXPageField } from "../fields/page-field.ts";
+import { DPXPageReferenceField } from "../fields/reference-field.ts";
+import { type FieldRecord, fieldNameOf } from "../layout-fields.ts";
+import { labelSetting } from "../page-section.ts";
+import { pairOf, storedValue } from "../values.ts";
 import { addLines, type LineGrid } from "./add-lines.ts";
-import type { DPXPageModelBinding, DPXPageModelDetailBinding, Getter, Pair, Setter, Validation } from "./binding.ts";
 import { EditedLine, type LineRow } from "./edited-line.ts";
-import { supportedEvents } from "./events.ts";
-import type { ChosenRecord, MappingTarget } from "./field-mapping.ts";
-import { FieldOwner } from "./field-owner.ts";
-import { type FieldRecord, fieldNameOf } from "./layout-fields.ts";
-import type { DPXPageField } from "./page-field.ts";
-import { labelSetting } from "./page-section.ts";
-import { DPXPageReferenceField } from "./reference-field.ts";
-import { pairOf, storedValue } from "./values.ts";
 
 /** A line section of a page. Its fields serve all its lines: they are bound to the one that is being edited. */
 export class DPXPageDetail extends FieldOwner<LineSectionDescription> {

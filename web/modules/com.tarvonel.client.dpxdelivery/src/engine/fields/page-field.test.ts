@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
 import { fullId } from "#org/crm/ids";
-import { openDemonstrationPage } from "../testing/demonstration-page.ts";
+import { openDemonstrationPage } from "../../testing/demonstration-page.ts";
 import type { DPXPagePicklistField } from "./picklist-field.ts";
 
 it.each([

@@ -3,8 +3,8 @@ import { AbstractApplication } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { MappedInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { LINE, openOrder } from "../testing/order-page.ts";
-import { pairOf } from "./values.ts";
+import { LINE, openOrder } from "../../testing/order-page.ts";
+import { pairOf } from "../values.ts";
 
 const LINE_TYPES = {
   RecordTypeId: "reference",

@@ -6,10 +6,10 @@ import type {
   LookupColumn,
   LookupQuestion,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { nameOf } from "../rules/record-names.ts";
+import { storedValue } from "../values.ts";
 import type { Pair } from "./binding.ts";
-import { nameOf } from "./record-names.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
-import { storedValue } from "./values.ts";
 
 /** What the technician searches for. */
 export interface Search

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import { LINE, ORDER, openOrder } from "../testing/order-page.ts";
+import { LINE, ORDER, openOrder } from "../../testing/order-page.ts";
 
 const types = {
   [ORDER]: {

@@ -3,8 +3,8 @@ import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { nameOfRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/read-record";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import type { Pair } from "./binding.ts";
-import { pairOf } from "./values.ts";
+import type { Pair } from "../fields/binding.ts";
+import { pairOf } from "../values.ts";
 
 /** The name of what a reference refers to: the page may show another field of that record. */
 export async function nameOf({ key, value }: Pair): Promise<unknown> {

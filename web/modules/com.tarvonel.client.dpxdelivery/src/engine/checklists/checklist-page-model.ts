@@ -1,8 +1,8 @@
 import { KLOR, packageField } from "#lib/utils";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { DPXPageModel } from "../page-model.ts";
 import type { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
 import { type ChecklistRow, checklistsToShow } from "./checklist-rows.ts";
-import { DPXPageModel } from "./page-model.ts";
 import { answerTo } from "./questions.ts";
 
 declare module "#lib/utils" {

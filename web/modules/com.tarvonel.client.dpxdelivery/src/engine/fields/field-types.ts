@@ -1,9 +1,9 @@
 import { packageField } from "#lib/utils";
 import type { LayoutField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { Constants } from "../constants.ts";
-import { DPXPageListField, DPXPageQuestionField } from "./checklist-fields.ts";
+import { Constants } from "../../constants.ts";
+import { DPXPageListField, DPXPageQuestionField } from "../checklists/checklist-fields.ts";
+import { type FieldRecord, fieldNameOf } from "../layout-fields.ts";
 import type { FieldOwner } from "./field-owner.ts";
-import { type FieldRecord, fieldNameOf } from "./layout-fields.ts";
 import { DPXPageBooleanField, DPXPageField } from "./page-field.ts";
 import { DPXPageMultiPicklistField, DPXPagePicklistField, DPXPageRecordTypeField } from "./picklist-field.ts";
 import { DPXPageReferenceField } from "./reference-field.ts";

@@ -2,11 +2,11 @@ import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { Constants } from "../constants.ts";
-import type { Pair } from "./binding.ts";
-import { BoundRecord } from "./bound-record.ts";
+import { Constants } from "../../constants.ts";
+import { BoundRecord } from "../bound-record.ts";
+import type { Pair } from "../fields/binding.ts";
+import { pairOf } from "../values.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
-import { pairOf } from "./values.ts";
 
 /** A line in the store of its grid. */
 export interface LineRow {

@@ -5,7 +5,7 @@ import type {
   LookupQuestion,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { openDemonstrationPage } from "../testing/demonstration-page.ts";
+import { openDemonstrationPage } from "../../testing/demonstration-page.ts";
 import type { FieldOwner } from "./field-owner.ts";
 import type { Search } from "./lookup-model.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";

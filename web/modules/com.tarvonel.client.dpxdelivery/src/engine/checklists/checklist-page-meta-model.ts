@@ -5,11 +5,11 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { DeliveryEngineImpl } from "../delivery-engine.ts";
+import { type FieldRecord, objectNameIn } from "../layout-fields.ts";
+import { DPXPageHeader } from "../page-header.ts";
+import { DPXPageMetaModel, pageTitle } from "../page-meta-model.ts";
 import { DPXChecklistPageModel } from "./checklist-page-model.ts";
-import type { DeliveryEngineImpl } from "./delivery-engine.ts";
-import { type FieldRecord, objectNameIn } from "./layout-fields.ts";
-import { DPXPageHeader } from "./page-header.ts";
-import { DPXPageMetaModel, pageTitle } from "./page-meta-model.ts";
 import { answerTo, type Question, questionIn } from "./questions.ts";
 
 /** The page of a checklist, whose questions take the place of an object's fields, or the list of a record's checklists. */

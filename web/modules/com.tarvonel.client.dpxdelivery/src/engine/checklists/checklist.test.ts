@@ -4,10 +4,10 @@ import { KLOR } from "#lib/utils";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { finishedChecklist } from "#org/configuration/finished-checklist";
 import { fullId } from "#org/crm/ids";
+import { DeliveryEngineImpl } from "../delivery-engine.ts";
 import type { DPXPageQuestionField } from "./checklist-fields.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
 import { checklistsToShow } from "./checklist-rows.ts";
-import { DeliveryEngineImpl } from "./delivery-engine.ts";
 
 beforeAll(() => {
   KLOR.OrgNamespace = "ZAVAZ";

@@ -2,9 +2,9 @@ import { expect, it } from "vitest";
 import "#lib/framework";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { fullId } from "#org/crm/ids";
-import { openDemonstrationPage } from "../testing/demonstration-page.ts";
-import { editorFor, type PicklistEditor } from "../testing/field-editor.ts";
-import type { DPXPageHeader } from "./page-header.ts";
+import { openDemonstrationPage } from "../../testing/demonstration-page.ts";
+import { editorFor, type PicklistEditor } from "../../testing/field-editor.ts";
+import type { DPXPageHeader } from "../page-header.ts";
 
 const [SERVICE, INSTALLATION] = [fullId("012#1"), fullId("012#2")];
 

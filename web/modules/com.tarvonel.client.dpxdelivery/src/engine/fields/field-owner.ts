@@ -5,13 +5,13 @@ import type {
   RecordType,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { Constants } from "../constants.ts";
-import type { BoundRecord } from "./bound-record.ts";
+import { Constants } from "../../constants.ts";
+import type { BoundRecord } from "../bound-record.ts";
+import { type FieldRecord, fieldNameOf } from "../layout-fields.ts";
+import type { DPXPageMetaModel } from "../page-meta-model.ts";
 import type { ChosenRecord } from "./field-mapping.ts";
 import { createField } from "./field-types.ts";
-import { type FieldRecord, fieldNameOf } from "./layout-fields.ts";
 import type { DPXPageField } from "./page-field.ts";
-import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 
 /** Whose fields they are: the header, or the lines of a section. The fields of one record find each other here. */

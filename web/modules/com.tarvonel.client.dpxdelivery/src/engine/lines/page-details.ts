@@ -6,9 +6,9 @@ import type {
   LineSectionDescription,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { FieldRecord } from "./layout-fields.ts";
+import type { FieldRecord } from "../layout-fields.ts";
+import type { DPXPageMetaModel } from "../page-meta-model.ts";
 import { DPXPageDetail } from "./page-detail.ts";
-import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
 /** The line sections of a page. */
 export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[]> {

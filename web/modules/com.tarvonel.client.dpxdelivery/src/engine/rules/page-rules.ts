@@ -28,12 +28,13 @@ import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
-import { objectNameIn } from "./layout-fields.ts";
-import type { DPXPageMetaModel } from "./page-meta-model.ts";
-import { decimalsIn } from "./questions.ts";
+import { translate } from "../../translate.ts";
+import { decimalsIn } from "../checklists/questions.ts";
+import { withRulesAgain } from "../checklists/repeated-questions.ts";
+import { objectNameIn } from "../layout-fields.ts";
+import { type DPXPageMetaModel } from "../page-meta-model.ts";
+import { isSameValue, storedValue } from "../values.ts";
 import { noteNames } from "./record-names.ts";
-import { withRulesAgain } from "./rules-again.ts";
-import { isSameValue, storedValue } from "./values.ts";
 
 /** The rules of an open page: what its records must not be like, and the formulas that fill some of their fields. */
 export class PageRules {

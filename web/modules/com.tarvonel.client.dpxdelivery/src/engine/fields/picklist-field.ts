@@ -8,11 +8,12 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { RecordTypeInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translatePage } from "#toolkit/core/texts";
-import { Constants } from "../constants.ts";
+import { Constants } from "../../constants.ts";
+import { translate } from "../../translate.ts";
+import { storedValue } from "../values.ts";
 import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
 import type { FieldOwner } from "./field-owner.ts";
 import { DPXPageField, type FieldChange } from "./page-field.ts";
-import { storedValue } from "./values.ts";
 
 /** A field with choices. Which of them the technician may make depends on the record type, and often on another field. */
 export class DPXPagePicklistField extends DPXPageField {

@@ -3,12 +3,12 @@ import "#lib/framework";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { Model } from "#toolkit/data/model";
 import { Store } from "#toolkit/data/store";
-import { openDemonstrationPage } from "../testing/demonstration-page.ts";
-import type { FlatLine, FlatLines } from "./binding.ts";
+import { openDemonstrationPage } from "../../testing/demonstration-page.ts";
+import type { FlatLine, FlatLines } from "../fields/binding.ts";
+import type { DPXPageField } from "../fields/page-field.ts";
+import type { DPXPageReferenceField } from "../fields/reference-field.ts";
 import type { LineRow } from "./edited-line.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
-import type { DPXPageField } from "./page-field.ts";
-import type { DPXPageReferenceField } from "./reference-field.ts";
 
 const wrapped = (key: unknown, value = key) => ({ fieldvalue: { key, value } });
 

@@ -2,8 +2,8 @@
 import { KLOR } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Choice, LayoutField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { DPXPageModelBinding } from "./binding.ts";
-import { DPXPageField } from "./page-field.ts";
+import { DPXPageModelBinding } from "../fields/binding.ts";
+import { DPXPageField } from "../fields/page-field.ts";
 import type { Question } from "./questions.ts";
 
 /** No object says whether it can or must be answered, only the layout does. */

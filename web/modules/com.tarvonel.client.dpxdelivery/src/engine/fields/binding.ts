@@ -3,9 +3,9 @@ import { isEmpty, KLOR } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import type { BoundRecord } from "./bound-record.ts";
-import type { DPXPageModel } from "./page-model.ts";
-import { storedValue } from "./values.ts";
+import type { BoundRecord } from "../bound-record.ts";
+import type { DPXPageModel } from "../page-model.ts";
+import { storedValue } from "../values.ts";
 
 /** What shows a field, and lets it be changed. */
 export interface Editor {

@@ -7,12 +7,12 @@ import type {
   LayoutField,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { Constants } from "../constants.ts";
+import { Constants } from "../../constants.ts";
+import { supportedEvents } from "../events.ts";
+import { type FieldRecord, fieldNameOf } from "../layout-fields.ts";
+import { storedValue } from "../values.ts";
 import { DPXPageModelBinding, type Getter, type Pair, type Setter } from "./binding.ts";
-import { supportedEvents } from "./events.ts";
 import type { FieldOwner } from "./field-owner.ts";
-import { type FieldRecord, fieldNameOf } from "./layout-fields.ts";
-import { storedValue } from "./values.ts";
 
 /** What a field tells others that depend on it. */
 export interface FieldChange {
