@@ -9,7 +9,7 @@ import { openAddress } from "./open-address.ts";
 import { orNone } from "./or-none.ts";
 import { failure, processNotFound, type StepFailure } from "./step-failure.ts";
 import { type StepValue, valuesFor } from "./step-values.ts";
-import { processIdOf, type TappedStep } from "./tapped-step.ts";
+import { sfProcessIdOf, type TappedStep } from "./tapped-step.ts";
 
 export type CustomStep = Row<"SFWizardComponent">;
 
@@ -35,22 +35,22 @@ export async function runCustomStep(step: TappedStep, dataAccessKey: () => strin
 }
 
 async function run(step: TappedStep, dataAccessKey: () => string): Promise<unknown> {
-  const processId = processIdOf(step);
+  const sfProcessId = sfProcessIdOf(step);
   const query = "SELECT * FROM SFWizardComponent WHERE process_id = ?";
-  const [custom] = await orNone(execQuery<CustomStep>({ query, queryBinds: [processId] }));
+  const [custom] = await orNone(execQuery<CustomStep>({ query, queryBinds: [sfProcessId] }));
   if (!custom) throw processNotFound();
   const type: string = custom.customActionType ?? "";
   const runner = RUNNERS.get(type.toLowerCase());
   if (!runner) throw failure(translateWords(UNKNOWN_TYPE, { processType: escapeMarkup(type) }));
 
-  const parameters = await readParameters(processId);
+  const parameters = await readParameters(sfProcessId);
   return runner(custom, step, () => valuesFor(parameters, step, dataAccessKey()));
 }
 
-async function readParameters(processId: string): Promise<Row<"CustomActionParams">[]> {
+async function readParameters(sfProcessId: string): Promise<Row<"CustomActionParams">[]> {
   const query = "SELECT * FROM CustomActionParams WHERE DispatchProcessId = ?";
   try {
-    return await execQuery<Row<"CustomActionParams">>({ query, queryBinds: [processId] });
+    return await execQuery<Row<"CustomActionParams">>({ query, queryBinds: [sfProcessId] });
   } catch {
     throw failure(translateWords("Unable to determine parameters."));
   }

@@ -15,12 +15,12 @@ import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 import { chooseDocument } from "./choose-document.ts";
 import { orNone } from "./or-none.ts";
 import { failure, notSynced, processNotFound, tell } from "./step-failure.ts";
-import { processIdOf, type TappedStep } from "./tapped-step.ts";
+import { sfProcessIdOf, type TappedStep } from "./tapped-step.ts";
 
 export async function openDocument(step: TappedStep): Promise<void> {
   const { recordId, record } = step.getRoot();
   if (!recordId || !record) return tell(notSynced());
-  const [process] = await orNone(MetaData.getProcess({ salesforceProcessId: processIdOf(step) }));
+  const [process] = await orNone(MetaData.getProcess({ salesforceProcessId: sfProcessIdOf(step) }));
   if (!process) return tell(processNotFound());
   const isChoice = packageField(step.getData().actionDef, "Select_Template_At_Runtime__c");
   const template = isChoice ? await chooseDocument(step) : process.process_unique_id;

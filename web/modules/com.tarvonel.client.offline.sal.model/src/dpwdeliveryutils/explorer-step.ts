@@ -3,13 +3,13 @@ import { Facade } from "../nativeservice.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { PRODUCTS_SERVICED } from "./installed-base.ts";
 import { machinesOf } from "./machines.ts";
-import { processIdOf, type TappedStep } from "./tapped-step.ts";
+import { sfProcessIdOf, type TappedStep } from "./tapped-step.ts";
 
 /** Shows the record, or the machines that are worked on, in the explorer of the installed base. */
 export async function showInExplorer(step: TappedStep): Promise<void> {
   if (!KLOR.getClient().getApplicationParameter("InstallBase")) return;
   const { recordId, record } = step.getRoot();
-  const products = processIdOf(step) === PRODUCTS_SERVICED && record ? await machinesOf(record) : [];
+  const products = sfProcessIdOf(step) === PRODUCTS_SERVICED && record ? await machinesOf(record) : [];
   const object = record?.attributes.type;
   const message =
     products.length > 0

@@ -4,10 +4,10 @@ import { getConsole } from "../utils/colleagues.ts";
 import { logger } from "../utils/query.ts";
 import { execQuery } from "../utils.ts";
 import { processNotFound, tell } from "./step-failure.ts";
-import { processIdOf, type TappedStep } from "./tapped-step.ts";
+import { sfProcessIdOf, type TappedStep } from "./tapped-step.ts";
 
 export async function openTransaction(step: TappedStep): Promise<void> {
-  const processId = await findProcessId(processIdOf(step));
+  const processId = await findProcessId(sfProcessIdOf(step));
   if (!processId) return tell(processNotFound());
   const { recordId, record } = step.getRoot();
   getConsole()!.launchConsoleApp("dpxdelivery", {
@@ -23,11 +23,11 @@ export async function openChecklists(step: TappedStep): Promise<void> {
   getConsole()!.launchConsoleApp("dpxdelivery", { KLOR_recordId: recordId, KLOR_action: "CHECKLIST" });
 }
 
-/** Steps know a process by the server's id, pages by its unique id. */
-export async function findProcessId(serverId: string): Promise<string | undefined> {
+/** Wizard steps name a process by the server's id (`sfProcessId`), pages by its unique id (`processId`). */
+export async function findProcessId(sfProcessId: string): Promise<string | undefined> {
   const reading = execQuery<{ process_unique_id: string }>({
     query: "SELECT process_unique_id FROM SFProcess WHERE process_id = ?",
-    queryBinds: [serverId],
+    queryBinds: [sfProcessId],
   });
   const [process] = await withFallback(reading, (reason) => {
     logger().error(`__getRealProcessId Failed ${reason}`);

@@ -54,8 +54,8 @@ export class StepRunner extends BaseObject {
   }
 
   /** Calls back with the id by which pages know the process, or with nothing when the device doesn't have it. */
-  __getRealProcessId(processId: string, callback: (process?: { inProcessId: string }) => void): void {
-    void findProcessId(processId).then((inProcessId) => callback(inProcessId ? { inProcessId } : undefined));
+  __getRealProcessId(sfProcessId: string, callback: (process?: { inProcessId: string }) => void): void {
+    void findProcessId(sfProcessId).then((inProcessId) => callback(inProcessId ? { inProcessId } : undefined));
   }
 
   #run(step: TappedStep): Promise<unknown> {

@@ -17,6 +17,6 @@ export interface TappedStep {
 }
 
 /** The server's id of the process that the step runs. */
-export function processIdOf(step: TappedStep): string {
+export function sfProcessIdOf(step: TappedStep): string {
   return packageField(packageField(step.getData().actionDef, "Process__r"), "ProcessID__c") ?? "";
 }

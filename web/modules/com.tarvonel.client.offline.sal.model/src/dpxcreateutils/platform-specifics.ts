@@ -11,8 +11,8 @@ export class PlatformSpecifics extends BaseObject {
   }
 
   /** Calls back with the id by which pages know the process, or false when the device doesn't have it. */
-  __getRealProcessId(processId: string, callback: (processId: string | false) => void): void {
-    void findProcessId(processId).then((found) => callback(found ?? false));
+  __getRealProcessId(sfProcessId: string, callback: (processId: string | false) => void): void {
+    void findProcessId(sfProcessId).then((found) => callback(found ?? false));
   }
 }
 

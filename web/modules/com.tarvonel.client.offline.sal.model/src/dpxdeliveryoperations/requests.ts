@@ -28,7 +28,7 @@ export interface LaunchDetails {
   /** What those records are made from. */
   origins?: Origin[];
   status?: string;
-  /** The process of a new checklist. */
+  /** The server's id of a checklist's process; everywhere else pages name processes by their unique id. */
   sfProcessId?: string;
   qualify?: boolean;
   /** "VIEW": nothing can be changed. */

@@ -22,16 +22,16 @@ type Finished = Omit<FinishedDocument, "requestClose" | "requestFailed">;
 /**
  * Keeps a document that the technician has finished, in one piece with what its process changes in the record: if anything
  * comes in between, neither is there, and the document can be finished once more. Answers what remains to be done when
- * its page has closed. `salesforceProcessId` is the server's id of the process. Where the server makes the PDF, it is `isRemote`.
+ * its page has closed. `sfProcessId` is the server's id of the process. Where the server makes the PDF, it is `isRemote`.
  */
 export async function finishDocument(
   document: Finished,
-  salesforceProcessId: string,
+  sfProcessId: string,
   isRemote = isMadeByServer(),
 ): Promise<() => void> {
   const { sourceRecord: data } = document;
   const store = (alongside: () => string[]) =>
-    Data.executeSourceUpdateMapping({ processId: salesforceProcessId, data, alongside });
+    Data.executeSourceUpdateMapping({ processId: sfProcessId, data, alongside });
   return addFile(() => (isRemote ? keepForServer(document, store) : keepPdf(document, store)));
 }
 

@@ -2,7 +2,7 @@ import { KLOR, packageField, withFallback } from "#lib/utils";
 import type { DPWActionModel, DPWDetailModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { notSynced, tell } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/step-failure";
-import { processIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
+import { sfProcessIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
@@ -82,7 +82,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
 
   /** Steps know a process by the server's id. Nothing, once the technician has been told, when it isn't on the device. */
   async #findProcess(step: DPWActionModel) {
-    const request = { salesforceProcessId: processIdOf(step) };
+    const request = { salesforceProcessId: sfProcessIdOf(step) };
     const [process] = await withFallback(MetaData.getProcess(request), () => []);
     if (process || this.view.isDestroyed) return process;
     const message = translatePage("IPAD023_TAG006", "Process not found; check your configuration");

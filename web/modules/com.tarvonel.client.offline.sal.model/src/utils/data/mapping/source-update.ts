@@ -36,8 +36,12 @@ export function executeSourceUpdateMapping(request: SourceUpdateRequest): Outcom
   return answer(updateSource(request));
 }
 
-async function updateSource({ processId, data, alongside = () => [] }: SourceUpdateRequest): Promise<void> {
-  const attempt = async () => write(await changedSource(processId, data), alongside);
+async function updateSource({
+  processId: sfProcessId,
+  data,
+  alongside = () => [],
+}: SourceUpdateRequest): Promise<void> {
+  const attempt = async () => write(await changedSource(sfProcessId, data), alongside);
   let written: Written;
   try {
     written = await attempt().catch(attempt); // nobody would ever make up for it
@@ -52,10 +56,10 @@ async function updateSource({ processId, data, alongside = () => [] }: SourceUpd
 }
 
 /** The record as it is now, whoever has changed it since it was opened, with what the process changes in it. */
-async function changedSource(processId: string, data: OfflineRecord): Promise<OfflineRecord> {
+async function changedSource(sfProcessId: string, data: OfflineRecord): Promise<OfflineRecord> {
   const type = data.getTableName()!;
   const query = selectFrom<string>(type, { Id: allIdsOf(String(data["Id"])) });
-  const [updates, [row]] = await Promise.all([readSourceUpdates(processId), execQuery<StoredRow>({ query })]);
+  const [updates, [row]] = await Promise.all([readSourceUpdates(sfProcessId), execQuery<StoredRow>({ query })]);
   const source = row ? OfflineRecord.ofRow(row, type) : new OfflineRecord(data, type);
   await new Promise<void>((go) => source.onReady(() => go()));
   if (row) rememberAsOpened(source, updates, data as RecordData);
@@ -102,12 +106,12 @@ async function runAlone(statements: string[]): Promise<void> {
 }
 
 /** What the end of a process changes, in the order in which it does. */
-export function readSourceUpdates(salesforceProcessId: string): Outcome<SourceUpdate[]> {
+export function readSourceUpdates(sfProcessId: string): Outcome<SourceUpdate[]> {
   return execQuery<SourceUpdate>({
     query: `SELECT SFSourceUpdate.*, component_type, layout_id FROM SFSourceUpdate
       JOIN SFProcessComponent ON SFProcessComponent.Id = target_process_node
       WHERE process_id = ? ORDER BY SFSourceUpdate.rowid`,
-    queryBinds: [salesforceProcessId],
+    queryBinds: [sfProcessId],
   });
 }
 
