@@ -3,8 +3,8 @@ import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/s
 import type { ViewProcess } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
 import { menuBlock, menuLabel, type OwnAction } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
-import { translatePageWords } from "#toolkit/core/texts";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { ItemSettings } from "#toolkit/toolkit";
 import type { HomeView } from "./home-view.ts";
 import type { RecordActions } from "./record-actions.ts";

@@ -4,7 +4,7 @@ import { isOutcome, KLOR, type Outcome } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translate } from "#toolkit/core/texts";
 import type { RunState, StepHandlers, StepParameters, StepParent, SyncManager, SyncType } from "../api.ts";
-import { type SyncStep } from "./sync-step.ts";
+import type { SyncStep } from "./sync-step.ts";
 
 /** Long enough for whatever the answer of a request sets off in the same turn. */
 const COMPLETION_DELAY = 10;

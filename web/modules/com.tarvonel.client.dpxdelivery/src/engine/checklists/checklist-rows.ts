@@ -1,5 +1,4 @@
 import { translatePage } from "#toolkit/core/texts";
-import { translate } from "../../translate.ts";
 
 /** A checklist of a record, or a process by which one may be started. */
 export interface ChecklistRow {

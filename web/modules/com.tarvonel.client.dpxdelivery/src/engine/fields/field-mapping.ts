@@ -1,12 +1,18 @@
 import { BaseObject } from "#lib/api";
 import { isEmpty, KLOR, packageField } from "#lib/utils";
-import { type FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import { type FieldMapping, type PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type {
+  FieldMapping,
+  PageLayoutDocument,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
-import { mappedMoment, mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
+import {
+  mappedMoment,
+  mappedReference,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
 import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
-import { type Pair } from "./binding.ts";
 import { pairOf } from "../values.ts";
+import type { Pair } from "./binding.ts";
 
 /** A record chosen in a lookup: ids of references under "Field__key", stored values of picklists under "Field__m". */
 export type ChosenRecord = Record<string, unknown>;

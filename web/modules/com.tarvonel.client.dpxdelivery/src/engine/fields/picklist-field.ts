@@ -9,7 +9,6 @@ import type {
 import type { RecordTypeInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translatePage } from "#toolkit/core/texts";
 import { Constants } from "../../constants.ts";
-import { translate } from "../../translate.ts";
 import { storedValue } from "../values.ts";
 import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
 import type { FieldOwner } from "./field-owner.ts";

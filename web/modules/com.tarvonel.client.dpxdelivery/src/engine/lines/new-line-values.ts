@@ -1,13 +1,20 @@
 import { isEmpty, KLOR, packageField, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { type LayoutRecord, type MappedInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { type TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type {
+  LayoutRecord,
+  MappedInfo,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
-import { mappedField, mappedMoment, mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
+import {
+  mappedField,
+  mappedMoment,
+  mappedReference,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
 import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
-import { type Pair } from "../fields/binding.ts";
+import type { Pair } from "../fields/binding.ts";
 import { objectNameIn } from "../layout-fields.ts";
-import { type DPXPageModel } from "../page-model.ts";
+import type { DPXPageModel } from "../page-model.ts";
 import { pairOf } from "../values.ts";
 
 /** Fills new lines with what the configuration has for them and the page knows best, such as the header as it is now. */

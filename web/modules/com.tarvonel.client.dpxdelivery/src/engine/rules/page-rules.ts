@@ -28,11 +28,10 @@ import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
-import { translate } from "../../translate.ts";
 import { decimalsIn } from "../checklists/questions.ts";
 import { withRulesAgain } from "../checklists/repeated-questions.ts";
 import { objectNameIn } from "../layout-fields.ts";
-import { type DPXPageMetaModel } from "../page-meta-model.ts";
+import type { DPXPageMetaModel } from "../page-meta-model.ts";
 import { isSameValue, storedValue } from "../values.ts";
 import { noteNames } from "./record-names.ts";
 

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type DeliveryEngineImpl, isSameLine, type ShownLine } from "../../engine.ts";
 
 export async function askToRemove(): Promise<boolean> {
