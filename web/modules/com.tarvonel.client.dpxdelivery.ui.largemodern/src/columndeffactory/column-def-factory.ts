@@ -46,8 +46,8 @@ const LEAST: Record<string, number | undefined> = {
   recordtype: RECORD_TYPE,
 };
 
-/** With which field a type is edited; all others are texts. */
-const EDITORS: Record<string, string | undefined> = {
+/** The field in which a cell is edited, by the type of its value; all other types get a text field. */
+const CELL_EDITORS: Record<string, string | undefined> = {
   double: "double",
   int: "number",
   currency: "currency",
@@ -122,7 +122,7 @@ export class ColumnDefFactory extends BaseObject {
 
   /** A column in which a field is also edited. */
   createColumnDefinitionWidget(field: ShownField, column?: Column): Column {
-    return this.createWidgetColumnDefinition(field, column, `dpx.field.${EDITORS[field.datatype] ?? "text"}`);
+    return this.createWidgetColumnDefinition(field, column, `dpx.field.${CELL_EDITORS[field.datatype] ?? "text"}`);
   }
 
   /** The same with an editor of this type. */

@@ -133,7 +133,8 @@ class RecordTypeEditor extends PicklistEditor<DPXPageRecordTypeField> {
   }
 }
 
-const EDITORS: Record<string, (field: never) => FieldEditor> = {
+/** By the kind of their field; all others hold any text. */
+const PLAYED_EDITORS: Record<string, (field: never) => FieldEditor> = {
   boolean: (field) => new CheckBox(field),
   date: (field) => new DateEditor(field),
   picklist: (field) => new PicklistEditor(field),
@@ -145,7 +146,7 @@ const EDITORS: Record<string, (field: never) => FieldEditor> = {
 };
 
 export function editorFor(field: DPXPageField): FieldEditor {
-  return EDITORS[kindOf(field)]?.(field as never) ?? new FieldEditor(field);
+  return PLAYED_EDITORS[kindOf(field)]?.(field as never) ?? new FieldEditor(field);
 }
 
 /** The data type, or what a checklist asks for. */
