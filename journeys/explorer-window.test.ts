@@ -5,7 +5,7 @@ import { FilledDevice } from "./filled-device.ts";
 import { swipe } from "./finger.ts";
 import { hearRequests, openBrowser } from "./stage.ts";
 
-type ExplorerUtils = typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/http");
+type ExplorerUtils = typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/org/http");
 
 const MACHINE = "a0I000000000001EAA";
 

@@ -6,7 +6,7 @@ import { signIn } from "#org/testing/visitor";
 import { FilledDevice } from "./filled-device.ts";
 
 type Explorer = {
-  SyncData: typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data").SyncData;
+  SyncData: typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data").SyncData;
 };
 
 const PLACE = "ZAVAZ__Site__c";

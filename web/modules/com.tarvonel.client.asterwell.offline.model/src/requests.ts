@@ -11,10 +11,10 @@ import type {
   RuleCondition,
   RuleHeader,
   SearchField,
-} from "./configuration.ts";
-import type { OrgList } from "./org-list.ts";
-import type { RecordSearch } from "./record-search.ts";
+} from "./configuration/explorer-configuration.ts";
+import type { OrgList } from "./org/org-list.ts";
 import type { NodeType, StoredRecord } from "./records.ts";
+import type { RecordSearch } from "./search/record-search.ts";
 import type { SyncType } from "./sync-service.ts";
 
 /** A text of the screen in the technician's language. */

@@ -1,5 +1,5 @@
 /** Changes alone don't lead to what the office has kept from the technician until now: one data sync has to fetch everything. */
-import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 const KEY = "IsAllDue";

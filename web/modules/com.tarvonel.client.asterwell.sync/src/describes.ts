@@ -1,6 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
-import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
-import { dataApi, type Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { dataApi, type Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
+import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

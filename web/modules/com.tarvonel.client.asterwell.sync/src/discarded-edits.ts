@@ -1,7 +1,7 @@
 import { withFallback } from "#lib/utils";
+import { baseIn, type LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { baseIn, type LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { allIsFetched } from "./all-due.ts";

@@ -1,5 +1,8 @@
 /** The tables of an explorer with a database of its own, beside those of the records. */
-import { fieldsLookedAt, inNamespace } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
+import {
+  fieldsLookedAt,
+  inNamespace,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import { fixedSchemas, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { explorerTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";

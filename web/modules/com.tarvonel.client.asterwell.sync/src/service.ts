@@ -1,12 +1,13 @@
 import { EventDispatcher, News } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
+import { changeAtLaptop } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import {
   Http,
   RequestCanceled,
   type RequestFailed,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
-import { changeAtLaptop } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { DisplayTag } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   NeverFilled,
@@ -16,7 +17,6 @@ import {
   type SyncStatus,
   type SyncType,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { Query, type QueryColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/query";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";

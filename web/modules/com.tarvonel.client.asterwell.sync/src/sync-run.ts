@@ -1,5 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
-import { Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type {

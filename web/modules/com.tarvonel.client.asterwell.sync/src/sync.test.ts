@@ -1,11 +1,11 @@
 import { afterAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { Deferred, packageName } from "#lib/utils";
+import { newIdFor } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/new-ids";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
-import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { newIdFor } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/new-ids";
-import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";

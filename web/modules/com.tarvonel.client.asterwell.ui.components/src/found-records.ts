@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import type { FieldDescribes } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";

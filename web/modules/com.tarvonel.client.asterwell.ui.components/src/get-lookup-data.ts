@@ -1,6 +1,10 @@
 import { KLOR } from "#lib/utils";
-import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
-import { columnsOf, holdsText, shownValues } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org-list";
+import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
+import {
+  columnsOf,
+  holdsText,
+  shownValues,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/org-list";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { type Ask, Operation, relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { RecordQuestion } from "./look-up.ts";

@@ -1,4 +1,4 @@
-import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { FieldDescribes, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";

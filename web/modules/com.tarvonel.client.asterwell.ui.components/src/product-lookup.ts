@@ -1,5 +1,5 @@
 import { packageName } from "#lib/utils";
-import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { KLORLookupField, type LookupOptions } from "#toolkit/touch/form/lookup-field";

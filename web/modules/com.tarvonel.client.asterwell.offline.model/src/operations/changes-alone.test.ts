@@ -5,7 +5,7 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import type { ExplorerConfiguration } from "../configuration.ts";
+import type { ExplorerConfiguration } from "../configuration/explorer-configuration.ts";
 import type { SaveQuestion } from "../requests.ts";
 import { ApplyFieldUpdate } from "./apply-field-update.ts";
 import { CloneRecord } from "./clone-records.ts";

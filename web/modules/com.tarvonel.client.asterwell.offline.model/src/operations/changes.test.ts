@@ -10,7 +10,7 @@ import "#modules/com.tarvonel.client.sync/src/upload";
 import { CUSTOMER, ORDER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import { SyncData } from "../utils/sync-data.ts";
+import { SyncData } from "../edits/sync-data.ts";
 import { ApplyFieldUpdate } from "./apply-field-update.ts";
 import { CloneRecord } from "./clone-records.ts";
 import { CreateRecords } from "./create-records.ts";

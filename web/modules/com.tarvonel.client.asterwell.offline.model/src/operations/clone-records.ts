@@ -3,12 +3,12 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { familyOf } from "../family.ts";
+import { newIdFor } from "../edits/new-ids.ts";
+import { changeLog, currentIdOf, SyncData } from "../edits/sync-data.ts";
 import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { Values } from "../requests.ts";
-import { newIdFor } from "../utils/new-ids.ts";
-import { changeLog, currentIdOf, SyncData } from "../utils/sync-data.ts";
+import { familyOf } from "../tree/family.ts";
 
 /** A clone is another machine of the same kind in the same place: it has its own serial number and its own dates. */
 const COPIED = ["Site__c", "Sub_Location__c", "Company__c", "Product__c", "Parent__c", "Top_Level__c"];

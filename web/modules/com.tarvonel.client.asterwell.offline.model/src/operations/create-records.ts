@@ -3,14 +3,14 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { MappedField } from "../configuration.ts";
-import { valuesOf } from "../mapped-values.ts";
-import { withSite } from "../moved-machines.ts";
+import type { MappedField } from "../configuration/explorer-configuration.ts";
+import { valuesOf } from "../configuration/mapped-values.ts";
+import { readTemplates } from "../configuration/stored-configuration.ts";
+import { newIdFor } from "../edits/new-ids.ts";
+import { SyncData } from "../edits/sync-data.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
-import { readTemplates } from "../stored-configuration.ts";
-import { newIdFor } from "../utils/new-ids.ts";
-import { SyncData } from "../utils/sync-data.ts";
+import { withSite } from "../tree/moved-machines.ts";
 
 type Name = "ASTERWELL.CREATE_RECORDS";
 

@@ -3,10 +3,10 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { familyOf } from "../family.ts";
+import { SyncData } from "../edits/sync-data.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
 import { storedAmong } from "../stored-tables.ts";
-import { SyncData } from "../utils/sync-data.ts";
+import { familyOf } from "../tree/family.ts";
 
 type Name = "ASTERWELL.DELETE_RECORDS";
 

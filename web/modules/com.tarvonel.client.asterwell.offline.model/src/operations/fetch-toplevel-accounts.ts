@@ -1,8 +1,8 @@
 import { KLOR, packageName } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { readCustomers } from "../customers.ts";
-import { makeRoomForHiddenFields, readTree } from "../hidden-fields.ts";
 import type { StoredRecord } from "../records.ts";
+import { readCustomers } from "../tree/customers.ts";
+import { makeRoomForHiddenFields, readTree } from "../tree/hidden-fields.ts";
 
 /** Reads the names of the customers that have places or machines. */
 export class FetchToplevelAccounts extends Operation<"ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS"> {

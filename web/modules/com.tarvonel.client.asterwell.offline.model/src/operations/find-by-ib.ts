@@ -4,9 +4,9 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { dataApi, Http, RequestFailed } from "../http.ts";
-import { columnsOf, holdsText, shownValues } from "../org-list.ts";
-import { placesAround } from "../places-around.ts";
+import { dataApi, Http, RequestFailed } from "../org/http.ts";
+import { columnsOf, holdsText, shownValues } from "../org/org-list.ts";
+import { placesAround } from "../org/places-around.ts";
 import type { FoundOnline, OnlineFind } from "../requests.ts";
 import { storedAmong } from "../stored-tables.ts";
 

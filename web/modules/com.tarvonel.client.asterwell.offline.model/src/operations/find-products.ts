@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { addFromLaptop, byName, searchDevice } from "../record-search.ts";
 import type { Values } from "../requests.ts";
+import { addFromLaptop, byName, searchDevice } from "../search/record-search.ts";
 
 type Name = "ASTERWELL.FIND_PRODUCTS";
 

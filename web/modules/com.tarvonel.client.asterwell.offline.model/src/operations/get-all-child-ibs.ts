@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { familyOf } from "../family.ts";
-import { machinesOf } from "../machines.ts";
 import type { Machine } from "../requests.ts";
+import { familyOf } from "../tree/family.ts";
+import { machinesOf } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_ALL_CHILD_IBS";
 

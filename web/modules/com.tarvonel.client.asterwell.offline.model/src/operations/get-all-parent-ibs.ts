@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { ancestorsOf } from "../family.ts";
 import type { Ancestor } from "../requests.ts";
+import { ancestorsOf } from "../tree/family.ts";
 
 type Name = "ASTERWELL.GET_ALL_PARENT_IBS";
 

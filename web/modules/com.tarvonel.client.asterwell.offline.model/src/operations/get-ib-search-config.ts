@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { readConfiguration } from "../stored-configuration.ts";
+import { readConfiguration } from "../configuration/stored-configuration.ts";
 
 type Name = "ASTERWELL.GET_IBSEARCHCONFIG";
 

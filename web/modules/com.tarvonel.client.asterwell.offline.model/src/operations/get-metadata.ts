@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { readConfiguration } from "../stored-configuration.ts";
-import { SyncData } from "../utils/sync-data.ts";
+import { readConfiguration } from "../configuration/stored-configuration.ts";
+import { SyncData } from "../edits/sync-data.ts";
 
 type Name = "ASTERWELL.GET_METADATA";
 

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { partsOf } from "../machines.ts";
 import type { Machine } from "../requests.ts";
+import { partsOf } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_MORE_IBS";
 

@@ -8,8 +8,8 @@ import { listOf } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readConfiguration } from "../configuration/stored-configuration.ts";
 import type { ValidationRule } from "../requests.ts";
-import { readConfiguration } from "../stored-configuration.ts";
 
 type Name = "ASTERWELL.GET_PAGELAYOUT";
 

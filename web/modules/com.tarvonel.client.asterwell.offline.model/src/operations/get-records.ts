@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { explorer } from "../explorer.ts";
-import { addFromLaptop, byName, searchDevice } from "../record-search.ts";
 import type { Values } from "../requests.ts";
+import { addFromLaptop, byName, searchDevice } from "../search/record-search.ts";
 
 type Name = "ASTERWELL.GET_RECORDS";
 

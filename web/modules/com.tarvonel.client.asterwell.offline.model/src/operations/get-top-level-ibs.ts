@@ -1,13 +1,13 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readCustomers, readNamesOf } from "../customers.ts";
-import { readTree } from "../hidden-fields.ts";
-import { topLevelMachines } from "../machines.ts";
+import { readTemplates } from "../configuration/stored-configuration.ts";
 import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { Machine, ProductTemplate } from "../requests.ts";
-import { readTemplates } from "../stored-configuration.ts";
+import { readCustomers, readNamesOf } from "../tree/customers.ts";
+import { readTree } from "../tree/hidden-fields.ts";
+import { topLevelMachines } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_TOP_LEVEL_IBS";
 

@@ -3,9 +3,9 @@ import { KLOR, packageName } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { Http, RequestCanceled } from "../http.ts";
 import { readFromLaptop } from "../laptop.ts";
-import { placesAround } from "../places-around.ts";
+import { Http, RequestCanceled } from "../org/http.ts";
+import { placesAround } from "../org/places-around.ts";
 import type { Values } from "../requests.ts";
 import { explorerSync } from "../sync-service.ts";
 

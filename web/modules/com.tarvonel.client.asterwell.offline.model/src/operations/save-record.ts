@@ -4,11 +4,11 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { WITHIN_ITSELF } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { belongsToItself } from "../family.ts";
-import { withParts } from "../moved-machines.ts";
+import { checkRules } from "../configuration/validation.ts";
+import { type Edit, SyncData } from "../edits/sync-data.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
-import { type Edit, SyncData } from "../utils/sync-data.ts";
-import { checkRules } from "../validation.ts";
+import { belongsToItself } from "../tree/family.ts";
+import { withParts } from "../tree/moved-machines.ts";
 
 type Name = "ASTERWELL.SAVE_RECORD";
 

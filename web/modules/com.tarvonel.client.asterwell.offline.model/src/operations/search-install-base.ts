@@ -2,9 +2,9 @@ import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { readTree } from "../hidden-fields.ts";
-import { searchStatement } from "../machine-search.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
+import { searchStatement } from "../search/machine-search.ts";
+import { readTree } from "../tree/hidden-fields.ts";
 
 type Name = "ASTERWELL.SEACH_INSTALLBASE";
 

@@ -7,11 +7,11 @@ import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { payloadColumn } from "../attribute-payload.ts";
+import { newIdFor } from "../edits/new-ids.ts";
+import { changeLog, type Edit, SyncData } from "../edits/sync-data.ts";
 import { readRows } from "../read-rows.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
 import type { AttributeIds, Values } from "../requests.ts";
-import { newIdFor } from "../utils/new-ids.ts";
-import { changeLog, type Edit, SyncData } from "../utils/sync-data.ts";
 
 type Find = "ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB";
 type Save = "ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB";

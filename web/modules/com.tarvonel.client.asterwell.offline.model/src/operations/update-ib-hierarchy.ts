@@ -4,10 +4,10 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { belongsToItself } from "../family.ts";
-import { withParts, withSite } from "../moved-machines.ts";
+import { changeLog, type Edit, SyncData } from "../edits/sync-data.ts";
 import { objectOf, references, type StoredRecord } from "../records.ts";
-import { changeLog, type Edit, SyncData } from "../utils/sync-data.ts";
+import { belongsToItself } from "../tree/family.ts";
+import { withParts, withSite } from "../tree/moved-machines.ts";
 
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 

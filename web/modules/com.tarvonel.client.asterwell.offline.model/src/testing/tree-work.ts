@@ -1,12 +1,12 @@
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import { SyncData } from "../edits/sync-data.ts";
 import { CloneRecord } from "../operations/clone-records.ts";
 import { CreateRecords } from "../operations/create-records.ts";
 import { DeleteRecords } from "../operations/delete-records.ts";
 import { UpdateIBHierarchy } from "../operations/update-ib-hierarchy.ts";
 import { references } from "../records.ts";
-import { SyncData } from "../utils/sync-data.ts";
 
 export const MACHINE = "ZAVAZ__Installed_Product__c";
 export const PLACE = "ZAVAZ__Site__c";

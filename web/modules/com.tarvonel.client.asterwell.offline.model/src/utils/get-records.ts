@@ -1,8 +1,8 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { explorer } from "../explorer.ts";
-import { checkConnectivity, Http, RequestCanceled } from "../http.ts";
-import { columnsOf, holdsText, type OrgList } from "../org-list.ts";
+import { checkConnectivity, Http, RequestCanceled } from "../org/http.ts";
+import { columnsOf, holdsText, type OrgList } from "../org/org-list.ts";
 
 /** Finds records at the org. Without a connection, and for a technician who gives up, it finds none. */
 export class GetRecords extends BaseObject {

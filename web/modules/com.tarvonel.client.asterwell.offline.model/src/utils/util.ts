@@ -4,12 +4,12 @@ import {
   type ObjectDescribe,
   shareDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import type { ExplorerConfiguration } from "../configuration.ts";
-import { ancestorsOf, familyOf } from "../family.ts";
+import type { ExplorerConfiguration } from "../configuration/explorer-configuration.ts";
+import { readConfiguration } from "../configuration/stored-configuration.ts";
 import { isNodeType, objectOf } from "../records.ts";
 import type { Ancestor } from "../requests.ts";
-import { readConfiguration } from "../stored-configuration.ts";
 import { storedAmong } from "../stored-tables.ts";
+import { ancestorsOf, familyOf } from "../tree/family.ts";
 
 /** What an office's own code asks of the explorer's records. It always gets an answer: what can't be read isn't there. */
 export class Util extends BaseObject {

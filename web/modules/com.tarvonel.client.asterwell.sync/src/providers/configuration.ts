@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
-import type { ExplorerConfiguration } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { ExplorerConfiguration } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
+import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/stored-configuration";
 import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/stored-configuration";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { createAnew, createIfMissing } from "../own-tables.ts";
 import { DescribeObjectProvider } from "./object-describes.ts";

@@ -1,4 +1,4 @@
-import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
+import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import { fetchAllNextTime } from "../all-due.ts";
 import { newFields } from "../placement.ts";
 import { copyOf, dataObjects } from "../sync-run.ts";

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
-import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";

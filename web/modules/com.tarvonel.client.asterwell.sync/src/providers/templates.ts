@@ -1,6 +1,6 @@
 import { KLOR, packageName, withFallback } from "#lib/utils";
+import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/stored-configuration";
 import type { ProductTemplate, TemplateNode } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/stored-configuration";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

@@ -1,4 +1,4 @@
-import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { AWAITS_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { SyncRun } from "../sync-run.ts";

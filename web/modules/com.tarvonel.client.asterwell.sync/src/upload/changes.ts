@@ -1,7 +1,7 @@
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
+import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ORGS_OWN_FIELDS, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
-import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";

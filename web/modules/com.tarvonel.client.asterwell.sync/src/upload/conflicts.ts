@@ -1,6 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
-import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";

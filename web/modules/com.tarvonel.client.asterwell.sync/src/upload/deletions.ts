@@ -1,7 +1,7 @@
-import { handOver } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hand-over";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { handOver } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hand-over";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";

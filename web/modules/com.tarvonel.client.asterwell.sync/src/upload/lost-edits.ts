@@ -3,10 +3,10 @@
  * what it was. Until then it is written down: the power may go first.
  */
 import { withFallback } from "#lib/utils";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { baseIn, readEntries } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
-import { baseIn, readEntries } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { typedWords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";

@@ -1,7 +1,7 @@
 /** What the technician has changed in known records, merged with what the org has there now. */
 
+import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";

@@ -1,14 +1,14 @@
 /** Gives new records the ids by which the org knows them, wherever the device refers to them. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { ATTRIBUTE_OBJECTS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   baseIn,
   editsIn,
   logged,
   readEntries,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
+import { ATTRIBUTE_OBJECTS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {

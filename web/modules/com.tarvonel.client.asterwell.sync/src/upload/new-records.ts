@@ -1,8 +1,8 @@
 import { isEmpty, packageName } from "#lib/utils";
-import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
-import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";

@@ -3,9 +3,10 @@
  * devices gets them once more as they were, and says which it has; with any other, nobody may send them again without having
  * looked. What is under way is written down before, since the device may lose its power, too.
  */
+
+import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { UNANSWERED_INSERTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
-import { UNANSWERED_INSERTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

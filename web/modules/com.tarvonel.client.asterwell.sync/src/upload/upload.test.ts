@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
-import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { SaveRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/save-record";
@@ -10,9 +10,9 @@ import {
   UpdateSyncConflicts,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/sync-conflicts";
 import { UpdateIBHierarchy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/update-ib-hierarchy";
+import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { Rights } from "#org/crm/rights";

@@ -2,12 +2,12 @@
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import {
   baseIn,
   editsIn,
   type LoggedRecord,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

@@ -1,5 +1,5 @@
 import { withParameters } from "#lib/utils";
-import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 
 /** What the office's words stand for in an address. */
 export interface Words {

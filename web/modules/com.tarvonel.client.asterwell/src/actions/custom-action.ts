@@ -3,7 +3,7 @@ import type {
   ConfiguredAction,
   CustomUrl,
   FieldUpdateMap,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";

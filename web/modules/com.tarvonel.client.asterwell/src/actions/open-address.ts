@@ -1,5 +1,5 @@
 import { packageName, withFallback } from "#lib/utils";
-import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { openLink } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/open-link";

@@ -3,7 +3,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import type {
   ExplorerConfiguration,
   SearchField,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { SavedState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
-import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";

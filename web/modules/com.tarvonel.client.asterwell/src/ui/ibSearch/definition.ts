@@ -1,11 +1,11 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import { typeOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-field";
-import { keyOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-search";
-import { isOfUser } from "#modules/com.tarvonel.client.asterwell.offline.model/src/prefilter";
 import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { typeOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/search/machine-field";
+import { keyOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/search/machine-search";
+import { isOfUser } from "#modules/com.tarvonel.client.asterwell.offline.model/src/search/prefilter";
 import { yesOrNo } from "#modules/com.tarvonel.client.asterwell.ui.components/src/found-records";
 import { NAMES } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { Column } from "#toolkit/toolkit";

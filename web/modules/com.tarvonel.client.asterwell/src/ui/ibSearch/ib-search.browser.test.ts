@@ -3,7 +3,7 @@ import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event, EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { prepareToolkit } from "#toolkit/testing/page";

@@ -1,6 +1,7 @@
 import { type Event, News } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
-import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import {
   type NodeType,
@@ -9,7 +10,6 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { confirm, hasKeyboard } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";

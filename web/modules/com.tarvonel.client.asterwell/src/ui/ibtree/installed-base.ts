@@ -1,5 +1,5 @@
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { Observable } from "#toolkit/core/observable";
 import { type IBNode, textOf } from "./node.ts";
 import { parentOf } from "./plant-tree.ts";

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
-import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { FetchToplevelAccounts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/fetch-toplevel-accounts";
 import { GetMoreIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-more-ibs";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";

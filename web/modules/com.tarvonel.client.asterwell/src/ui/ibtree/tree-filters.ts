@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type {
   FilterExpression,
   TreeFilter,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { CheckField, Container, type ContainerOptions } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 

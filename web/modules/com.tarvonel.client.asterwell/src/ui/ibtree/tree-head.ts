@@ -1,6 +1,6 @@
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { MenuButton } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, type ContainerOptions } from "#toolkit/toolkit";

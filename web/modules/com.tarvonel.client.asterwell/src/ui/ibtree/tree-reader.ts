@@ -1,4 +1,4 @@
-import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";

@@ -1,8 +1,8 @@
 import { packageName } from "#lib/utils";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { type Lookup, lookUp } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";

@@ -1,5 +1,5 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type {
@@ -6,7 +7,6 @@ import type {
   SaveQuestion,
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
 
 /** What all records of an object have in common. */

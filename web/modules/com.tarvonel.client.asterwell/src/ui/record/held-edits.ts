@@ -1,7 +1,8 @@
 /** What is being typed, or kept from being stored by the rules, waits here, by record: the power may go before it can be saved. */
+
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { DRAFT, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 

@@ -1,6 +1,6 @@
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Container, define } from "#toolkit/toolkit";

@@ -1,10 +1,10 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { createQueue, KLOR, packageName } from "#lib/utils";
 import { payloadColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/attribute-payload";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { ATTRIBUTE_OBJECTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { AttributeIds, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { IBNode } from "../ibtree/node.ts";
 

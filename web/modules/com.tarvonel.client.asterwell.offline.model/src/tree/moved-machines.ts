@@ -1,10 +1,10 @@
 import { packageName } from "#lib/utils";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { changeLog, currentIdOf, type Edit } from "../edits/sync-data.ts";
+import { type NodeType, objectOf, type StoredRecord } from "../records.ts";
+import type { Values } from "../requests.ts";
 import { ancestorsOf, familyOf } from "./family.ts";
 import { readTree } from "./hidden-fields.ts";
-import { type NodeType, objectOf, type StoredRecord } from "./records.ts";
-import type { Values } from "./requests.ts";
-import { changeLog, currentIdOf, type Edit } from "./utils/sync-data.ts";
 
 /** What a machine's parts have in common with it. */
 const PLACE = ["Site__c", "Sub_Location__c"];

@@ -5,12 +5,12 @@ import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
-import { CreateRecords } from "./operations/create-records.ts";
-import { FindProducts } from "./operations/find-products.ts";
-import { GetIBReferenceField } from "./operations/get-ib-reference-field.ts";
-import { GetLookupConfig } from "./operations/get-lookup-config.ts";
-import { GetRecords } from "./operations/get-records.ts";
-import type { Values } from "./requests.ts";
+import { CreateRecords } from "../operations/create-records.ts";
+import { FindProducts } from "../operations/find-products.ts";
+import { GetIBReferenceField } from "../operations/get-ib-reference-field.ts";
+import { GetLookupConfig } from "../operations/get-lookup-config.ts";
+import { GetRecords } from "../operations/get-records.ts";
+import type { Values } from "../requests.ts";
 
 const { device } = await startDevice();
 let isEmbedded = true;

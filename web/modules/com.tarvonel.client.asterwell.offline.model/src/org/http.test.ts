@@ -3,7 +3,7 @@ import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
-import { explorer } from "./explorer.ts";
+import { explorer } from "../explorer.ts";
 import { Http, RequestCanceled } from "./http.ts";
 
 const QUERY = "SELECT Name FROM Account WHERE Name LIKE '%Dairy%'";

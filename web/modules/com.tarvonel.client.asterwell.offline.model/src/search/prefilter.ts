@@ -6,9 +6,9 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
 import { shownAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { SearchField } from "./configuration.ts";
+import type { SearchField } from "../configuration/explorer-configuration.ts";
+import type { InstalledBaseQuestion } from "../requests.ts";
 import { pathTo, referenceBehind, type SearchContext, typeOf } from "./machine-field.ts";
-import type { InstalledBaseQuestion } from "./requests.ts";
 import { compareByType } from "./time-comparison.ts";
 
 /**

@@ -2,8 +2,8 @@ import { BaseObject, reportFailure } from "#lib/api";
 import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
-import { explorer } from "./explorer.ts";
-import { host } from "./host.ts";
+import { explorer } from "../explorer.ts";
+import { host } from "../host.ts";
 
 /** So often a request is sent before the technician is asked. */
 const ATTEMPTS = { connection: 2, server: 3 };

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
-import { GetMetadata } from "./operations/get-metadata.ts";
+import { GetMetadata } from "../operations/get-metadata.ts";
 
 const { device } = await startDevice();
 

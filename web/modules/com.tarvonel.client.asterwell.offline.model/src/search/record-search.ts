@@ -4,10 +4,10 @@ import { compareNames, inAlphabet } from "#modules/com.tarvonel.client.offline.s
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { literally, matchesTyped } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
-import { explorer } from "./explorer.ts";
-import { readRows } from "./read-rows.ts";
-import type { FieldDescribes, Values } from "./requests.ts";
-import { changeLog } from "./utils/sync-data.ts";
+import { changeLog } from "../edits/sync-data.ts";
+import { explorer } from "../explorer.ts";
+import { readRows } from "../read-rows.ts";
+import type { FieldDescribes, Values } from "../requests.ts";
 
 export interface RecordSearch {
   objectName: string;

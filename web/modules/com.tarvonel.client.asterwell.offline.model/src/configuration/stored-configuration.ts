@@ -2,8 +2,8 @@ import { isTrue, KLOR } from "#lib/utils";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
-import type { ExplorerConfiguration } from "./configuration.ts";
-import type { ProductTemplate, SavedState } from "./requests.ts";
+import type { ProductTemplate, SavedState } from "../requests.ts";
+import type { ExplorerConfiguration } from "./explorer-configuration.ts";
 
 interface Stored {
   /** What the office has set up. */

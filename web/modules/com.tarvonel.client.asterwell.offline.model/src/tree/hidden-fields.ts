@@ -6,8 +6,8 @@ import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.mod
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type NodeType, objectOf } from "./records.ts";
-import { storedAmong } from "./stored-tables.ts";
+import { type NodeType, objectOf } from "../records.ts";
+import { storedAmong } from "../stored-tables.ts";
 
 const NODES: NodeType[] = ["LOCATION", "SUBLOCATION", "IB"];
 

@@ -1,7 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readRows } from "./read-rows.ts";
-import { objectOf, type StoredRecord } from "./records.ts";
+import { readRows } from "../read-rows.ts";
+import { objectOf, type StoredRecord } from "../records.ts";
 
 /**
  * The customers with these ids. The office may keep the record of one from the technician, or have deleted it, and not what that

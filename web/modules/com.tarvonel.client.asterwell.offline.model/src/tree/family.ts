@@ -3,10 +3,10 @@ import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import { execQuery, readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { changeLog, currentIdOf } from "../edits/sync-data.ts";
+import { type NodeType, objectOf } from "../records.ts";
+import type { Ancestor, SaveQuestion } from "../requests.ts";
 import { storedFields } from "./hidden-fields.ts";
-import { type NodeType, objectOf } from "./records.ts";
-import type { Ancestor, SaveQuestion } from "./requests.ts";
-import { changeLog, currentIdOf } from "./utils/sync-data.ts";
 
 export interface Member {
   Id: string;

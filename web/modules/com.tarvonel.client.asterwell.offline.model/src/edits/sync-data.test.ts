@@ -11,7 +11,7 @@ import { signIn, type Visitor } from "#org/testing/visitor";
 import { GetMetadata } from "../operations/get-metadata.ts";
 import { UpdateIBHierarchy } from "../operations/update-ib-hierarchy.ts";
 import type { Values } from "../requests.ts";
-import { Query } from "./query.ts";
+import { Query } from "../utils/query.ts";
 import { SyncData } from "./sync-data.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";

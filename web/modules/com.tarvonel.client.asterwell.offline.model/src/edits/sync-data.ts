@@ -28,12 +28,12 @@ import {
   isLocalId,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { requiredFields } from "../configuration/listed-fields.ts";
+import { readConfiguration } from "../configuration/stored-configuration.ts";
 import { host } from "../host.ts";
 import { changeAtLaptop, updateOf } from "../laptop.ts";
-import { requiredFields } from "../listed-fields.ts";
 import { readRows } from "../read-rows.ts";
 import type { Values } from "../requests.ts";
-import { readConfiguration } from "../stored-configuration.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
 import {
   baseIn,

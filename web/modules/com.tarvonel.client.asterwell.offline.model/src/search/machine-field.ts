@@ -1,7 +1,7 @@
 /** Where the device keeps what a configured search names: in a machine, or in a record to which that leads. */
 import type { FieldPath } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import type { SearchField } from "./configuration.ts";
+import type { SearchField } from "../configuration/explorer-configuration.ts";
 
 /** What a statement has to know beside the question. */
 export interface SearchContext {

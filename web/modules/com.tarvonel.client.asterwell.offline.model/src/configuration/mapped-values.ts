@@ -10,8 +10,8 @@ import type {
   RecordTypeInfo,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
-import type { MappedField } from "./configuration.ts";
-import type { Values } from "./requests.ts";
+import type { Values } from "../requests.ts";
+import type { MappedField } from "./explorer-configuration.ts";
 
 /** What the office has named for the fields of a record, which may say "Today", mean the technician, or name a record type. */
 export function valuesOf(

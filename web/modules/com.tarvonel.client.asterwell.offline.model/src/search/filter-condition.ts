@@ -2,8 +2,8 @@ import { not } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliv
 import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FilterExpression } from "../configuration/explorer-configuration.ts";
 import { compare } from "./comparison.ts";
-import type { FilterExpression } from "./configuration.ts";
 import { compareByType } from "./time-comparison.ts";
 
 /** The fields of a record by their names in small letters. */

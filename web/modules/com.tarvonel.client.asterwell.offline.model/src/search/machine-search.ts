@@ -13,12 +13,12 @@ import {
   matchesTyped,
   numberAsText,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
-import type { SearchField } from "./configuration.ts";
+import type { SearchField } from "../configuration/explorer-configuration.ts";
+import { objectOf } from "../records.ts";
+import type { InstalledBaseQuestion } from "../requests.ts";
+import { ownedBy } from "../tree/machines.ts";
 import { isReachable, momentIn, pathTo, type SearchContext, typeOf } from "./machine-field.ts";
-import { ownedBy } from "./machines.ts";
 import { prefilter } from "./prefilter.ts";
-import { objectOf } from "./records.ts";
-import type { InstalledBaseQuestion } from "./requests.ts";
 
 export function searchStatement(asked: InstalledBaseQuestion, context: SearchContext): string {
   const reachable = (fields: SearchField[]) => fields.filter((field) => isReachable(field, context));

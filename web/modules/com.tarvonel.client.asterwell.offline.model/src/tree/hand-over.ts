@@ -2,10 +2,10 @@ import { packageName } from "#lib/utils";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { baseIn, readEntries } from "../edits/own-log.ts";
+import { SyncData } from "../edits/sync-data.ts";
+import { type NodeType, objectOf, type StoredRecord } from "../records.ts";
 import { ancestorsOf, LINKS } from "./family.ts";
-import { type NodeType, objectOf, type StoredRecord } from "./records.ts";
-import { baseIn, readEntries } from "./utils/own-log.ts";
-import { SyncData } from "./utils/sync-data.ts";
 
 const NODES: NodeType[] = ["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"];
 

@@ -1,7 +1,8 @@
 /** The fields that the office lists for a record's page, and which of them it wants to be filled. */
-import type { ExplorerConfiguration, PriorityField } from "./configuration.ts";
-import { type NodeType, objectOf } from "./records.ts";
-import type { RequiredFields } from "./utils/complete-records.ts";
+
+import type { RequiredFields } from "../edits/complete-records.ts";
+import { type NodeType, objectOf } from "../records.ts";
+import type { ExplorerConfiguration, PriorityField } from "./explorer-configuration.ts";
 
 /** The first list with any fields counts. */
 const LISTS = {

@@ -5,8 +5,8 @@ import type { RuleEntry, Verdicts } from "#modules/com.tarvonel.client.dpxbizrul
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readRows } from "./read-rows.ts";
-import type { PageFieldInfo, SaveQuestion, ValidationRule, Values } from "./requests.ts";
+import { readRows } from "../read-rows.ts";
+import type { PageFieldInfo, SaveQuestion, ValidationRule, Values } from "../requests.ts";
 
 type Question = Pick<SaveQuestion, "objectName" | "meta" | "record" | "dataValidationRules">;
 

@@ -4,9 +4,9 @@ import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
-import type { SearchField } from "./configuration.ts";
-import { SearchInstallBase } from "./operations/search-install-base.ts";
-import type { InstalledBaseQuestion, Values } from "./requests.ts";
+import type { SearchField } from "../configuration/explorer-configuration.ts";
+import { SearchInstallBase } from "../operations/search-install-base.ts";
+import type { InstalledBaseQuestion, Values } from "../requests.ts";
 
 const MACHINES = "ZAVAZ__Installed_Product__c";
 const { device } = await startDevice();

@@ -2,13 +2,13 @@
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import type { FilterExpression } from "./configuration.ts";
-import { filterCondition } from "./filter-condition.ts";
+import type { FilterExpression } from "../configuration/explorer-configuration.ts";
+import { changeLog } from "../edits/sync-data.ts";
+import { readRows } from "../read-rows.ts";
+import { objectOf, type StoredRecord } from "../records.ts";
+import type { Machine } from "../requests.ts";
+import { filterCondition } from "../search/filter-condition.ts";
 import { readTree, treeFields } from "./hidden-fields.ts";
-import { readRows } from "./read-rows.ts";
-import { objectOf, type StoredRecord } from "./records.ts";
-import type { Machine } from "./requests.ts";
-import { changeLog } from "./utils/sync-data.ts";
 
 /** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {

@@ -2,7 +2,7 @@
 import { NUMBER_TYPES } from "#lib/utils";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { containing } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import type { FieldDescribes, Values } from "./requests.ts";
+import type { FieldDescribes, Values } from "../requests.ts";
 
 export interface OrgList {
   fields: string[];
