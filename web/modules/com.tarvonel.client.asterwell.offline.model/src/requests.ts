@@ -271,7 +271,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       ask: { text?: string; displayFields: string[]; searchFields: string[]; fieldsDescribe: FieldDescribes };
       answer: Values[];
     };
-    /** `doQueryQDL` also searches the other application of a laptop. */
+    /** `doQueryQDL` also searches Ferrodesk. */
     "ASTERWELL.GET_RECORDS": { ask: RecordSearch & { doQueryQDL?: boolean }; answer: Values[] };
     "ASTERWELL.GET_LOOKUPCONFIG": { ask: LookupQuestion; answer: LookupAnswer };
     "ASTERWELL.FETCH_VALUES": {
@@ -286,7 +286,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 
     /** Fails when the technician gives up a stalled request. */
     "ASTERWELL.FIND_BY_IB": { ask: OnlineFind; answer: FoundOnline };
-    /** The places of the other application's work orders; nothing when it could not be asked. */
+    /** The places of Ferrodesk's work orders; nothing when it could not be asked. */
     "ASTERWELL.GET_FD_TOP_LEVEL_IBS": { answer: string[] | undefined };
     "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS": { answer: { accountIds: string[]; locationIds: string[] } | undefined };
     "ASTERWELL.GET_FD_PRODUCTS": { answer: Values[] | undefined };

@@ -15,7 +15,7 @@ export interface SyncOrder {
   IBs?: string[];
   /** The new records to send. */
   recordIds?: string[];
-  /** What the application beside the explorer couldn't send before. */
+  /** What Ferrodesk couldn't send before. */
   awaited?: UnsentReasons;
 }
 

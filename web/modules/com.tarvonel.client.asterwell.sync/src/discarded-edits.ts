@@ -1,12 +1,12 @@
 import { withFallback } from "#lib/utils";
 import { baseIn, type LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
-import { updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
+import { updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 
 /**
- * What takes all unsent edits back in the application beside this explorer. It has got each of them, and the org has no change
+ * What takes all unsent edits back in Ferrodesk. It has got each of them, and the org has no change
  * to tell it of. A reset also has to help where they can't be read.
  */
 export async function readTakingBack(): Promise<DataAccess[]> {

@@ -2,7 +2,7 @@ import { EventDispatcher, News } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
-import { changeAtLaptop } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
+import { changeInFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import {
   Http,
   RequestCanceled,
@@ -137,7 +137,7 @@ export class Service extends EventDispatcher implements SyncService {
     const providers = [...first, ...(sync.type === "config" ? [] : await download(sync))];
     const takingBack = sync.type === "reset" ? await readTakingBack() : [];
     await finish(sync, providers);
-    await changeAtLaptop(takingBack);
+    await changeInFerrodesk(takingBack);
     if (first.length === 0) return;
     resetAllJSCaches();
     await refillMetadataCaches(this);

@@ -48,9 +48,9 @@ export class SyncRun {
   IBs: string[];
   /** The new records to send. */
   readonly recordIds: readonly string[];
-  /** Those of the application beside the explorer that can't go now. */
+  /** Those of Ferrodesk that can't go now. */
   readonly awaited: UnsentReasons;
-  /** The customers of the other application's work orders. */
+  /** The customers of Ferrodesk's work orders. */
   fdaccounts: string[] = [];
   /** The plans of all machines. */
   templates: ProductTemplate[] = [];

@@ -30,8 +30,8 @@ import {
 import { isFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { requiredFields } from "../configuration/listed-fields.ts";
 import { readConfiguration } from "../configuration/stored-configuration.ts";
+import { changeInFerrodesk, updateOf } from "../ferrodesk.ts";
 import { host } from "../host.ts";
-import { changeAtLaptop, updateOf } from "../laptop.ts";
 import { readRows } from "../read-rows.ts";
 import type { Values } from "../requests.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
@@ -158,7 +158,7 @@ async function keep(planned: readonly Planned[]): Promise<void> {
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
     const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
     await runAsOne([...planned.flatMap(rowStatements), ...entries, markPending()]);
-    void showAtLaptop(planned);
+    void showInFerrodesk(planned);
   }
   for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
 }
@@ -318,7 +318,7 @@ function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): string[] {
   ];
 }
 
-/** Before a sync the application beside this explorer is asked to send its new records to which some here refer. */
+/** Before a sync Ferrodesk is asked to send its new records to which some here refer. */
 function localReferences({ objectName, values, fields }: Planned): string[] {
   const [parent_record_id] = changeLog().allIdsOf(values.Id);
   const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
@@ -338,13 +338,13 @@ function localReferences({ objectName, values, fields }: Planned): string[] {
   ];
 }
 
-/** The application beside an explorer of its own has the same records. Those of the device alone are the explorer's. */
-async function showAtLaptop(planned: readonly Planned[]): Promise<void> {
+/** Ferrodesk has the same records. Those of the device alone are the explorer's. */
+async function showInFerrodesk(planned: readonly Planned[]): Promise<void> {
   const changes = planned.filter(
     ({ operation, values, fields, isStored }) =>
       operation === "update" && !isLocalId(values.Id) && fields.length > 0 && !isStored,
   );
-  await changeAtLaptop(changes.map(({ objectName, values }) => updateOf(objectName, values)));
+  await changeInFerrodesk(changes.map(({ objectName, values }) => updateOf(objectName, values)));
 }
 
 function tellStatus(id: string, valid: boolean): void {

@@ -7,7 +7,7 @@ import { valuesOf } from "../configuration/mapped-values.ts";
 import { readConfiguration } from "../configuration/stored-configuration.ts";
 import { currentIdOf, type Edit, SyncData } from "../edits/sync-data.ts";
 import { familyOf } from "../tree/family.ts";
-import { withParts } from "../tree/moved-machines.ts";
+import { withParts } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
 

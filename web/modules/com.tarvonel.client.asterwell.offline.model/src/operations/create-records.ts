@@ -10,7 +10,7 @@ import { newIdFor } from "../edits/new-ids.ts";
 import { SyncData } from "../edits/sync-data.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
-import { withSite } from "../tree/moved-machines.ts";
+import { withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.CREATE_RECORDS";
 

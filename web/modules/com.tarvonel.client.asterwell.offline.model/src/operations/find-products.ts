@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Values } from "../requests.ts";
-import { addFromLaptop, byName, searchDevice } from "../search/record-search.ts";
+import { addFromFerrodesk, byName, searchDevice } from "../search/record-search.ts";
 
 type Name = "ASTERWELL.FIND_PRODUCTS";
 
@@ -9,7 +9,7 @@ type Name = "ASTERWELL.FIND_PRODUCTS";
 export class FindProducts extends Operation<Name> {
   protected override async perform({ displayFields: fields, ...question }: Ask<Name>): Promise<Values[]> {
     const search = { ...question, objectName: "Product2", fields };
-    return (await addFromLaptop(await searchDevice(search), search)).sort(byName);
+    return (await addFromFerrodesk(await searchDevice(search), search)).sort(byName);
   }
 
   protected override recover(): Values[] {

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { explorer } from "../explorer.ts";
 import type { Values } from "../requests.ts";
-import { addFromLaptop, byName, searchDevice } from "../search/record-search.ts";
+import { addFromFerrodesk, byName, searchDevice } from "../search/record-search.ts";
 
 type Name = "ASTERWELL.GET_RECORDS";
 
@@ -12,7 +12,7 @@ export class GetRecords extends Operation<Name> {
     const limit = explorer().getSearchResultsLimit();
     const own = await searchDevice(search);
     const isComplete = !search.doQueryQDL || search.objectName === "SFRecordName" || own.length === limit;
-    const found = isComplete ? own : await addFromLaptop(own, search);
+    const found = isComplete ? own : await addFromFerrodesk(own, search);
     return found.slice(0, limit).sort(byName);
   }
 

@@ -8,7 +8,7 @@ import { checkRules } from "../configuration/validation.ts";
 import { type Edit, SyncData } from "../edits/sync-data.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
 import { belongsToItself } from "../tree/family.ts";
-import { withParts } from "../tree/moved-machines.ts";
+import { withParts } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.SAVE_RECORD";
 

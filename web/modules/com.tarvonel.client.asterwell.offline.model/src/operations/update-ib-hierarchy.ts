@@ -7,7 +7,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { changeLog, type Edit, SyncData } from "../edits/sync-data.ts";
 import { objectOf, references, type StoredRecord } from "../records.ts";
 import { belongsToItself } from "../tree/family.ts";
-import { withParts, withSite } from "../tree/moved-machines.ts";
+import { withParts, withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 

@@ -30,8 +30,8 @@ export function searchDevice(search: RecordSearch): PromiseLike<Values[]> {
   return readRows<Values>(statementFor(search));
 }
 
-/** On laptops the application beside the explorer knows more. Of a record that both know, the device's own row counts. */
-export async function addFromLaptop(own: Values[], search: RecordSearch): Promise<Values[]> {
+/** On laptops Ferrodesk knows more. Of a record that both know, the device's own row counts. */
+export async function addFromFerrodesk(own: Values[], search: RecordSearch): Promise<Values[]> {
   if (explorer().isAppEmbedded()) return own;
   const others = (await searchInstalledBase(statementFor(search), search.objectName)) as Values[];
   const known = new Set(own.map(({ Id }) => Id));

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { accessData } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
-import { isLaptopApplicationThere } from "../laptop.ts";
+import { isFerrodeskThere } from "../ferrodesk.ts";
 
 type Reply = { success: boolean; data: string } | [];
 
@@ -12,7 +12,7 @@ interface FieldValue {
 }
 
 /**
- * What an office's own code asks of the application beside the explorer:
+ * What an office's own code asks of Ferrodesk:
  *
  *     await new API().method("CLEARLOCKS").recordIds([machineId]).execute();
  */
@@ -51,7 +51,7 @@ export class API extends BaseObject {
   }
 
   async #send(): Promise<Reply> {
-    if (!(await isLaptopApplicationThere())) return [];
+    if (!(await isFerrodeskThere())) return [];
     try {
       const [data = ""] = await accessData(this.#access);
       return { success: true, data };

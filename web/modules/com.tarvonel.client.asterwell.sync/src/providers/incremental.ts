@@ -1,5 +1,4 @@
 import { KLOR, packageName } from "#lib/utils";
-import { changeAtLaptop, readFromLaptop, updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
@@ -21,6 +20,7 @@ import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { changeInFerrodesk, readFromFerrodesk, updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 
 /** Sends what the technician has changed, and brings what others have. */
 export class IncrementalSyncProvider extends SyncProvider {
@@ -59,7 +59,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     return this.#givenUp.flatMap(notingGivenUp);
   }
 
-  /** The application beside this explorer has got the technician's version, and has left out the org's. */
+  /** Ferrodesk has got the technician's version, and has left out the org's. */
   async #showRestored(): Promise<void> {
     const { givenUp } = this.sync;
     if (givenUp.length === 0) return;
@@ -68,15 +68,14 @@ export class IncrementalSyncProvider extends SyncProvider {
       const query = selectFrom<string>(objectName, { Id: givenUp }).replace("*", fields.join(", "));
       return (await execQuery<StoredRecord>({ query })).map((record) => updateOf(objectName, record));
     });
-    await changeAtLaptop((await Promise.all(restored)).flat());
+    await changeInFerrodesk((await Promise.all(restored)).flat());
   }
 
   /**
-   * What was sent has come back, too, or came with an earlier run, and the power went before the application beside this
-   * explorer heard of it. With changes that still wait, a record isn't as the org has it.
+   * What was sent has come back, too, or came with an earlier run, and the power went before Ferrodesk heard of it. With changes that still wait, a record isn't as the org has it.
    */
   async #noteUpdated(): Promise<void> {
-    const locked = await readFromLaptop("InstallBaseLock", ["Id", "Object_Name"], "Id").catch(() => []);
+    const locked = await readFromFerrodesk("InstallBaseLock", ["Id", "Object_Name"], "Id").catch(() => []);
     const unsent = new Set((await execQuery<{ Id: string }>({ query: UNSENT_IDS })).map(({ Id }) => Id));
     const { inserted, updated } = this.sync.state;
     for (const objectName of new Set([...Object.keys(inserted), ...sentObjects()])) {

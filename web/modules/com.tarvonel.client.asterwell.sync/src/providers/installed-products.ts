@@ -39,7 +39,7 @@ export class IBSyncProvider extends SyncProvider {
     await this.download(machines(), [...unknown, ...this.conditionsBy(machines(), topLevel(), takenOut)]);
   }
 
-  /** The machines at the places of the other application's work orders. */
+  /** The machines at the places of Ferrodesk's work orders. */
   async #findAtWorkOrders(): Promise<string[]> {
     const places = (await ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS")) ?? [];
     const atPlaces = conditionsFor(packageName("Site__c"), [...new Set(places)]);

@@ -26,7 +26,7 @@ export class LocationSyncProvider extends SyncProvider {
     await this.downloadAround(locations, places, []);
   }
 
-  /** Without any machine there are still the customers of the other application. */
+  /** Without any machine there are still the customers of Ferrodesk. */
   async #downloadPlacesOfWorkOrders(locations: string): Promise<void> {
     const found = await ask("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS");
     if (!found && this.sync.type === "purge") throw new Error("It is not known which customers have to stay");

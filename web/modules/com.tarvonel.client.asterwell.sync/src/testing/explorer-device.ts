@@ -4,11 +4,11 @@ import { Service as ServiceEntry } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { Explorer, RequestChoice } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
-import { FindByIB } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/find-by-ib";
 import {
   GetFDAccountsLocations,
   GetFDTopLevelIBs,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/laptop-records";
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/ferrodesk-records";
+import { FindByIB } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/find-by-ib";
 import type { SyncOrder, SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import type { RequestData } from "#modules/com.tarvonel.client.mvc/src/api";
 import { ContainerDevice, USERNAME } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/container-device";

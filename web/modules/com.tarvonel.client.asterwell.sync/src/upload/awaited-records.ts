@@ -5,7 +5,7 @@ import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { readWaiting } from "./waiting-changes.ts";
 
-/** Says at what names a new record of the application beside this explorer why it can't go either. */
+/** Says at what names a new record of Ferrodesk why it can't go either. */
 export async function tellOfAwaited(sync: SyncRun): Promise<void> {
   if (Object.keys(sync.awaited).length === 0) return;
   const held = [...(await readWaiting(sync, "insert")), ...(await readWaiting(sync, "update"))];

@@ -227,7 +227,7 @@ async function takeOver(
 
 const SENT_RECORD = "SentRecord.";
 
-/** The application beside this explorer may ask for a record long after it was sent. */
+/** Ferrodesk may ask for a record long after it was sent. */
 function remember({ localId, serverId }: TakenRecord): string[] {
   return [caching(SENT_RECORD + localId, serverId), renamingSent(localId, serverId)];
 }

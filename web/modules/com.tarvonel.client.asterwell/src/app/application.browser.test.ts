@@ -6,7 +6,7 @@ import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.component
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { takeCaptionsAsText } from "#toolkit/toolkit";
 import { Application } from "./application.ts";
-import { hearLaptop } from "./laptop-messages.ts";
+import { hearFerrodesk } from "./ferrodesk-messages.ts";
 
 beforeAll(() => {
   prepareToolkit();
@@ -52,7 +52,7 @@ it("asks once about requests that fail together, and gives all the same answer",
 it("says what it means that the other application refuses to send its new records, and goes on", async () => {
   const handleAnsweredInsert = vi.fn();
   const application = { getRootContainer: () => ({ syncs: { handleAnsweredInsert } }) };
-  hearLaptop(application as unknown as Application);
+  hearFerrodesk(application as unknown as Application);
   const unsent = { a0S_local_1_1: "A value is missing" };
   const data = { error: { type: "REQUEST_REJECTED", message: "" }, unsent };
   const answer = { action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data };

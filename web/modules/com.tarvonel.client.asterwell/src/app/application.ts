@@ -20,8 +20,8 @@ import { Root } from "../ui/root/root.ts";
 import { Blocks } from "./blocks.ts";
 import { closeTopmost } from "./close-topmost.ts";
 import { ConnectionQuestions } from "./connection-questions.ts";
+import { followFerrodesk, hearFerrodesk, tell } from "./ferrodesk-messages.ts";
 import { openFirstScreen } from "./first-screen.ts";
-import { followLaptop, hearLaptop, tell } from "./laptop-messages.ts";
 import { followSyncs } from "./sync-completion.ts";
 import { meetTechnician } from "./technician.ts";
 
@@ -85,7 +85,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     viewport().add(this.#root);
     if (!this.isAppEmbedded()) {
       followSyncs(this);
-      hearLaptop(this);
+      hearFerrodesk(this);
       document.addEventListener("backbutton", () => this.goBack());
     }
     void openFirstScreen(this);
@@ -135,16 +135,16 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     KLOR.getClient().triggerEvent(new Event("EXTERNAL_MESSAGE", this, message));
   }
 
-  /** Does what the application beside the explorer says. */
+  /** Does what Ferrodesk says. */
   externalMessage(message: LaunchMessage | string): void {
-    void followLaptop(this, KLOR.toObject<LaunchMessage>(message));
+    void followFerrodesk(this, KLOR.toObject<LaunchMessage>(message));
   }
 
   errorFromQDL(error: Parameters<typeof tell>[0]): void {
     void tell(error);
   }
 
-  /** Puts the org's ids in the place of those that records of the application beside the explorer had before. */
+  /** Ferrodesk has sent new records: here the org's ids take the place of the device's. */
   updateDependentRecords(data: SentRecords): void {
     this.externalMessage({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data });
   }

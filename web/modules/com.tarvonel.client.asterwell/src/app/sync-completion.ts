@@ -34,7 +34,7 @@ async function follow(application: Application, status: SyncStatus): Promise<voi
   if (conflicts.length > 0) await root.conflict!.showAfterWork();
 }
 
-/** The other application hears the ids of its records, and why others have none. */
+/** Ferrodesk hears the ids of its records, and why others have none. */
 function answerFor(state: SyncState | undefined, conflicts: readonly SyncConflict[]): object {
   const insertRecordsMap = Object.fromEntries(
     (state?.insertRecordsMap ?? []).map(({ localId, remoteId }) => [localId, remoteId]),

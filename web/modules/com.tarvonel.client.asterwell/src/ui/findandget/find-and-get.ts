@@ -1,6 +1,6 @@
 import { withFallback } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import { isLaptopApplicationThere } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
+import { isFerrodeskThere } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
@@ -87,12 +87,12 @@ export class FindAndGet extends Panel<ScreenOptions> {
     if (syncType !== "ib") void this.findFDIBs();
   }
 
-  /** Finds what stands where the other application's work orders lead. */
+  /** Finds what stands where Ferrodesk's work orders lead. */
   async findFDIBs(): Promise<void> {
     application().blockUI();
     const places = await withFallback(ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS"), () => undefined);
     application().unblockUI();
-    const isAutomatic = places !== undefined && (await isLaptopApplicationThere());
+    const isAutomatic = places !== undefined && (await isFerrodeskThere());
     if (places?.length && !(await this.find("", "FIND_BY_IB", places, true))) return;
     const isInSight = application().getRootContainer().currentView === this;
     if (isAutomatic && isInSight) void this.getIBs();

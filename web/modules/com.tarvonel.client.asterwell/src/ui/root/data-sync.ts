@@ -6,16 +6,16 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { Syncs } from "./syncs.ts";
 
-/** So long the other application has to send its new records. */
+/** How long Ferrodesk has to send its new records. */
 const PATIENCE = 30_000;
 
-/** Sends the changes of the explorer, after the new records of the other application to which they refer. */
+/** Starts a data sync, once Ferrodesk has sent those of its new records to which the explorer's changes refer. */
 export class DataSync {
   #waiting?: ReturnType<typeof setTimeout>;
 
   constructor(private readonly syncs: Pick<Syncs, "startSync" | "invokeFDSync">) {}
 
-  /** Runs again when the other application has sent some. */
+  /** Runs again when Ferrodesk has sent some. */
   async start(): Promise<void> {
     clearTimeout(this.#waiting);
     this.#waiting = undefined;

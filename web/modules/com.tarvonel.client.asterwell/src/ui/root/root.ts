@@ -140,7 +140,7 @@ export class Root extends Container<ScreenOptions> {
     void this.syncs.handleResetApplication();
   }
 
-  /** Starts the application beside the explorer. Its window comes before this one, so that nobody does so unasked. */
+  /** Starts Ferrodesk. Its window comes before this one, so that nobody does so unasked. */
   invokeFD(): void {
     this.invokeFDWithResponse({ action: "START" });
   }

@@ -1,5 +1,6 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { FERRODESK } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import {
   explorerSync,
   type SyncOrder,
@@ -27,13 +28,13 @@ export class Syncs {
       .start({ type, ...records });
   }
 
-  /** First come new records of the other application, to which records here refer. That may take a while. */
+  /** Ferrodesk first sends its new records to which records here refer. That may take a while. */
   handleIncrementalSync(): void {
     application().showDataLoading();
     void this.#dataSync.start();
   }
 
-  /** The other application has sent its new records, or won't. */
+  /** Ferrodesk has sent its new records, or won't. */
   handleAnsweredInsert(hasSent: boolean, unsent?: UnsentReasons): void {
     this.#dataSync.goOn(hasSent, unsent);
   }
@@ -50,14 +51,14 @@ export class Syncs {
     if (isWanted) this.root.handleFindAndGet({ syncType: "reset" });
   }
 
-  /** Answers whether the other application hears of it. */
+  /** Answers whether Ferrodesk hears of it. */
   invokeFDSync(recordIds: string[]): PromiseLike<boolean> {
     const data = { recordIds };
     return this.invokeFDWithResponse({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "REQUEST", data });
   }
 
   invokeFDWithResponse(message: object): PromiseLike<boolean> {
-    return withFallback(ask("ASTERWELL.SEND_EXTERNAL_MSG", { appName: "Ferrodesk", message }), () => false);
+    return withFallback(ask("ASTERWELL.SEND_EXTERNAL_MSG", { appName: FERRODESK, message }), () => false);
   }
 }
 

@@ -1,9 +1,9 @@
-/** What the application beside the explorer has: its technician's work orders say which places and customers matter. */
+/** What Ferrodesk has: its technician's work orders say which places and customers matter. */
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { readFromLaptop } from "../laptop.ts";
+import { readFromFerrodesk } from "../ferrodesk.ts";
 import { Http, RequestCanceled } from "../org/http.ts";
 import { placesAround } from "../org/places-around.ts";
 import type { Values } from "../requests.ts";
@@ -41,7 +41,7 @@ export class GetFDProducts extends Operation<"ASTERWELL.GET_FD_PRODUCTS"> {
   protected override async perform(): Promise<Values[]> {
     const describe = await explorerSync().getSObjectInfo("Product2");
     return describe
-      ? readFromLaptop(
+      ? readFromFerrodesk(
           "Product2",
           describe.fields.map(({ name }) => name),
           "Id",
@@ -57,10 +57,10 @@ function unlessCanceled(reason: unknown): void {
   if (reason instanceof RequestCanceled) throw reason;
 }
 
-/** Without what the other application has made and not sent yet: the org refuses every question that names it. */
+/** Without what Ferrodesk has made and not sent yet: the org refuses every question that names it. */
 async function valuesOfWorkOrders(field: string): Promise<string[]> {
   const name = packageName(field);
-  const rows = await readFromLaptop(packageName("Service_Order__c"), [name], name);
+  const rows = await readFromFerrodesk(packageName("Service_Order__c"), [name], name);
   return [...new Set(rows.flatMap((row) => row[name] || []))].filter((id) => !isLocalId(id));
 }
 

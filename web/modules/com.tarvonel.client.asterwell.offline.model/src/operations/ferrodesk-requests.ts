@@ -2,7 +2,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { changeAtLaptop } from "../laptop.ts";
+import { changeInFerrodesk } from "../ferrodesk.ts";
 
 type Message = "ASTERWELL.SEND_EXTERNAL_MSG";
 type Call = "ASTERWELL.EXECUTE_API";
@@ -18,10 +18,10 @@ export class SendExternalMessage extends Operation<Message> {
   }
 }
 
-/** Lets the other application's downloads have the records again that a sync has updated. */
+/** Lets Ferrodesk's downloads have the records again that a sync has updated. */
 export class ExecuteAPI extends Operation<Call> {
   protected override async perform({ method, recordIds }: Ask<Call>): Promise<undefined> {
-    if (method === "CLEARLOCKS") await changeAtLaptop([{ method, recordIds }]);
+    if (method === "CLEARLOCKS") await changeInFerrodesk([{ method, recordIds }]);
     return undefined;
   }
 }

@@ -1,4 +1,4 @@
-/** What the application beside an explorer of its own tells it, and what that leads to. */
+/** What Ferrodesk tells the explorer beside it, and what that leads to. */
 import type { Event } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
@@ -13,20 +13,23 @@ import type { Application } from "./application.ts";
 
 const HANDLER = "takeExternalMessage";
 
-/** It gives no reason when it is busy with another sync. */
+/** Shown where Ferrodesk gives no reason: it is busy with another sync. */
 const REFUSED = "The other application can't send its new records now. Changes that refer to them are sent later.";
 
 type Answer = SentRecords & { error?: { type: string; message?: string } };
 
 /** The container has kept what came earlier. */
-export function hearLaptop(application: Application): void {
-  KLOR.getClient().bind("EXTERNAL_MESSAGE", ({ data }: Event<LaunchMessage>) => void followLaptop(application, data!));
+export function hearFerrodesk(application: Application): void {
+  KLOR.getClient().bind(
+    "EXTERNAL_MESSAGE",
+    ({ data }: Event<LaunchMessage>) => void followFerrodesk(application, data!),
+  );
   const take = (text: string) => application.announce(KLOR.toObject<LaunchMessage>(text));
   Object.assign(globalThis, { [HANDLER]: take });
   withFallback(Facade.createSetExternalHandlerRequest().execute({ handler: HANDLER }), () => undefined);
 }
 
-export async function followLaptop(
+export async function followFerrodesk(
   application: Application,
   { action, operation, type, data }: LaunchMessage,
 ): Promise<void> {
@@ -47,7 +50,7 @@ export async function followLaptop(
   } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.handleIncrementalSync();
 }
 
-/** What it says of a sync that it couldn't do. */
+/** Shows why Ferrodesk could not sync. */
 export function tell({ type, message }: NonNullable<Answer["error"]>): PromiseLike<unknown> {
   const title = translate(type === "SYNC_FAILED" ? "GRLENS001_TAG057" : "GRLENS001_TAG056");
   return alert({ title, message: message || translateWords(REFUSED) });
