@@ -1,7 +1,7 @@
 /** The document's screen on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { answerDocuments } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { registerOperations } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import documents from "./documents.css?inline";
 import "./op-doc-view.ts";
@@ -16,4 +16,4 @@ class Module extends ModuleActivator {
 }
 
 KLOR.Package(`${module}.impl`).Class("Module", Module);
-answerDocuments(module, (watermark) => KLORSignatureDialog.create({ watermark }));
+registerOperations(module, (watermark) => KLORSignatureDialog.create({ watermark }));

@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { answerDocuments } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { registerOperations } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import documents from "./documents.css?inline";
 import "./op-doc-view.ts";
@@ -18,4 +18,4 @@ class Module extends ModuleActivator {
 
 KLOR.Package(`${module}.impl`).Class("Module", Module);
 KLOR.Package(`${module}.console`)["ConsoleAppImpl"] = ConcreteConsoleApp;
-answerDocuments(module, (watermark) => KLORSignatureDialog.create({ watermark }));
+registerOperations(module, (watermark) => KLORSignatureDialog.create({ watermark }));

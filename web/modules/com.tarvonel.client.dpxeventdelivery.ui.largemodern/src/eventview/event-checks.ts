@@ -2,7 +2,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
-import { serverTimes } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens/event-data";
+import { serverTimes } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens/calendar-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
 

@@ -1,6 +1,6 @@
 import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
 import { type BoxPanelOptions, KLORVertPanel } from "#toolkit/touch/controls";
-import type { Outcome } from "./run-times.ts";
+import type { Outcome } from "./last-run.ts";
 
 export interface StatusCardOptions extends BoxPanelOptions {
   title?: string;

@@ -5,8 +5,8 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
+import { lastRunOf, type Outcome, type RunKind } from "./last-run.ts";
 import { isLongRun, type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
-import { lastRunOf, type Outcome, type RunKind } from "./run-times.ts";
 import type { StatusCardOptions, SyncStatusCard } from "./status-card.ts";
 import { warnOfUnsentChanges } from "./unsent-changes.ts";
 

@@ -1,12 +1,12 @@
-/** Makes what the calendar's cards show of the events that were read. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
-import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
-import type { EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
-import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
+import { type DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { type EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { type CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translate } from "#toolkit/core/texts";
-import { splitIntoDays } from "./event-data-days.ts";
-import { buildSubject } from "./event-data-subject.ts";
+import { splitIntoDays } from "./event-days.ts";
+import { buildSubject } from "./event-subject.ts";
+/** Makes what the calendar's cards show of the events that were read. */
 
 /** All events that the engine has read; one that goes past midnight comes once for each of its days. */
 export function getCalendarData(model: DPXEventModel): CalendarEvent[] {

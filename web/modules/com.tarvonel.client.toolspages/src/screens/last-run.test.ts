@@ -3,7 +3,7 @@ import "#lib/framework";
 import { type Event, EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { RequestData } from "#modules/com.tarvonel.client.mvc/src/api";
-import { lastRunOf } from "./run-times.ts";
+import { lastRunOf } from "./last-run.ts";
 
 afterEach(() => void vi.useRealTimers());
 

@@ -9,7 +9,7 @@ import type {
   EventData,
   EventRow,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
-import { getCalendarData } from "./event-data.ts";
+import { getCalendarData } from "./calendar-data.ts";
 
 beforeAll(() => {
   KLOR.OrgNamespace = "ZAVAZ";

@@ -9,8 +9,8 @@ import type { SignatureDialog } from "./signature-dialog.ts";
 type Capture = "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE";
 type Purge = "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES";
 
-/** Gives a module of screens the answers to what documents ask of the screen. */
-export function answerDocuments(module: string, createDialog: (watermark?: string) => SignatureDialog): void {
+/** Registers, under the name of a module of screens, what documents ask of the screen: signing, and telling of a missing template. */
+export function registerOperations(module: string, createDialog: (watermark?: string) => SignatureDialog): void {
   const operations = KLOR.Package(`${module}.operations`);
   operations.Class(
     "CaptureHtmlSignature",
