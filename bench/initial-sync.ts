@@ -25,7 +25,7 @@ export async function measureInitialSync(): Promise<Measurement[]> {
   try {
     await device.start();
     await device.tapSignIn();
-    await device.isRunning();
+    await device.waitUntilRunning();
     await device.page.waitForFunction(hasOpened);
     const download = async (records: number) => {
       await giveMachines(org, 0);

@@ -35,7 +35,7 @@ export async function measureUpload(): Promise<Measurement[]> {
     await device.page.getByLabel("Username").fill("tech@demo.example");
     await device.page.getByLabel("Password").fill("demo");
     await device.tapSignIn();
-    await device.isRunning();
+    await device.waitUntilRunning();
     await device.page.waitForFunction(hasOpened, undefined, { timeout: 120_000 });
 
     let sent: HttpRequest | undefined;

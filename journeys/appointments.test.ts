@@ -60,7 +60,7 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
   const renamed = `replace(object_describe, '"Description"', '"Secret"')`;
   await execute(`UPDATE SFObjectDescribe SET object_describe = ${renamed} WHERE object_name = 'Event'`);
   await page.reload(); // as after a power cut
-  await tablet.isOpen();
+  await tablet.waitUntilReady();
   await planVisit();
   await expect.poll(() => subject.inputValue()).toBe("Fetch <b>seals</b>");
   expect(await description.isVisible()).toBe(false);
@@ -125,7 +125,7 @@ it("lasts as long as before when it gets another start, until its end is chosen"
   await enter(end, "6/17/35 2:05 AM");
   await expect.poll(() => tablet.readDrafts()).toContain(":05:00");
   await page.reload(); // as after a power cut
-  await tablet.isOpen();
+  await tablet.waitUntilReady();
   await button("+ New").tap();
   await enter(start, "6/16/35 10:00 PM");
   expect(await end.inputValue()).toBe("6/17/35 2:05 AM");

@@ -31,21 +31,21 @@ it.each([
     const device = new Device(browser, form, org.address);
     await device.start();
     await device.signIn();
-    await device.isFilled();
+    await device.waitUntilSynced();
     await device.editOrder("WO-00003", "City", city);
     expect(await workOn(device)).toEqual({ city, waiting: 1 });
 
     await device.signOut();
     await device.signIn("de@demo.example");
-    await device.isFilled();
+    await device.waitUntilSynced();
     expect(await workOn(device)).toEqual({ city: expect.not.stringMatching(city), waiting: 0 });
 
     await device.signOut();
     await device.signIn();
-    await device.isFilled();
+    await device.waitUntilSynced();
     expect(await workOn(device)).toMatchObject({ city });
     await device.sync();
-    await device.isFilled();
+    await device.waitUntilSynced();
     expect(await workOn(device)).toEqual({ city, waiting: 0 });
     await device.throwAway();
   },
@@ -60,7 +60,7 @@ it("a laptop on which somebody has signed in whom the org won't serve is free fo
   org.switches.mishaps.length = 0;
   await laptop.page.getByRole("button", { name: "Sign Out" }).click();
   await laptop.signIn("de@demo.example");
-  await laptop.isOpen();
+  await laptop.waitUntilReady();
   await laptop.throwAway();
 });
 
@@ -68,7 +68,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   const tablet = new Device(browser, "tablet", org.address, "de-DE");
   await tablet.start();
   await tablet.signIn();
-  await tablet.isOpen();
+  await tablet.waitUntilReady();
   const { page } = tablet;
   const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
   await tablet.editOrder("WO-00003", "City", "Rome");
@@ -79,7 +79,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   await button("Sign Out").last().tap();
 
   await tablet.signIn("de@demo.example");
-  await tablet.isOpen();
+  await tablet.waitUntilReady();
   await page.getByText("Harbour Clinic").filter({ visible: true }).first().waitFor();
   const apps = page.locator(".dpx-console-navbar-panel").getByRole("button");
   expect(await apps.allInnerTexts()).toEqual(["Kalender", "Suchen", "Neu anlegen", "Zuletzt", "Aufgaben", "Werkzeuge"]);
@@ -139,7 +139,7 @@ it.each(["tablet", "laptop"] as const)("a session that the org ends leaves time 
   const device = new Device(browser, form, org.address);
   await device.start();
   await device.signIn();
-  await device.isOpen();
+  await device.waitUntilReady();
   const { page } = device;
   await device.takeStep(6, "Edit work order");
   const city = page.getByRole("textbox", { name: "City", exact: true }).filter({ visible: true });
@@ -155,7 +155,7 @@ it.each(["tablet", "laptop"] as const)("a session that the org ends leaves time 
   void device.sync().catch(() => undefined); // the page goes away under it
   await (await told).accept();
   await device.signIn();
-  await device.isOpen();
+  await device.waitUntilReady();
   const query = "SELECT ZAVAZ__City__c AS city FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'";
   expect(
     await page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query),

@@ -161,7 +161,7 @@ it("still has the answers of an open page after a power cut, until they are disc
 
   await tablet.stop();
   await tablet.start();
-  await tablet.isOpen();
+  await tablet.waitUntilReady();
   await openChecklists();
   await start();
   const lost = page.getByText(/typed this: "Seal leaks"/);
@@ -181,7 +181,7 @@ it("still has the answers of an open page after a power cut, until they are disc
 });
 
 it("lets finished checklists be read, and nothing else", async () => {
-  await tablet.isFilled(); // a sync would bring back what is taken away here
+  await tablet.waitUntilSynced(); // a sync would bring back what is taken away here
   await page.evaluate(() => {
     const query = "UPDATE ZAVAZ__Checklist__c SET ZAVAZ__Completed_On__c = NULL WHERE Id = 'a5C000000000002EAA'";
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });

@@ -112,10 +112,10 @@ export class Device {
     await this.page.getByLabel("Username").fill(username);
     await this.page.getByLabel("Password").fill("demo");
     await this.tapSignIn();
-    await this.isRunning();
+    await this.waitUntilRunning();
   }
 
-  async isRunning(): Promise<void> {
+  async waitUntilRunning(): Promise<void> {
     await this.page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
   }
 
@@ -128,8 +128,8 @@ export class Device {
   }
 
   /** Waits until the first sync is over, or was over long ago. */
-  async isFilled(): Promise<void> {
-    await this.isRunning();
+  async waitUntilSynced(): Promise<void> {
+    await this.waitUntilRunning();
     const isFilled = () => {
       const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
@@ -139,8 +139,8 @@ export class Device {
   }
 
   /** Waits until the start app has taken the place of the first sync: what is opened earlier would go with it. */
-  async isOpen(): Promise<void> {
-    await this.isFilled();
+  async waitUntilReady(): Promise<void> {
+    await this.waitUntilSynced();
     await this.page.waitForFunction(() => {
       const shown = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")?.getState()?.app;
       return shown !== undefined && shown !== "initialsyncui";
@@ -221,7 +221,7 @@ export class Device {
   }
 
   /** Waits for a text on the page that tells the technician where they stand. */
-  isTold(what: RegExp): Promise<void> {
+  waitForAlert(what: RegExp): Promise<void> {
     return this.page.getByRole("alert").filter({ hasText: what }).waitFor();
   }
 }

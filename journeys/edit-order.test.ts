@@ -21,7 +21,7 @@ const field = (label: string): Locator =>
   page.getByLabel(label, { exact: true }).and(page.locator("input, textarea")).filter({ visible: true });
 
 /** The order is shown, and nobody edits it. */
-const isHome = () => button("Summary").waitFor();
+const waitForOrder = () => button("Summary").waitFor();
 
 const edit = (order: number, step = "Edit work order") => device.takeStep(order, step);
 
@@ -68,7 +68,7 @@ async function leave(): Promise<void> {
     await seen("Discard Changes?").waitFor();
     await button(answer).tap();
   }
-  await isHome();
+  await waitForOrder();
 }
 
 /** Answers what was there before. */
@@ -205,7 +205,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   expect(await saveInVain()).toEqual(["Parts: Work Detail has no lines."]);
   await confirmWarnings();
   await button("Save").tap();
-  await isHome();
+  await waitForOrder();
 
   await edit(4);
   expect(await saveInVain()).toEqual(['Critical order WO-00004: check contact and "Customer Down".']);
@@ -220,7 +220,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await edit(11);
   await seen("A canceled order can't be edited.").waitFor();
   await button("OK").tap();
-  await isHome();
+  await waitForOrder();
   expect(await waitingChanges(page)).toEqual([
     ...changes,
     ["a0W000000000002EAA", "update master", "ZAVAZ__Estimated_Total__c"],
@@ -237,7 +237,7 @@ it("saves an order once every warning is confirmed, whoever has warned", async (
   await button("Quick Save").tap();
   await seen("Saved Successfully").waitFor();
   await button("Save").tap();
-  await isHome();
+  await waitForOrder();
   expect(warnings).toEqual([["Parts: Work Detail has no lines."], [expect.stringContaining("which is over")]]);
 });
 
@@ -256,7 +256,7 @@ it("asks about a confirmed warning no more after a linked action", async () => {
   await button("Save").tap();
   await field("City").waitFor();
   await button("Save").tap();
-  await isHome();
+  await waitForOrder();
 });
 
 it("makes one new order out of an old one, however often Save is tapped, and adds parts to the old one", async () => {
@@ -271,7 +271,7 @@ it("makes one new order out of an old one, however often Save is tapped, and add
   await edit(1, "Follow-up order");
   await expect.poll(() => field("City").inputValue()).toBe("Kiel"); // the order below has parts, too
   await button("Save").dblclick();
-  await isHome();
+  await waitForOrder();
   expect(await count("", "Id LIKE '%_local_%' AND ZAVAZ__City__c = 'Kiel'")).toBe(1);
   expect(await count("", "Name = 'WO-00001' AND ZAVAZ__Visit_Count__c = 4")).toBe(1);
 
@@ -390,7 +390,7 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
   await expect.poll(() => field("City").inputValue()).toBe("Plön");
   expect(await field("Zip").inputValue()).toBe("");
   await button("Save").tap();
-  await isHome();
+  await waitForOrder();
   for (const text of Object.keys(work)) if (text !== ZIP) await seen(text).first().waitFor();
 });
 

@@ -27,7 +27,7 @@ it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
     await device.start();
     device.container.switches.hasExplorer = true;
     await device.signIn();
-    await device.isOpen();
+    await device.waitUntilReady();
     const { container } = device;
 
     for (const [, name, seen, versions = ["debug" as const]] of PAGES.filter(([its]) => its === form)) {

@@ -24,7 +24,7 @@ it("keeps whatever is changed in the tree, though the power goes right after, an
   const loseThePower = async () => {
     await device.stop();
     await device.start();
-    await device.isOpen();
+    await device.waitUntilReady();
     await device.sync();
     await open();
   };

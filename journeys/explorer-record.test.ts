@@ -32,7 +32,7 @@ async function pullPlug(): Promise<void> {
   await filled.device.page.waitForTimeout(100);
   await filled.device.stop();
   await filled.device.start();
-  await filled.device.isOpen();
+  await filled.device.waitUntilReady();
   await openMachine();
 }
 

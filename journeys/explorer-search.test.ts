@@ -8,42 +8,43 @@ async function openSearch(form: "tablet" | "laptop") {
   await filled.device.takeStep(1, "Open tree view");
   const explorer = filled.device.explorer;
   const button = (name: string) => explorer.getByRole("button", { name, exact: true }).filter({ visible: true });
-  const isChosen = (name: string) => explorer.getByRole("treeitem", { name, exact: true, selected: true }).waitFor();
-  await isChosen("FM-20 No. 1001");
+  const expectChosen = (name: string) =>
+    explorer.getByRole("treeitem", { name, exact: true, selected: true }).waitFor();
+  await expectChosen("FM-20 No. 1001");
   await button("Search").tap();
   const text = explorer.getByRole("searchbox");
   await text.waitFor();
   const found = explorer.getByRole("grid").getByRole("row").filter({ hasText: /\d/ });
-  return { filled, keyboard: page.keyboard, explorer, button, isChosen, text, found };
+  return { filled, keyboard: page.keyboard, explorer, button, expectChosen, text, found };
 }
 
 it("finds a machine by touch, and opens it in the tree", async () => {
-  const { filled, explorer, button, isChosen, text, found } = await openSearch("tablet");
+  const { filled, explorer, button, expectChosen, text, found } = await openSearch("tablet");
   await button("Contains").tap();
   await explorer.getByRole("menuitem", { name: "End with" }).tap();
   await text.fill("no. 3001");
   await button("Search").tap();
   await expect.poll(() => found.allInnerTexts()).toEqual(["Control Panel No. 3001\nFilling Hall"]);
   await found.tap();
-  await isChosen("Control Panel No. 3001");
+  await expectChosen("Control Panel No. 3001");
 
   await button("Search").tap();
   await expect.poll(() => found.count()).toBe(4); // all of the customer's, whatever was typed before
   await button("Cancel").tap();
-  await isChosen("Control Panel No. 3001");
+  await expectChosen("Control Panel No. 3001");
   await filled.throwAway();
 });
 
 it("finds a machine by keyboard", async () => {
-  const { filled, keyboard, isChosen, found } = await openSearch("laptop");
+  const { filled, keyboard, expectChosen, found } = await openSearch("laptop");
   await keyboard.type("1002");
   await keyboard.press("Enter");
   await expect.poll(() => found.allInnerTexts()).toEqual(["FM-20 No. 1002\nNorthfield Plant"]);
   await keyboard.press("ArrowDown");
   await keyboard.press("Enter");
-  await isChosen("FM-20 No. 1002");
+  await expectChosen("FM-20 No. 1002");
   await keyboard.press("ArrowUp"); // it goes on from there
   await keyboard.press("Enter");
-  await isChosen("Seal Kit");
+  await expectChosen("Seal Kit");
   await filled.throwAway();
 });

@@ -43,7 +43,7 @@ it.for(["finger", "keyboard"])(
     await expect.poll(() => page.evaluate(read, stored)).toContain("tight");
     await explorer.getByLabel("Pressure (bar)").fill("4.8"); // and nobody has left the field
     await page.reload(); // the battery is empty
-    await device.isOpen();
+    await device.waitUntilReady();
 
     await open("Detail");
     await expect.poll(() => explorer.getByLabel("Pressure (bar)").inputValue()).toBe("4.8");

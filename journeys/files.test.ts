@@ -38,13 +38,13 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   const laptop = new Device(browser, "laptop", org.address);
   await laptop.start();
   await laptop.signIn();
-  await laptop.isFilled();
+  await laptop.waitUntilSynced();
   await expect.poll(() => filesOn(laptop), { timeout: 40_000 }).toEqual([5, 5]);
 
   await photographCellar(laptop);
   await laptop.stop();
   await laptop.start(); // the photo is still there after a restart
-  await laptop.isFilled();
+  await laptop.waitUntilSynced();
   org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"', times: 1 });
   await laptop.sync();
   await laptop.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).click(); // nobody has to look for it
@@ -61,7 +61,7 @@ it("a tablet knows all files, fetches the one that somebody taps, and tells of o
   const tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.waitUntilSynced();
   await expect.poll(async () => (await filesOn(tablet))[1], { timeout: 40_000 }).toBe(6);
   expect((await filesOn(tablet))[0]).toBe(0);
   await tablet.page.evaluate(async () => {

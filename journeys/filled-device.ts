@@ -16,7 +16,7 @@ export class FilledDevice {
     const device = new Device(browser, form, org.address);
     await device.start();
     await device.signIn();
-    await device.isOpen();
+    await device.waitUntilReady();
     return new FilledDevice(org, browser, device);
   }
 

@@ -86,13 +86,13 @@ it("puts damaged data aside without losing any of it, and begins anew", async ()
   await offer(other).waitFor();
   await offer(device.page).click();
   await device.signIn();
-  await device.isOpen();
+  await device.waitUntilReady();
   expect(databases().map((file) => statSync(file).size)).toContain(half);
 
   // what was begun anew is whole: an offer that still stands in another window leaves it where it is
   await offer(other).click();
   device.page = other;
-  await device.isOpen();
+  await device.waitUntilReady();
   expect(await stateOfDevice()).toMatchObject({ order: { Name: "WO-00003" } });
 });
 
@@ -109,7 +109,7 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   await device.start();
   device.container.switches.noNetwork = true;
   await device.page.reload();
-  await device.isRunning();
+  await device.waitUntilRunning();
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined, undefined, { timeout: 20_000 });
   await device.page.getByRole("button", { name: "WO-00003" }).first().waitFor(); // the day's work, before anything else

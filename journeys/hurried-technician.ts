@@ -73,7 +73,7 @@ export class HurriedTechnician {
       });
     };
     while (!(await isAnswered())) await device.page.waitForTimeout(200);
-    await device.isOpen();
+    await device.waitUntilReady();
   }
 
   async #switchOffAndOn(): Promise<void> {
@@ -107,7 +107,7 @@ export class HurriedTechnician {
   }
 
   async #takeUpWork(): Promise<void> {
-    await this.device.isOpen();
+    await this.device.waitUntilReady();
     await this.#hearOfLostWork();
   }
 

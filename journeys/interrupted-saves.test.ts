@@ -47,7 +47,7 @@ async function startContainer(
 /** The technician opens the application, which looks after what the last time has left. */
 async function open(page: Page, entrance: string): Promise<void> {
   await page.goto(entrance);
-  await isRunning(page);
+  await waitUntilRunning(page);
 }
 
 const DATA_MODULES = ["runtime", "data", "sal", "mvc", "offline.sal.model", "native.laptop"];
@@ -64,7 +64,7 @@ async function leaveOutConsole(route: Route): Promise<void> {
   await route.fulfill({ json: { ...configuration, modules: [...core, application] } });
 }
 
-function isRunning(page: Page): Promise<unknown> {
+function waitUntilRunning(page: Page): Promise<unknown> {
   return page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
 }
 
@@ -75,7 +75,7 @@ async function prepare(page: Page): Promise<void> {
     [...emptyDevice(), order],
   );
   await page.reload();
-  await isRunning(page);
+  await waitUntilRunning(page);
 }
 
 /** Saves one change after the other, each with its row in the change log, until the end comes. */

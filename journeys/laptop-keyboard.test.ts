@@ -25,7 +25,7 @@ const place = () =>
     const place = document.activeElement as HTMLInputElement;
     return place === document.body ? "nothing" : place.value || place.textContent || place.placeholder;
   });
-const isOn = (text: string) => expect.poll(place).toContain(text);
+const expectFocusOn = (text: string) => expect.poll(place).toContain(text);
 
 const wayBack = (): Locator =>
   page.locator(".dpx-console-titlebar").getByRole("button").filter({ visible: true }).first();
@@ -38,7 +38,7 @@ async function enter(control: Locator): Promise<void> {
 
 it("begins on today's hours, and arrow keys lead through these and from day to day", async () => {
   const hour = () => page.evaluate(() => document.activeElement!.scrollTop);
-  await isOn("11 PM");
+  await expectFocusOn("11 PM");
   for (const key of ["ArrowRight", "ArrowLeft"]) {
     await press("Home");
     await expect.poll(hour).toBe(0);
@@ -52,25 +52,25 @@ it("leads a technician without a mouse through records, and back to where they c
   await enter(button("Week")); // the day beside it names the same visit
   const week = page.locator(".calendar-view:not([inert])[data-mode=WEEK]");
   await enter(week.getByRole("button", { name: "WO-00001" }).first());
-  await isOn("Summary");
+  await expectFocusOn("Summary");
   await enter(button("Actions"));
   await press("ArrowDown");
-  await isOn("Troubleshooting");
+  await expectFocusOn("Troubleshooting");
   await enter(button("Edit work order"));
-  await isOn("Order");
+  await expectFocusOn("Order");
 
   await field("Priority").focus();
   await press("l");
-  await isOn("Low");
+  await expectFocusOn("Low");
   await press("Tab");
-  await isOn("Repair work");
+  await expectFocusOn("Repair work");
   expect(await field("Priority").inputValue()).toBe("Low");
   await field("City").focus();
   await press("End", "Enter");
   expect(await field("City").inputValue()).toBe("Kiel");
 
   await enter(button("Save"));
-  await isOn("Summary");
+  await expectFocusOn("Summary");
   for (const control of [button("Actions"), page.getByRole("link", { name: "Anna Brandt" }).first()]) {
     await control.focus();
     await filled.device.sync();
@@ -78,58 +78,58 @@ it("leads a technician without a mouse through records, and back to where they c
     await expect(control.and(page.locator(":focus")).count()).resolves.toBe(1);
   }
   await enter(wayBack());
-  await isOn("WO-00001");
+  await expectFocusOn("WO-00001");
   const refresh = () =>
     page.evaluate(async () => {
       const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
       await view.deliveryEngine.refreshData(); // as after a sync
     });
   await refresh();
-  await isOn("WO-00001");
+  await expectFocusOn("WO-00001");
   await press("Shift+F10");
-  await isOn("Cancel");
+  await expectFocusOn("Cancel");
   await refresh();
   await press("Escape");
-  await isOn("WO-00001");
+  await expectFocusOn("WO-00001");
 
   await enter(button("Search"));
   await page.getByText("Customers", { exact: true }).click();
-  await isOn("Search term");
+  await expectFocusOn("Search term");
   await page.keyboard.type("dairy");
   await press("Enter");
-  await isOn("Northfield Dairy");
+  await expectFocusOn("Northfield Dairy");
   await press("Enter");
-  await isOn("Customer");
+  await expectFocusOn("Customer");
   await enter(wayBack());
-  await isOn("Northfield Dairy");
+  await expectFocusOn("Northfield Dairy");
 
   await enter(wayBack());
   await page.getByText("Work Orders", { exact: true }).filter({ visible: true }).click();
   await page.getByText("Tap on the titles to expand and collapse the tables").waitFor();
   await page.keyboard.type("pump"); // already on the way when the hint comes
-  await isOn("pump");
+  await expectFocusOn("pump");
 });
 
 it("loses no key of who types at once into a lookup, a long text or a time, and passes lists and headings in one step", async () => {
   await filled.device.takeStep(1, "Edit work order");
-  await isOn("Order");
+  await expectFocusOn("Order");
   await field("Contact").focus();
   await page.keyboard.type("anna");
   await press("Enter");
-  await isOn("Anna Brandt");
+  await expectFocusOn("Anna Brandt");
   await page.keyboard.type("clara"); // as a scanner that reads a second code
-  await isOn("clara");
+  await expectFocusOn("clara");
   await press("Enter");
-  await isOn("Clara Dietz");
+  await expectFocusOn("Clara Dietz");
   await press("Enter");
   await expect.poll(() => field("Contact").inputValue()).toBe("Clara Dietz");
   await press("Delete", "Tab");
   expect(await field("Contact").inputValue()).toBe("");
-  await isOn("FM-20 No. 1001");
+  await expectFocusOn("FM-20 No. 1001");
 
   await page.getByRole("button", { name: "Problem Description" }).focus();
   await page.keyboard.type("Belt");
-  await isOn("Belt");
+  await expectFocusOn("Belt");
   await press("Tab", "Tab", "Enter"); // round the dialog to "Update"
   await press("Tab", "ControlOrMeta+a");
   await page.keyboard.type("9:15");
@@ -138,30 +138,30 @@ it("loses no key of who types at once into a lookup, a long text or a time, and 
 
   await button("Parts (3)").focus();
   await press("ArrowDown", "Tab");
-  await isOn("Start work");
+  await expectFocusOn("Start work");
   await button("Product").focus();
   await press("ArrowRight", "Tab");
-  await isOn("Seal Kit SK-1");
+  await expectFocusOn("Seal Kit SK-1");
   await button("Cancel").click();
   await button("Discard Changes").click();
-  await isOn("Summary");
+  await expectFocusOn("Summary");
 });
 
 it("leads through a checklist from question to question, and discards no answers for an Enter too many", async () => {
   await filled.device.showRecord("a0W000000000001EAA");
   await enter(button("Actions"));
   await enter(button("Checklists"));
-  await isOn("Site safety");
+  await expectFocusOn("Site safety");
   await press("Enter");
-  await isOn("Tap to fill in");
+  await expectFocusOn("Tap to fill in");
   await page.keyboard.type("4.2");
   await press("Tab", "Tab", "Tab", "Tab", "Enter");
   await expect.poll(() => field("Short remark").and(page.locator(":focus")).count()).toBe(1);
   await page.keyboard.type("Quiet");
   await enter(wayBack());
-  await isOn("Save");
+  await expectFocusOn("Save");
   await press("Enter");
-  await isOn("Site safety");
+  await expectFocusOn("Site safety");
   await enter(wayBack());
 });
 

@@ -75,7 +75,7 @@ it("says that there is no signal, goes on to other days, and draws the day when 
 
   filled.device.container.switches.noNetwork = true;
   await page.reload(); // a map that was never there comes, too
-  await filled.device.isOpen();
+  await filled.device.waitUntilReady();
   await tap("Map");
   const reason = page.locator(".dpxevent-map", { hasText: "Cannot connect" });
   await reason.waitFor();

@@ -22,7 +22,7 @@ const choices = () => shown(".klor-list .x-row").allInnerTexts();
 const tables = () => shown(".klor-collapsible-title-bar").allInnerTexts();
 const names = () => shown(".klor-collapsible-grid .x-row > .x-cell:first-child").allInnerTexts();
 const item = (name: string | RegExp) => shown(".klor-collapsible-grid .x-row").filter({ hasText: name });
-const isOrder = () => button("Summary").waitFor();
+const waitForOrder = () => button("Summary").waitFor();
 
 async function setNetwork(isOn: boolean): Promise<void> {
   tablet.container.switches.noNetwork = !isOn;
@@ -61,7 +61,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await expect.poll(choices).toEqual(["New event", "New work order"]);
   await page.getByText("New work order").tap();
   await button("Save").tap();
-  await isOrder();
+  await waitForOrder();
   await goBack();
   await expect.poll(choices).toEqual(["New event", "New work order"]);
 
@@ -74,7 +74,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await goTo("Recents");
   await chooseTab("Created");
   await item("New Record").tap();
-  await isOrder();
+  await waitForOrder();
   const bar = page.locator(".dpx-console-titlebar");
   const title = bar.locator(".dpx-delivery-title-conflicted").filter({ visible: true });
   const isWhole = () => title.evaluate((button) => button.getBoundingClientRect().bottom < 56); // the height of the bar
@@ -84,7 +84,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await page.getByLabel("Account", { exact: true }).and(page.locator("input")).filter({ visible: true }).tap();
   await page.getByText("Lakeside Brewery").last().tap();
   await saveAnyhow();
-  await isOrder();
+  await waitForOrder();
   await goTo("Tools");
   await button("Resolve").tap();
   await page.getByRole("dialog").getByText("New Record").waitFor(); // a technician may have made several
@@ -96,7 +96,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
 
   await goTo("Recents");
   await item(/^WO-\d{5}/).tap();
-  await isOrder();
+  await waitForOrder();
 });
 
 it("folds recent records by object, and finds one among them", async () => {
@@ -110,7 +110,7 @@ it("folds recent records by object, and finds one among them", async () => {
   await expect.poll(tables).toEqual(["Account (0)", "Work Order (1)"]);
   if (!(await names()).includes("WO-00001")) await page.getByText("Work Order (1)").tap();
   await item("WO-00001").tap();
-  await isOrder();
+  await waitForOrder();
   await goBack();
   await expect.poll(tables).toEqual(["Work Order (1)", "Account (0)"]); // the latest first, and still what is looked for
 

@@ -192,7 +192,7 @@ it("starts anew where clocks show another time, but only when nobody is at it or
       },
       [timeZone, minutes] as const,
     );
-  await phone.isFilled(); // no sync is broken off for it
+  await phone.waitUntilSynced(); // no sync is broken off for it
   expect(await starts("America/New_York", 5)).toBe(0);
   expect(await starts("Europe/Copenhagen", 20)).toBe(0);
   expect(await starts("America/New_York", 20)).toBe(1);

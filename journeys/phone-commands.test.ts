@@ -22,7 +22,7 @@ beforeAll(async () => {
   phone = new Device(browser, "phone", org.address);
   await phone.start();
   await phone.tapSignIn();
-  await phone.isRunning();
+  await phone.waitUntilRunning();
 });
 
 afterAll(async () => {

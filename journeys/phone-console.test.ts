@@ -69,7 +69,7 @@ it("begins without a connection, and goes on once it is there", async () => {
   await setConnection(true);
   await phone.page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Retry").tap();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   expect(await place()).toBe("dpxeventdelivery 0");
 });
 
@@ -78,13 +78,13 @@ it("fills itself anew when its first sync was cut off", async () => {
   await seen(/^\d+ . \d+ completed/).waitFor();
   await phone.page.reload();
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await openOrder();
 });
 
 it("closes by the back key what was opened last, and then goes back", async () => {
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   const { page } = phone;
   const field = (name: string) => page.getByLabel(name).filter({ visible: true }).first();
   const open: [string, () => Promise<unknown>][] = [
@@ -129,7 +129,7 @@ it("closes by the back key what was opened last, and then goes back", async () =
 
 it("tells how a sync has failed, and goes on as the technician decides", async () => {
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await openOrder();
   const opened = await place();
 
@@ -147,7 +147,7 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
   await setConnection(true);
   await button("Retry").tap();
   await expect.poll(() => waitingChanges(phone.page)).toEqual([]); // the sync begins a second after the tap
-  await phone.isFilled();
+  await phone.waitUntilSynced();
   expect(await place()).toBe(opened);
 
   await setConnection(false);
@@ -160,13 +160,13 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
 
   await sync("CONFIG"); // replaces what the open order is drawn from
   await expect.poll(place).toBe("dpxeventdelivery 0");
-  await phone.isFilled();
+  await phone.waitUntilSynced();
   await openOrder();
 });
 
 it("asks nothing when the connection goes during the sync that each start begins", async () => {
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   const { page, container } = phone;
   const isSyncing = () =>
     page.evaluate(() => KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")?.getIsRunning());
@@ -182,7 +182,7 @@ it("asks nothing when the connection goes during the sync that each start begins
 
 it("cleans up only when nothing typed would go with it, and lets nobody leave meanwhile", async () => {
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   const { page, container } = phone;
   const beDue = () =>
     page.evaluate(() => {
@@ -232,7 +232,7 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
 
 it("says in the menu that the office has changed the same order", async () => {
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await phone.editOrder("WO-00003", "Priority", "High");
   org.happen("somebody else changes WO-00003");
   await openOrder();

@@ -62,7 +62,7 @@ it.each([
     await phone.start();
     ({ page } = phone);
     await phone.signIn(user);
-    await phone.isOpen();
+    await phone.waitUntilReady();
 
     await page
       .locator(".calendar-view:nth-child(2) .event-bar")
@@ -116,7 +116,7 @@ it.each([
     await button(signOut).tap();
     await page.getByRole("alertdialog").getByRole("button", { name: signOut }).tap();
     await phone.signIn(colleague);
-    await phone.isOpen();
+    await phone.waitUntilReady();
     await page.locator(".calendar-view:nth-child(2) .event-bar").first().waitFor();
     await phone.throwAway();
     await org.stop();

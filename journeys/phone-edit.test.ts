@@ -36,7 +36,7 @@ async function edit(order: number): Promise<void> {
 }
 
 /** The order is shown, and nobody edits it. */
-async function isHome(): Promise<void> {
+async function waitForOrder(): Promise<void> {
   await button("Summary").waitFor();
   await page.waitForTimeout(SECOND_TAP);
 }
@@ -63,7 +63,7 @@ async function choose(label: string, choice: string): Promise<void> {
 }
 
 /** Saves in vain, and reads the only thing that is wrong. */
-async function isRefused(reason: string | RegExp): Promise<void> {
+async function expectRefusal(reason: string | RegExp): Promise<void> {
   await button("Save").tap();
   await seen("Missing or Incorrect Entry").waitFor();
   await seen(reason).waitFor();
@@ -93,7 +93,7 @@ async function writeProblem(text: string): Promise<string> {
 async function leave(): Promise<void> {
   await button("Cancel").tap();
   await button("Discard Changes").tap();
-  await isHome();
+  await waitForOrder();
 }
 
 /** Opens the new line, and fills it in from the product. */
@@ -110,10 +110,10 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
   await edit(1);
   await choose("Order Status", "--None--");
   await button("Work Order").tap(); // which folds the field away
-  await isRefused("The field Order Status is required");
+  await expectRefusal("The field Order Status is required");
   await choose("Order Status", "Closed");
   const problem = await writeProblem("");
-  await isRefused("A closed order needs a problem description.");
+  await expectRefusal("A closed order needs a problem description.");
   await writeProblem(problem);
   await choose("Order Status", "Open");
   await field("Customer Down").tap();
@@ -137,11 +137,11 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
   await button("Seal Kit SK-1").first().tap();
   await field("Actual Quantity").fill("150");
   await button("Update").tap();
-  await isRefused("Parts: At most 100 pieces a line."); // and is led to that line
+  await expectRefusal("Parts: At most 100 pieces a line."); // and is led to that line
   await field("Actual Quantity").fill("4");
   await button("Update").tap();
   await button("Save").tap();
-  await isHome();
+  await waitForOrder();
   await seen("620.00").waitFor();
   expect(await waitingChanges(page)).toEqual([
     ["a0L000000000001EAA", "update detail", "ZAVAZ__Actual_Quantity2__c", "ZAVAZ__Estimated_Line_Total__c"],
@@ -191,7 +191,7 @@ it("asks about each warning once, and lists issues where there are several", asy
   await button("Save").tap();
   await seen(/^Critical order WO-00002/).waitFor();
   await button("Save").last().tap();
-  await isHome();
+  await waitForOrder();
   await seen("Critical").waitFor();
 });
 
@@ -200,7 +200,7 @@ it("takes a finger that slides a little off a button for a tap", async () => {
   const { x, y, width } = (await button("Cancel").boundingBox())!;
   await dragFrom(page, { x: x + width / 2, y: y + 20 }, -30, 0);
   await button("Discard Changes").tap();
-  await isHome();
+  await waitForOrder();
 });
 
 it("keeps the field in sight that is being filled in, when the phone is turned or its keyboard comes up", async () => {
@@ -258,7 +258,7 @@ it("keeps what is being typed while a sync brings other news of the same order",
   await synced;
   await confirm();
   await button("Save").tap();
-  await isHome();
+  await waitForOrder();
   for (const value of ["Plön", /Leaks at the valve$/, "Medium"]) await seen(value).waitFor();
 });
 
@@ -287,19 +287,19 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await tapAndPressBack(["Add"], 1);
   await expect.poll(depth).toBe(page1 + 1); // the new line has opened under the question
   await button("Discard Changes").tap();
-  await isHome();
+  await waitForOrder();
   expect(await depth()).toBe(page1 - 1);
   await edit(1);
   await field("City").fill("Plön");
   await tapAndPressBack(["Start work"], 1);
   await button("Discard Changes").tap();
-  await isHome();
+  await waitForOrder();
 
   await edit(1); // nothing else was lost that somebody would have to hear of
   const page2 = await depth();
   await field("City").fill("Preetz");
   await tapAndPressBack(["Save"], 3);
-  await isHome();
+  await waitForOrder();
   await seen("Preetz").waitFor();
   expect(await depth()).toBe(page2 - 1);
 });
@@ -308,7 +308,7 @@ it("doesn't ask whether to discard what a tap on Save is about to store", async 
   await edit(1);
   await field("City").fill("Kappeln");
   await tapAndPressBack(["Start work", "Save"], 1); // the second one has to wait
-  await isHome();
+  await waitForOrder();
   for (const value of ["Kappeln", "In Progress"]) await seen(value).waitFor();
   expect(await button("Discard Changes").count()).toBe(0);
 });
@@ -430,7 +430,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   }
   await edit(6);
   await expect.poll(() => field("City").inputValue()).toBe("Plön");
-  await isRefused("Parts: The field Product is required"); // the part was still being added, and its section opens
+  await expectRefusal("Parts: The field Product is required"); // the part was still being added, and its section opens
   await button("No Name").tap();
   await button("Remove").waitFor();
   await field("Product").last().tap();
@@ -438,7 +438,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   await field("Actual Quantity").waitFor();
   await confirm();
   await button("Save").tap();
-  await isHome();
+  await waitForOrder();
   for (const text of ["Plön", "Leaks at night"]) await seen(text).first().waitFor();
   expect(await device.readDrafts()).toBe("[]");
 });

@@ -46,7 +46,7 @@ async function goToTools(): Promise<void> {
 }
 
 async function goToSyncs(): Promise<void> {
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await goToTools();
   await button("Sync Status and Actions").last().tap();
 }
@@ -79,7 +79,7 @@ it("goes on with the first sync where the connection broke", async () => {
   await setConnection(true);
   phone.container.switches.networkDelay = 0;
   await answer("Retry");
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await goToTools();
 });
 
@@ -199,7 +199,7 @@ it("lets nobody believe that they aren't located when the phone couldn't write i
   const isConsent = "key = 'LOCATION_TRACKING_ENABLED'";
   const box = page.getByLabel("Enable Location Tracking");
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await run(`CREATE TRIGGER Full BEFORE INSERT ON ClientCache WHEN NEW.${isConsent}
     BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
   await goToTools();
@@ -217,7 +217,7 @@ it("lets nobody believe that they aren't located when the phone couldn't write i
 it("hands the phone over to a German colleague", async () => {
   const { page } = phone;
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await goToTools();
   await page.getByText("tech@demo.example").waitFor();
   await setConnection(false);
@@ -231,7 +231,7 @@ it("hands the phone over to a German colleague", async () => {
   await answer("Sign Out");
 
   await phone.signIn("de@demo.example");
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await button("Menü").tap();
   await button("Werkzeuge").tap();
   await page.getByText("de@demo.example").waitFor();
@@ -256,7 +256,7 @@ it("serves who has only a keyboard", async () => {
     await focused.press(key);
   };
   await phone.signIn();
-  await phone.isOpen();
+  await phone.waitUntilReady();
   await press(button("Menu"));
   await press(button(/^Tools/));
   await press(button("Sync Status and Actions").last());

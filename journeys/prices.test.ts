@@ -132,7 +132,7 @@ it("asks for the entitlement check first, by whichever way the technician leaves
   });
   await filled.device.takeStep(7, "Check entitlement");
   await hasAnswer; // it comes with a sync of the step's own
-  await filled.device.isFilled();
+  await filled.device.waitUntilSynced();
   await openPrices(7);
   await button("Get Price").tap();
   await expect.poll(prices).toEqual(["Seal Kit SK-1, 1.000, 12.50"]);

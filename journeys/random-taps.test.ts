@@ -67,7 +67,7 @@ it.concurrent("two technicians and the office work on the same records", async (
   test.onTestFinished(() => colleague.throwAway());
   await colleague.start();
   await colleague.signIn(COLLEAGUE);
-  await colleague.isOpen();
+  await colleague.waitUntilReady();
   const chance = new Chance(SEED + 1);
   const other = new HurriedTechnician(colleague, chance, new RegExp(`^(${avoided})$`));
   test.onTestFailed(() => console.error(`The colleague:\n${other.diary.join("\n")}`));

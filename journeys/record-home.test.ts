@@ -25,7 +25,7 @@ async function open(kind: string, name: string, table: string): Promise<void> {
     },
     [name, table] as const,
   );
-  await isOn(kind, name);
+  await expectRecord(kind, name);
 }
 
 function openOrder(name: string): Promise<void> {
@@ -33,7 +33,7 @@ function openOrder(name: string): Promise<void> {
 }
 
 /** Waits until the page of a record is there, with its menu. */
-async function isOn(kind: string, name: string): Promise<void> {
+async function expectRecord(kind: string, name: string): Promise<void> {
   await expect.poll(() => titleBar().innerText()).toContain(`${kind}\n${name}`);
 }
 
@@ -90,18 +90,18 @@ it("shows what a technician needs at the door, and leads on to the line, the con
   await tap("Parts (3)");
   await onPage("Dosing Pump P-4").tap();
   await tap("Open record");
-  await isOn("Work Detail", "WD-00000003");
+  await expectRecord("Work Detail", "WD-00000003");
   await goBack();
-  await isOn("Work Order", "WO-00001");
+  await expectRecord("Work Order", "WO-00001");
 
   await summary.getByRole("link", { name: "Anna Brandt" }).tap();
-  await isOn("Contact", "Anna Brandt");
+  await expectRecord("Contact", "Anna Brandt");
   await goBack();
-  await isOn("Work Order", "WO-00001");
+  await expectRecord("Work Order", "WO-00001");
   await page.getByRole("link", { name: "Northfield Dairy" }).tap();
-  await isOn("Account", "Northfield Dairy");
+  await expectRecord("Account", "Northfield Dairy");
   await goBack();
-  await isOn("Work Order", "WO-00001");
+  await expectRecord("Work Order", "WO-00001");
 });
 
 it("has earlier orders at hand, and fetches those that only the office has", async () => {
@@ -113,7 +113,7 @@ it("has earlier orders at hand, and fetches those that only the office has", asy
   await page.locator(".dpxdelivery-history-download-icon").waitFor({ state: "hidden" });
   await page.getByText("Downloading...").waitFor({ state: "hidden" }); // until then a tap gives it up
   await page.getByRole("grid", { name: "Product History" }).getByText("WO-00090").tap();
-  await isOn("Work Order", "WO-00090");
+  await expectRecord("Work Order", "WO-00090");
   await tap("Actions");
   await tap("Refresh from Salesforce");
   await titleBar().getByRole("button", { name: "Actions" }).tap();
@@ -243,16 +243,16 @@ it("shows a long text to its end", async () => {
 });
 
 it("opens orders in the view that was chosen last", async () => {
-  const hasSection = (title: string) => page.getByRole("heading", { name: title, exact: true }).waitFor();
+  const waitForSection = (title: string) => page.getByRole("heading", { name: title, exact: true }).waitFor();
   await openOrder("WO-00001");
   await tap("Actions");
   await tap("Visit details");
-  await hasSection("Visit");
+  await waitForSection("Visit");
   await openOrder("WO-00003");
-  await hasSection("Visit");
+  await waitForSection("Visit");
   await tap("Actions");
   await tap("Work order");
-  await hasSection("Order");
+  await waitForSection("Order");
 });
 
 it("shows what the office has changed, and leaves an open menu alone", async () => {
@@ -297,5 +297,5 @@ it("leaves a record that the office has deleted", async () => {
   await tablet.sync();
   await page.getByText("not on the device").waitFor();
   await tap("OK");
-  await isOn("Work Order", "WO-00001");
+  await expectRecord("Work Order", "WO-00001");
 });

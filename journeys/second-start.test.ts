@@ -14,11 +14,11 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
   const device = new Device(browser, form, org.address);
   await device.start();
   await device.signIn();
-  await device.isFilled(); // whoever breaks off the first sync has to sign in again
+  await device.waitUntilSynced(); // whoever breaks off the first sync has to sign in again
   const first = device.page;
   device.page = await first.context().newPage();
   await device.page.goto(device.container.entrance);
-  await device.isRunning();
+  await device.waitUntilRunning();
   await first.getByText("The application goes on in another window").waitFor();
 
   const write = (text: string) =>
@@ -45,7 +45,7 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
   await device.page.getByText("You are editing something in another window").waitFor();
   await first.evaluate(write("Kept"));
   await device.page.getByRole("button", { name: "Work here" }).click();
-  await device.isRunning();
+  await device.waitUntilRunning();
   await device.throwAway();
 });
 
@@ -57,12 +57,12 @@ it("goes on when the browser brings back a page that was left for another", asyn
   const device = new Device(ownBrowser, "phone", org.address);
   await device.start();
   await device.signIn();
-  await device.isOpen();
+  await device.waitUntilReady();
   const { page } = device;
   await page.goto(org.address);
   await page.goBack({ waitUntil: "commit" });
   await page.waitForURL(/android-index/);
-  await device.isOpen();
+  await device.waitUntilReady();
   expect(await device.readDrafts()).toBe("[]"); // the device answers
   await device.throwAway();
   await ownBrowser.close();
@@ -87,15 +87,15 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   const cutLine = () => void line.close().catch(() => undefined);
   await device.start();
   await device.signIn();
-  await device.isOpen();
+  await device.waitUntilReady();
   await device.page.routeWebSocket("**/container", hold); // through it a first sync takes four times as long
   await device.page.reload();
-  await device.isOpen();
+  await device.waitUntilReady();
   await device.page.evaluate(() => document.dispatchEvent(new Event("freeze")));
   const comesAnew = device.page.waitForEvent("domcontentloaded");
   cutLine();
   await comesAnew;
-  await device.isOpen();
+  await device.waitUntilReady();
   expect(await device.readDrafts()).toBe("[]"); // the device answers
 
   const { page } = device;
@@ -103,7 +103,7 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   cutLine();
   device.page = await page.context().newPage();
   await device.page.goto(device.container.entrance);
-  await device.isRunning();
+  await device.waitUntilRunning();
   await device.signOut();
   await device.page.getByLabel("Username").waitFor();
   await setHidden(page, false);
@@ -111,7 +111,7 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
 
   device.page = page;
   await device.signIn();
-  await device.isOpen(); // and its line stands
+  await device.waitUntilReady(); // and its line stands
   await setHidden(page, true);
   cutLine();
   await device.container.stop();

@@ -33,7 +33,7 @@ async function openReport(form: "tablet" | "laptop"): Promise<void> {
   device = new Device(browser, form, org.address);
   await device.start();
   await device.signIn();
-  await device.isOpen();
+  await device.waitUntilReady();
   await device.takeStep(1, "Service report");
   await device.page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
 }
@@ -212,7 +212,7 @@ it("has nobody sign or type twice because of the back key or an empty battery, u
   await device.stop();
 
   await device.start();
-  await device.isOpen();
+  await device.waitUntilReady();
   await device.takeStep(1, "Service report");
   await place("Customer").locator("img").waitFor();
   expect(await button("Done").isEnabled()).toBe(true);
@@ -221,7 +221,7 @@ it("has nobody sign or type twice because of the back key or an empty battery, u
   await device.stop();
 
   await device.start();
-  await device.isOpen();
+  await device.waitUntilReady();
   await device.takeStep(1, "Service report");
   await place("Customer").locator("img").waitFor();
   expect(await remarks().inputValue()).toBe("Two seals are missing");

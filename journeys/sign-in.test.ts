@@ -64,7 +64,7 @@ function loseQuestions(page: Page, questions: number): Promise<unknown> {
 
 async function signIn(): Promise<void> {
   await device.tapSignIn();
-  await device.isRunning();
+  await device.waitUntilRunning();
 }
 
 describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
@@ -113,7 +113,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
 
       await device.stop();
       await device.start(); // with another refresh token: the org takes each only once
-      await device.isRunning();
+      await device.waitUntilRunning();
       expect(await askOrg()).toBe(200);
     });
 
@@ -155,7 +155,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
 
         await device.stop();
         await device.start();
-        await device.isRunning();
+        await device.waitUntilRunning();
         org.answers.delete("/services/oauth2/token");
         expect(await askOrg()).toBe(200);
       },
@@ -164,12 +164,12 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     it.each(BAD_NETWORKS)("$name before a session is told, and the sign-in goes on from there", async ({ answer }) => {
       org.answers.set("/services/oauth2/token", answer);
       await device.tapSignIn();
-      await device.isTold(/login server does not answer/);
+      await device.waitForAlert(/login server does not answer/);
       org.answers.delete("/services/oauth2/token");
 
       org.answers.set(`${SERVICE}/getKLORVersion`, answer);
       await device.tapSignIn();
-      await device.isTold(/check the connection and sign in again/);
+      await device.waitForAlert(/check the connection and sign in again/);
       org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
       await signIn();
     });
@@ -177,7 +177,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     it("a sign-in that no longer holds begins anew on the login page", async () => {
       org.accessTokens.clear();
       await device.tapSignIn();
-      await device.isTold(/sign in again/);
+      await device.waitForAlert(/sign in again/);
       org.accessTokens.add("access-1");
       await signIn();
     });
@@ -204,9 +204,9 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
         answerAtLast = () => json(200, { access_token: "access-2", refresh_token: "refresh-2" })(...exchange);
       });
       await device.start();
-      await device.isTold(/Connecting/);
+      await device.waitForAlert(/Connecting/);
       const begun = Date.now();
-      await device.isRunning();
+      await device.waitUntilRunning();
       expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine; the login server would get 30 seconds
       expect(await askOrg()).toBe(200);
 

@@ -143,7 +143,7 @@ it("has what was typed before the battery was empty", async () => {
   await page.getByText("High", { exact: true }).tap();
   await expect.poll(drafts).toEqual([{ value: expect.stringMatching(/van.*High/) }]);
   await page.reload();
-  await filled.device.isOpen();
+  await filled.device.waitUntilReady();
   await button("Tasks").tap();
   await task("Clean tools").tap();
   await expect.poll(() => description().inputValue()).toBe("Clean tools and van");
@@ -211,7 +211,7 @@ async function describeTasksOtherwise(change: string): Promise<void> {
     queryArray,
   );
   await page.reload();
-  await filled.device.isOpen();
+  await filled.device.waitUntilReady();
   await button("Tasks").tap();
   await task("Call Anna Brandt").tap();
 }
@@ -247,14 +247,14 @@ it("lets the technician only read tasks where the office alone gives them", asyn
 
 it("says plainly that the office shows this technician no tasks", async () => {
   filled.device.container.switches.noNetwork = true; // a sync would bring changed tasks back
-  await filled.device.isFilled();
+  await filled.device.waitUntilSynced();
   const hidden = ["DROP TABLE Task", "DELETE FROM SFObjectDescribe WHERE object_name = 'Task'"];
   await page.evaluate(
     (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),
     [...hidden, ...WITHOUT_CONFLICTS],
   );
   await page.reload();
-  await filled.device.isOpen();
+  await filled.device.waitUntilReady();
   await button("Tasks").tap();
   await page.getByText("Only the office can see tasks.").waitFor();
   expect(await page.getByText(/could not be read|Failed/).count()).toBe(0);

@@ -41,7 +41,7 @@ const dataSyncHasSucceeded = async () => {
   await device.page.getByText("Data sync completed successfully").waitFor();
   await button("Sync Data Now").and(device.page.locator(":enabled")).waitFor();
 };
-const hasSucceeded = (id: string) => device.page.locator(`#${id}`, { hasText: "Success" }).waitFor();
+const waitForSuccess = (id: string) => device.page.locator(`#${id}`, { hasText: "Success" }).waitFor();
 
 /** The technician and a dispatcher change the same work order. */
 async function disagree(): Promise<void> {
@@ -80,7 +80,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Start Purge").waitFor();
   await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Start Purge").tap();
-  await hasSucceeded("purgeSyncStatus"); // the tools stay: there is nothing left to decide
+  await waitForSuccess("purgeSyncStatus"); // the tools stay: there is nothing left to decide
 
   await button("Sync Data Now").tap();
   await button("Start Sync").tap();
@@ -88,7 +88,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
 
   await button("Sync Config Now").tap();
   await button("OK").tap();
-  await hasSucceeded("configSyncStatus");
+  await waitForSuccess("configSyncStatus");
 
   await page.setViewportSize({ width: 820, height: 1180 });
   await device.editOrder("WO-00003", "City", "Rome");
@@ -136,7 +136,7 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   const scheduled = device.sync(); // is faster
   await button("OK").tap();
   await Promise.all([scheduled, isUnderWay]);
-  await hasSucceeded("configSyncStatus");
+  await waitForSuccess("configSyncStatus");
 
   await page.locator("#resetAppButton:enabled").tap();
   await button("Yes").tap();
@@ -161,7 +161,7 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
 
   // whoever goes on to something else while the server is slow isn't interrupted there
   const { request } = Network.prototype;
-  const isAnswered = new Promise<void>((resolve) => {
+  const answered = new Promise<void>((resolve) => {
     vi.spyOn(Network.prototype, "request").mockImplementation(async function (this: Network, wanted, read) {
       const isQuestion = wanted.body?.includes("SYNC_CONFIG_LMD");
       if (isQuestion) await button("Calendar").tap();
@@ -171,7 +171,7 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
     });
   });
   await button("Purge Data Now").tap();
-  await isAnswered;
+  await answered;
   vi.restoreAllMocks();
   await goToTools();
   expect(await questions.count()).toBe(0);
@@ -218,7 +218,7 @@ it("keeps the consent to be located where a laptop doesn't find out where it is"
   const consent = page.getByRole("checkbox", { name: "Allow this application to track your location." });
   const comeBack = async () => {
     await page.reload();
-    await device.isOpen();
+    await device.waitUntilReady();
     await goToTools();
   };
   device.container.switches.locationOff = true;
@@ -255,7 +255,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
     // the one after the start, whose notice may be gone by now, or have made room for the calendar's
     const isOver = page.getByText(/^(Data sync completed successfully|Refreshing view)$/);
     await isOver.first().waitFor({ state: "attached" });
-    await device.isFilled();
+    await device.waitUntilSynced();
     container.switches.noNetwork = outcome === "No Connectivity";
     await page.waitForFunction(
       (isLost) => (nativeBridge.connection === "none") === isLost,

@@ -30,13 +30,13 @@ function editCity(device: Device): Promise<SaveState> {
       const engine = new com.tarvonel.client.dpxdelivery.engine.DeliveryEngineImpl();
       await engine.initAsync({ handler: () => undefined });
       const bus = engine.getEventBus();
-      const isIdle = new Promise<void>((resolve) =>
+      const idle = new Promise<void>((resolve) =>
         bus.bind("DPXDELIVERY.CHANGE_APP_STATE", ({ data }) => {
           if ((data as { newState?: string }).newState === "unblock") resolve();
         }),
       );
       engine.run({ KLOR_processId: "WO_EDIT", KLOR_recordId: recordId });
-      await isIdle;
+      await idle;
 
       const page = engine.getPageMetaData()!;
       const data = page.getDataModel().getData()!;
@@ -60,12 +60,12 @@ it("keeps an order that was edited through its page when the tablet goes off, an
   const tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.waitUntilSynced();
   expect(await editCity(tablet)).not.toHaveProperty("error");
   await tablet.stop();
 
   await tablet.start();
-  await tablet.isFilled();
+  await tablet.waitUntilSynced();
   await tablet.page.evaluate(() => {
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
     manager.startSync({ type: "ONECALLSYNC" });

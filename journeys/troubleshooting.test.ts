@@ -189,7 +189,7 @@ it.each([
   org.switches.delay = 0;
   await tablet.start();
   page = tablet.page;
-  await tablet.isOpen();
+  await tablet.waitUntilReady();
   await tablet.takeStep(1, "Troubleshooting");
   await openFeed();
   for (const content of texts) {
@@ -215,7 +215,7 @@ it("finds a product's documents by its name, also where orders show its number",
     queryArray,
   );
   await page.reload();
-  await tablet.isOpen();
+  await tablet.waitUntilReady();
   await tablet.takeStep(1, "Troubleshooting");
   await expect.poll(names).toContain("Pressure alarms");
 });

@@ -40,7 +40,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   await expect.poll(() => placeOf(ORDER)).toBe("Hall 3");
 
   // it goes to another one, which the explorer then discards
-  await isIdle(page);
+  await waitUntilIdle(page);
   await saveInExplorer(explorer, "insert", PLACE, { Id: "a0S_local_1_2", Name: "Hall 6" });
   await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: "a0S_local_1_2" });
   await saveInExplorer(explorer, "delete", PLACE, { Id: "a0S_local_1_2" });
@@ -130,7 +130,7 @@ it("says at whatever waits for a record of a laptop's other application why that
   await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("A value is missing") }]);
   await explorer.close();
   await page.evaluate(() => Object.assign(window, { open: () => null })); // as browsers answer who hasn't tapped
-  await isIdle(page);
+  await waitUntilIdle(page);
   await sync(page);
   await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("open the explorer") }]);
 
@@ -138,7 +138,7 @@ it("says at whatever waits for a record of a laptop's other application why that
   await device.openOwnExplorer(again);
   await again.getByText("Northfield Plant").first().waitFor();
   await saveInExplorer(again, "update", PLACE, { ...hall, Name: "Hall 3" });
-  await isIdle(page);
+  await waitUntilIdle(page);
   await sync(page);
   await expect.poll(notes).toEqual([]);
 
@@ -148,7 +148,7 @@ it("says at whatever waits for a record of a laptop's other application why that
   });
   await saveInApplication(page, PLACE, { Id: "a0S_local_2_1", Name: "Hall 4" });
   await saveInExplorer(again, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_1" });
-  await isIdle(page);
+  await waitUntilIdle(page);
   await again.getByRole("button", { name: "Menu" }).click();
   await again.getByText("Sync Data").click();
   await again.getByRole("dialog").getByText("There is no Hall 4").waitFor();
@@ -159,7 +159,7 @@ it("says at whatever waits for a record of a laptop's other application why that
   await filled.throwAway();
 });
 
-function isIdle(page: Page): Promise<unknown> {
+function waitUntilIdle(page: Page): Promise<unknown> {
   return page.waitForFunction(
     () => !KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.getSyncType(),
   );

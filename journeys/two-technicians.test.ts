@@ -30,7 +30,7 @@ afterEach(async () => {
 async function open(device: Device, username: string): Promise<void> {
   await device.start();
   await device.signIn(username);
-  await device.isFilled();
+  await device.waitUntilSynced();
 }
 
 /** Changes a record or makes a new one, as screens do. Answers its id. */

@@ -13,7 +13,7 @@ beforeAll(async () => {
   laptop = new Device(browser, "laptop", org.address);
   await laptop.start();
   await laptop.signIn();
-  await laptop.isOpen();
+  await laptop.waitUntilReady();
 });
 afterAll(async () => {
   await laptop.throwAway();
@@ -45,7 +45,7 @@ it("reports a laptop's syncs, keeps what nobody takes, and sends it once as soon
   org.switches.mishaps.length = 0;
   org.switches.usageLogging = "always"; // before the start, which may begin a sync by itself
   await laptop.start();
-  await laptop.isOpen();
+  await laptop.waitUntilReady();
   await laptop.sync();
   await expect.poll(waiting).toEqual([]);
   await laptop.sync();

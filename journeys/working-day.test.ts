@@ -21,7 +21,7 @@ const seen = (text: string): Locator => visible(page.getByText(text, { exact: tr
 const titleBar = (): Locator => page.locator(".dpx-console-titlebar");
 const goTo = (app: string) => page.locator(".dpx-console-navbar-panel").getByRole("button", { name: app }).tap();
 const goBack = () => titleBar().getByRole("button").first().tap();
-const isOn = (title: string) => expect.poll(() => titleBar().innerText()).toContain(title);
+const expectTitle = (title: string) => expect.poll(() => titleBar().innerText()).toContain(title);
 
 async function takeStep(name: string): Promise<void> {
   await titleBar().getByRole("button", { name: "Actions" }).tap();
@@ -56,7 +56,7 @@ async function atOffice(query: string): Promise<Record<string, unknown>[]> {
 it("leads through a day with a cellar in it, and leaves the office with all that was done", async () => {
   const visit = page.locator(".calendar-view:not([inert])").getByRole("button", { name: "WO-00001" });
   await visit.tap();
-  await isOn("Work Order\nWO-00001");
+  await expectTitle("Work Order\nWO-00001");
   await takeStep("Troubleshooting");
   const manual = visible(page.locator(".troubleshoot-documents .x-row", { hasText: "Manual" }));
   await manual.getByRole("button", { name: "Download" }).tap();
@@ -81,7 +81,7 @@ it("leads through a day with a cellar in it, and leaves the office with all that
   await page.keyboard.press("Enter");
   await seen("Work Orders (1)").tap();
   await visible(page.locator(".klor-collapsible-grid .x-row", { hasText: "WO-00006" })).tap();
-  await isOn("Work Order\nWO-00006");
+  await expectTitle("Work Order\nWO-00006");
   await takeStep("Price work order");
   await button("Get Price").tap();
   await expect

@@ -43,7 +43,7 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
   document.addEventListener("freeze", () => (hasSlept = true));
   const onClose = async () => {
     if (end || !hasSlept) return notice();
-    await isSeen(); // a new beginning takes over from other windows, and the application may stop until somebody comes back
+    await untilSeen(); // a new beginning takes over from other windows, and the application may stop until somebody comes back
     return (await isContainerThere()) ? location.reload() : notice();
   };
   socket.addEventListener("close", onClose);
@@ -64,7 +64,7 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
   };
 }
 
-function isSeen(): Promise<void> {
+function untilSeen(): Promise<void> {
   return new Promise((resolve) => {
     const look = () => document.hidden || resolve();
     document.addEventListener("visibilitychange", look);
