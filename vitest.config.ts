@@ -3,8 +3,8 @@ import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import type { BrowserConfigOptions } from "vitest/node";
 import { findChromium } from "./tools/chromium.mjs";
+import { css } from "./tools/icons.mjs";
 import { LongestFirst } from "./tools/longest-first.mjs";
-import { css } from "./tools/signs.mjs";
 import { snippets } from "./tools/snippets.mjs";
 import "./tools/test-surroundings.mjs";
 

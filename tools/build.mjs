@@ -7,7 +7,7 @@ import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeF
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
-import { css } from "./signs.mjs";
+import { css } from "./icons.mjs";
 import { buildSnippets, snippets } from "./snippets.mjs";
 
 const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));

@@ -1,20 +1,20 @@
-// Signs in style sheets: `url("sign:wrench")` stands for the picture of that name, drawn a little stronger than it comes.
-// It serves as a mask, so that a sign has the colour of the text beside it.
+// Icons in style sheets: `url("icon:wrench")` stands for the Lucide picture of that name, with lines a little stronger than the
+// original's. Style sheets use it as a mask, so that an icon has the colour of the text beside it.
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
 const STROKE = 2.25;
 
-const signs = {
-  postcssPlugin: "signs",
+const icons = {
+  postcssPlugin: "icons",
   /** @param {{ value: string }} declaration */
   Declaration(declaration) {
-    if (declaration.value.includes("sign:")) declaration.value = declaration.value.replace(/sign:([a-z0-9-]+)/g, draw);
+    if (declaration.value.includes("icon:")) declaration.value = declaration.value.replace(/icon:([a-z0-9-]+)/g, draw);
   },
 };
 
 /** What Vite needs to know to read our style sheets. */
-export const css = { postcss: { plugins: [signs] } };
+export const css = { postcss: { plugins: [icons] } };
 
 /** @param {string} _ @param {string} name */
 function draw(_, name) {
