@@ -2,10 +2,10 @@ import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
-import { type Values } from "../requests.ts";
 import { valuesOf } from "../configuration/mapped-values.ts";
 import { readConfiguration } from "../configuration/stored-configuration.ts";
 import { currentIdOf, type Edit, SyncData } from "../edits/sync-data.ts";
+import type { Values } from "../requests.ts";
 import { familyOf } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";
 

@@ -1,13 +1,22 @@
 import { KLOR, packageName } from "#lib/utils";
+import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import {
+  changeInFerrodesk,
+  readFromFerrodesk,
+  updateOf,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
-import { type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { reasonsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
-import { type GivenUpMove, notingGivenUp } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
+import {
+  type GivenUpMove,
+  notingGivenUp,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
 import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
@@ -19,8 +28,6 @@ import { bringPartsAlong, readGivenUpMoves } from "../upload/moved-machines.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
-import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
-import { changeInFerrodesk, readFromFerrodesk, updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 
 /** Sends what the technician has changed, and brings what others have. */
 export class IncrementalSyncProvider extends SyncProvider {

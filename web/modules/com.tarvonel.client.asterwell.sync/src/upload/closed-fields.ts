@@ -1,11 +1,11 @@
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { closedFields, lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isHidden, readStoredDescribe } from "../describes.ts";
-import { type SyncRun } from "../sync-run.ts";
+import type { SyncRun } from "../sync-run.ts";
 import { noticeOfLoss } from "./conflicts.ts";
 import { readUntold, sentObjects } from "./waiting-changes.ts";
-import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 
 /**
  * The office may make a field read-only while an edit of it waits. The org takes the record without the field and says nothing:

@@ -1,9 +1,10 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { type FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { UNSENT_IDS } from "../own-tables.ts";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+
 /**
  * What the org may have since something was sent. The technician may go on typing before the answer arrives, or it gets lost: then the
  * org's version is neither what he had found nor what he has now.

@@ -1,8 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
-import { type DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
-import { type EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
-import { type CalendarEvent } from "#toolkit/calendar/events/event-record";
+import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import type { EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translate } from "#toolkit/core/texts";
 import { splitIntoDays } from "./event-days.ts";
 import { buildSubject } from "./event-subject.ts";

@@ -1,12 +1,12 @@
 import { escapeMarkup, KLOR, type Outcome, succeeds, withFallback } from "#lib/utils";
 import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { type DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
-import { type EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { userNow } from "#toolkit/calendar/days";
-import { type CalendarEvent, type CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { translateWords } from "#toolkit/core/texts";
-import { whileUnattended } from "./unattended.ts";
 import { getCalendarData } from "./calendar-data.ts";
+import { whileUnattended } from "./unattended.ts";
 
 const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
 /** By its clock all screens write their times, until the page starts anew. Some devices don't know theirs by name. */

@@ -2,9 +2,15 @@ import { KLOR } from "#lib/utils";
 import { openFile } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files/open-file";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { type Failure, type ProductDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
-import { nameWithEnding, productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
-import { type DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
+import type {
+  Failure,
+  ProductDocument,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+import {
+  nameWithEnding,
+  productDocumentFile,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translateSearchWords } from "#toolkit/core/texts";
 import { type ContainerOptions, define, type Store } from "#toolkit/toolkit";

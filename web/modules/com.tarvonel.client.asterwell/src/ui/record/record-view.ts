@@ -1,20 +1,27 @@
+import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
+import {
+  listedFields,
+  requiredFields,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/listed-fields";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import { type NodeType, objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { type PageLayoutAnswer, type Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import {
+  type NodeType,
+  objectOf,
+  type StoredRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
-import { type Root as Metamodel } from "../../metamodel/root.ts";
-import { type IBNode } from "../ibtree/node.ts";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { IBNode } from "../ibtree/node.ts";
 import { saveWhileTyping } from "../saving.ts";
 import { clearedBy } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, readAfterSaves } from "./edited-record.ts";
 import { readHeldEdit } from "./held-edits.ts";
 import { pageFields } from "./page-fields.ts";
-import { type Record as RecordPage } from "./record.ts";
+import type { Record as RecordPage } from "./record.ts";
 import { ShownField } from "./shown-field.ts";
-import { type PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
-import { listedFields, requiredFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/listed-fields";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 
 interface RecordViewOptions extends ContainerOptions {
   nodeType: NodeType;
