@@ -1,3 +1,9 @@
+/**
+ * The text of a statement, or a part of one. Nothing is read or written before somebody runs it: what answers such a text is
+ * named after what the statement does, as `notingDispute`.
+ */
+export type Sql = string;
+
 /** What a statement may hold as a value. */
 export type SqlValue = string | number | boolean | null | undefined;
 

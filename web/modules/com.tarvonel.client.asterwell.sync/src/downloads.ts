@@ -1,11 +1,11 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { allIsFetched } from "./all-due.ts";
-import { createAnew, createIfMissing, emptyTables, NAMES, UNSENT } from "./own-tables.ts";
+import { creatingAnew, creatingIfMissing, NAMES, tablesLeftEmpty, UNSENT } from "./own-tables.ts";
 import { placeRecords } from "./placement.ts";
 import { IBSyncProvider } from "./providers/installed-products.ts";
 import { LocationSyncProvider } from "./providers/locations.ts";
@@ -15,9 +15,9 @@ import type { SyncProvider } from "./providers/sync-provider.ts";
 import { IBTemplateSyncProvider } from "./providers/templates.ts";
 import type { SyncRun } from "./sync-run.ts";
 import { forgetAskedAbout } from "./upload/conflicts.ts";
-import { forgetLostEdits } from "./upload/lost-edits.ts";
+import { forgettingLostEdits } from "./upload/lost-edits.ts";
 import { forgetSent } from "./upload/sent-values.ts";
-import { forgetAttempt } from "./upload/unanswered.ts";
+import { forgettingAttempt } from "./upload/unanswered.ts";
 
 /** Each builds on what the ones before have brought. */
 const DOWNLOADS = [
@@ -46,7 +46,7 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
   for (const provider of providers) provider.tell("status");
   await runAsOne([
     ...ownTables(sync),
-    ...forgetGivenUp(sync),
+    ...forgettingGivenUp(sync),
     ...placed,
     ...providers.flatMap((provider) => provider.cleanup()),
     ...("LastDataSyncTime" in cached ? [forgetSent, forgetAskedAbout, allIsFetched] : []),
@@ -62,20 +62,20 @@ function tellTimes({ LastDataSyncTime, LastConfigSyncTime }: Record<string, stri
 }
 
 /** Another technician begins with empty ones. */
-function ownTables({ isInitial, keepsUnsent }: SyncRun): string[] {
+function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
   if (!isInitial) return [];
   const personal = [...UNSENT, ...NAMES];
-  const forgetDrafts = `DELETE FROM ClientCache WHERE Key LIKE '${DRAFT}%'`;
+  const forgettingDrafts = `DELETE FROM ClientCache WHERE Key LIKE '${DRAFT}%'`;
   return [
-    ...[...emptyTables(), "ClientCache"].map(createIfMissing),
+    ...[...tablesLeftEmpty(), "ClientCache"].map(creatingIfMissing),
     ...(keepsUnsent
-      ? personal.map(createIfMissing)
-      : [...personal.flatMap(createAnew), forgetAttempt, forgetDrafts, forgetLostEdits]),
+      ? personal.map(creatingIfMissing)
+      : [...personal.flatMap(creatingAnew), forgettingAttempt, forgettingDrafts, forgettingLostEdits]),
   ];
 }
 
 /** Not where the technician has gone on with a record since: then he is asked anew. */
-function forgetGivenUp({ givenUp }: SyncRun): string[] {
+function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
   if (givenUp.length === 0) return [];
   const conflicts = `FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(givenUp)})`;
   const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(

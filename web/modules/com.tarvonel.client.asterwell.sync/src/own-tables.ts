@@ -1,4 +1,5 @@
 /** The tables of an explorer with a database of its own, beside those of the records. */
+import type { Sql } from "#lib/utils/sql-literal";
 import {
   fieldsLookedAt,
   inNamespace,
@@ -31,7 +32,7 @@ const ATTRIBUTES = [
 ] as const;
 
 /** Read by the explorer's requests, which find nothing in them here. */
-export function emptyTables(): string[] {
+export function tablesLeftEmpty(): string[] {
   return ["SFNamedSearch", "SFNamedSearchComponent", "SFNamedSearchCriteria", ...ATTRIBUTES.map(inNamespace)];
 }
 
@@ -41,10 +42,10 @@ export function useOwnSchemas(): void {
   for (const name of ATTRIBUTES.map(inNamespace)) SQLSchema.addSObjectSchema({ name, fields: fieldsLookedAt(name) });
 }
 
-export function createAnew(table: string): string[] {
+export function creatingAnew(table: string): Sql[] {
   return [`DROP TABLE IF EXISTS ${sqlName(table)}`, SQLSchema.getCreateQuery(table)];
 }
 
-export function createIfMissing(table: string): string {
+export function creatingIfMissing(table: string): Sql {
   return SQLSchema.getCreateQuery(table).replace("CREATE TABLE", "CREATE TABLE IF NOT EXISTS");
 }

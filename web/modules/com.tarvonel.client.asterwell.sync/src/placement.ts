@@ -1,5 +1,5 @@
 /** How downloaded records take their place. All these statements run as one, so that the device has the old or the new. */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -16,12 +16,12 @@ export async function placeRecords(sync: SyncRun): Promise<string[]> {
 function placementFor(sync: SyncRun): (objectName: string) => string[] | Promise<string[]> {
   if (sync.type === "config")
     return async (name) => ((await newFields(sync, name)).length > 0 ? renew(sync, name) : []);
-  if (sync.type === "purge") return thinOut;
+  if (sync.type === "purge") return thinningOut;
   if (!sync.isInitial) return (objectName) => merge(sync, objectName);
   return sync.keepsUnsent ? (objectName) => renew(sync, objectName) : replace;
 }
 
-function replace(objectName: string): string[] {
+function replace(objectName: string): Sql[] {
   const [table, copy] = [objectName, copyOf(objectName)].map(sqlName) as [string, string];
   const indexes = SQLSchema.getTableSchema(objectName).indexes.map(
     (column) => `CREATE INDEX ${sqlName(`${objectName}_${column}`)} ON ${table} (${sqlName(column)})`,
@@ -74,13 +74,13 @@ async function merge(sync: SyncRun, objectName: string): Promise<string[]> {
 }
 
 /** What was typed in fields that the office hides now may wait for good. The rest of the record goes on meanwhile. */
-function waitsForHidden(visible: string[]): string {
+function waitsForHidden(visible: string[]): Sql {
   return `Id IN (SELECT Id FROM ClientSyncLog WHERE Operation = 'update' AND Fields LIKE '{_%}' AND NOT EXISTS (
       SELECT 1 FROM json_each(Fields) AS edit WHERE edit.key IN (${sqlLiteral(visible)})))
     AND Id NOT IN (SELECT Id FROM ClientSyncLogTransient)`;
 }
 
-function thinOut(objectName: string): string[] {
+function thinningOut(objectName: string): Sql[] {
   const copy = sqlName(copyOf(objectName));
   const isNeedless = `Id NOT IN (SELECT Id FROM ${copy}) AND Id NOT IN (${UNSENT_IDS})`;
   return [`DELETE FROM ${sqlName(objectName)} WHERE ${isNeedless}`, `DROP TABLE ${copy}`];
@@ -107,14 +107,14 @@ function visibleFields(describe?: ObjectDescribe): Map<string, string> {
   return new Map(fields.map(({ name, type }) => [name, type ?? ""]));
 }
 
-function copying(from: string, to: string, columns: string[], condition: string, taking = sqlName): string {
+function copying(from: string, to: string, columns: string[], condition: string, taking = sqlName): Sql {
   const [names, values] = [columns.map(sqlName), columns.map(taking)];
   const insert = `INSERT INTO ${sqlName(to)} (${names}) SELECT ${values} FROM ${sqlName(from)} WHERE ${condition}`;
   return insert + orUpdateInPlace(columns);
 }
 
 /** A column that takes texts from now on would make 12.0 of the number 12. */
-function withoutPoint(column: string): string {
+function withoutPoint(column: string): Sql {
   return `iif(typeof(${sqlName(column)}) = 'real', format('%.15g', ${sqlName(column)}), ${sqlName(column)})`;
 }
 

@@ -1,5 +1,5 @@
 /** Small values that outlive the page, of an explorer with a database of its own. */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
@@ -9,6 +9,6 @@ export async function readCached(key: string): Promise<string | undefined> {
 }
 
 /** The statement that keeps a value, in place of the one before. */
-export function caching(key: string, value: string): string {
+export function caching(key: string, value: string): Sql {
   return `INSERT OR REPLACE INTO ClientCache (\`Key\`, \`Value\`) VALUES (${sqlLiteral([key, value])})`;
 }

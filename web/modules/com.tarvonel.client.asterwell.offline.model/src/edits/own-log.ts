@@ -1,5 +1,7 @@
 /** The change log of an explorer that is a page of its own: which records its next sync has to send. */
+
 import { packageName } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { explorerTables, RowOf } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -21,7 +23,7 @@ export const MODIFIED_ONLINE = "Conflict: Record modified online";
 
 let latest = 0;
 
-export function entryIn(table: LogTable, Id: string, ObjectName: string, more: Partial<LoggedRecord> = {}): string {
+export function entryIn(table: LogTable, Id: string, ObjectName: string, more: Partial<LoggedRecord> = {}): Sql {
   const Operation = isLocalId(Id) ? "insert" : "update";
   return insertInto<string>(table, {
     Id,
@@ -58,7 +60,7 @@ export function editsIn(base: FieldValues, record: SqlRow): Edit {
   return { base, mine: Object.fromEntries(Object.keys(base).map((name) => [name, record[name]])) };
 }
 
-export function withoutEntries(recordIds: readonly string[]): string[] {
+export function withoutEntries(recordIds: readonly string[]): Sql[] {
   return ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => deleteFrom<string>(table, { Id: recordIds }));
 }
 
@@ -73,7 +75,7 @@ export async function readIdsOnTheirWay(): Promise<string[]> {
 }
 
 /** Who goes on with a record has not meant to give it up: the technician is asked anew. */
-export function openDecision(recordIds: readonly string[]): string {
+export function openingDecision(recordIds: readonly string[]): Sql {
   return update<string>(
     "ClientSyncConflict",
     { Action: "" },
@@ -82,7 +84,7 @@ export function openDecision(recordIds: readonly string[]): string {
 }
 
 /** Marks who stands below an incomplete record, and frees whom nothing holds back any more. */
-export function markPending(): string {
+export function markingPending(): Sql {
   const [machines, places, parts] = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
   const [parent, site, part, location] = ["Parent__c", "Site__c", "Sub_Location__c", "Location__c"].map(packageName);
   const isEmpty = (column?: string) => `COALESCE(record.${column}, '') = ''`;

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/record-names";
@@ -40,8 +41,8 @@ import {
   entryIn,
   type LoggedRecord,
   logged,
-  markPending,
-  openDecision,
+  markingPending,
+  openingDecision,
   readEntries,
   readIdsOnTheirWay,
   withoutEntries,
@@ -98,7 +99,7 @@ export class SyncData extends BaseObject {
   /** The next sync won't send the record. */
   static deleteSyncLog(recordId: string): Outcome<void> {
     const removal = withoutEntries(changeLog().allIdsOf(recordId));
-    const work = SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markPending()])]));
+    const work = SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markingPending()])]));
     return Deferred.of(work).then(() => tellStatus(recordId, true));
   }
 
@@ -157,7 +158,7 @@ async function keep(planned: readonly Planned[]): Promise<void> {
     await refuseSent(planned);
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
     const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
-    await runAsOne([...planned.flatMap(rowStatements), ...entries, markPending()]);
+    await runAsOne([...planned.flatMap(rowStatements), ...entries, markingPending()]);
     void showInFerrodesk(planned);
   }
   for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
@@ -243,7 +244,7 @@ async function writeWithApplication(planned: readonly Planned[]): Promise<void> 
 /** As after an edit on one of the application's pages. */
 function dispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): string[] {
   if (operation !== "update" || fields.length === 0 || !known) return [];
-  return changeLog().noteDispute({ Id: currentIdOf(Id), objectName, values, known });
+  return changeLog().notingDispute({ Id: currentIdOf(Id), objectName, values, known });
 }
 
 /** None when the record was like this already. */
@@ -253,7 +254,7 @@ function changeOf({ objectName, operation, values: { Id }, fields, difference }:
 }
 
 /** Built when nobody waits any more, so that all ids are those of now. */
-function rowStatements({ objectName, operation, values, fields, before, isStored }: Planned): string[] {
+function rowStatements({ objectName, operation, values, fields, before, isStored }: Planned): Sql[] {
   if (isStored) return [];
   const Id = changeLog().allIdsOf(values.Id);
   if (operation === "delete") {
@@ -300,7 +301,7 @@ function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
   return Object.fromEntries(found);
 }
 
-function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): string[] {
+function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): Sql[] {
   const { objectName, operation, values, fields, isComplete, isStored } = edit;
   const ids = changeLog().allIdsOf(values.Id);
   if (operation === "delete") return [...withoutEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
@@ -314,12 +315,12 @@ function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): string[] {
   return [
     ...withoutEntries(ids),
     entryIn(table, ids[0]!, objectName, logged(base)),
-    ...(fields.length > 0 ? [openDecision(ids)] : []),
+    ...(fields.length > 0 ? [openingDecision(ids)] : []),
   ];
 }
 
 /** Before a sync Ferrodesk is asked to send its new records to which some here refer. */
-function localReferences({ objectName, values, fields }: Planned): string[] {
+function localReferences({ objectName, values, fields }: Planned): Sql[] {
   const [parent_record_id] = changeLog().allIdsOf(values.Id);
   const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
   if (references.length === 0) return [];

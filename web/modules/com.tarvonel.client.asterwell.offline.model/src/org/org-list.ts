@@ -1,5 +1,7 @@
 /** Records of the org as a list shows them: references are found and shown by name. */
+
 import { NUMBER_TYPES } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { containing } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { FieldDescribes, Values } from "../requests.ts";
@@ -19,7 +21,7 @@ export function columnsOf(list: OrgList): string[] {
 }
 
 /** Empty when nothing is looked for. */
-export function holdsText(list: OrgList): string {
+export function holdsText(list: OrgList): Sql {
   const { text, searchFields = [] } = list;
   if (!text) return "";
   const texts = searchFields.filter((name) => canHoldText(name, list));

@@ -1,5 +1,5 @@
 /** What the office compares a field with, in filters and searches, as SQL. */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import {
   isText,
   literally,
@@ -9,7 +9,7 @@ import {
 type Value = string | number;
 
 /** The condition goes by its label or by a key: "Less Than", "lessthan", "lt". Empty when it asks nothing. */
-export function compare(condition: string | undefined, column: string, value: Value): string {
+export function compare(condition: string | undefined, column: string, value: Value): Sql {
   return COMPARISONS[nameOf(condition)]?.(column, value) ?? "";
 }
 
@@ -69,7 +69,7 @@ function filled(column: string): string {
 }
 
 /** Numbers are stored as numbers or as texts, and a box that was never ticked may be empty. */
-function isOneOf(column: string, value: Value): string {
+function isOneOf(column: string, value: Value): Sql {
   const stored = `${filled(column)} COLLATE NOCASE`;
   const forms: Value[] = isNumber(value) ? [Number(value)] : [];
   if (String(value).toLowerCase() === "false") forms.push("");

@@ -1,4 +1,5 @@
 /** Where the device keeps what a configured search names: in a machine, or in a record to which that leads. */
+import type { Sql } from "#lib/utils/sql-literal";
 import type { FieldPath } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { SearchField } from "../configuration/explorer-configuration.ts";
@@ -39,6 +40,6 @@ export function typeOf({ displayType = "" }: SearchField): string {
 }
 
 /** An explorer of its own keeps moments as the org writes them. */
-export function momentIn(column: string): string {
+export function momentIn(column: string): Sql {
   return `datetime(replace(${column}, '+0000', ''))`;
 }

@@ -1,5 +1,7 @@
 /** The search over machines that the office has set up: one statement for what it shows and what the technician types. */
+
 import { NUMBER_TYPES } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import {
   shownAt,
   whereField,
@@ -20,7 +22,7 @@ import { ownedBy } from "../tree/machines.ts";
 import { isReachable, momentIn, pathTo, type SearchContext, typeOf } from "./machine-field.ts";
 import { prefilter } from "./prefilter.ts";
 
-export function searchStatement(asked: InstalledBaseQuestion, context: SearchContext): string {
+export function searchStatement(asked: InstalledBaseQuestion, context: SearchContext): Sql {
   const reachable = (fields: SearchField[]) => fields.filter((field) => isReachable(field, context));
   const question = {
     ...asked,
@@ -47,7 +49,7 @@ export function keyOf({ objectName, fieldName }: SearchField, at: number): strin
   return `${objectName}_${fieldName}_${at + 1}`;
 }
 
-function shownText(field: SearchField, context: SearchContext): string {
+function shownText(field: SearchField, context: SearchContext): Sql {
   if (!isReachable(field, context)) return "NULL";
   const value = shownAt(pathTo(field, context));
   if (typeOf(field) === "date") return `strftime('%Y-%m-%d', ${value})`;
@@ -63,7 +65,7 @@ const PATTERNS: Record<string, (text: string) => string> = {
 };
 
 /** Without a text, and without fields to look at, every machine will do. */
-function holdsText(question: InstalledBaseQuestion, context: SearchContext): string {
+function holdsText(question: InstalledBaseQuestion, context: SearchContext): Sql {
   const { text, searchCondition = "contains", searchFilter } = question;
   if (!text) return "";
   const pattern = PATTERNS[searchCondition]!(literally(text));

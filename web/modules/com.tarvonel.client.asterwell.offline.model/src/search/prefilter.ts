@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { isChosen } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
 import {
   byNumber,
@@ -15,7 +15,7 @@ import { compareByType } from "./time-comparison.ts";
  * Which machines the office lets a search find. Its criteria go together as "(1 OR 2) AND 3" says, by their own numbers, and
  * without such words all of them have to hold. A number without a criterion asks nothing.
  */
-export function prefilter(question: InstalledBaseQuestion, context: SearchContext): string {
+export function prefilter(question: InstalledBaseQuestion, context: SearchContext): Sql {
   const { referenceFilter, advancedExpression } = question;
   const conditions = byNumber(
     referenceFilter.map((criterion) => ({
@@ -28,7 +28,7 @@ export function prefilter(question: InstalledBaseQuestion, context: SearchContex
   return [...conditions.values()].join(" AND ");
 }
 
-function conditionOf(criterion: SearchField, context: SearchContext): string {
+function conditionOf(criterion: SearchField, context: SearchContext): Sql {
   const { operatorValue, operand = "" } = criterion;
   if (isOfUser(criterion)) return compareWithUser(criterion, context);
   const column = shownAt(pathTo(criterion, context));

@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { searchInstalledBase } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/installed-base-search";
 import { compareNames, inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
@@ -42,7 +42,7 @@ export function byName({ Name: a }: Values, { Name: b }: Values): number {
   return compareNames(String(a ?? ""), String(b ?? ""));
 }
 
-function statementFor(search: RecordSearch): string {
+function statementFor(search: RecordSearch): Sql {
   const { objectName, fields, fieldsDescribe = {} } = search;
   const columns = [
     ...fields.map((name) => `${isReference(name, search) ? nameBehind(name) : own(name, search)} AS ${sqlName(name)}`),
@@ -54,7 +54,7 @@ function statementFor(search: RecordSearch): string {
     ORDER BY ${inAlphabet(own("Name", search))} LIMIT ${explorer().getSearchResultsLimit()}`;
 }
 
-function conditionOf(search: RecordSearch): string {
+function conditionOf(search: RecordSearch): Sql {
   const { text, id, searchFields } = search;
   if (!text) return id ? `p.Id IN (${sqlLiteral(changeLog().allIdsOf(id))})` : "1";
   const holdsText = (column: string) => matchesTyped(column, `%${literally(text)}%`);
@@ -70,10 +70,10 @@ function isReference(name: string, { fieldsDescribe }: RecordSearch): boolean {
 }
 
 /** Some objects call their records by another field. */
-function own(name: string, { objectName }: RecordSearch): string {
+function own(name: string, { objectName }: RecordSearch): Sql {
   return `p.${sqlName(name === "Name" ? getNameField(objectName) : name)}`;
 }
 
-function nameBehind(reference: string): string {
+function nameBehind(reference: string): Sql {
   return `(SELECT Name FROM SFRecordName WHERE Id = p.${sqlName(reference)})`;
 }

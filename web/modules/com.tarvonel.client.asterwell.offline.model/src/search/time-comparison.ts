@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql-literal";
 import {
   compareWithDay,
   not,
@@ -7,14 +8,14 @@ import { compare, signOf } from "./comparison.ts";
 import { momentIn } from "./machine-field.ts";
 
 /** Compares a field of this type. Where it holds days or moments, "Today" and the like mean those of the technician's. */
-export function compareByType(type: string, condition: string | undefined, column: string, value: string): string {
+export function compareByType(type: string, condition: string | undefined, column: string, value: string): Sql {
   if (type === "date") return compare(condition, column, valueMeantBy(value, type));
   if (type === "datetime") return compareMoment(condition, momentIn(column), valueMeantBy(value, type));
   return compare(condition, column, value);
 }
 
 /** A whole day is the technician's, from midnight to midnight. */
-function compareMoment(condition: string | undefined, moment: string, value: string): string {
+function compareMoment(condition: string | undefined, moment: string, value: string): Sql {
   if (!/^\d{4}-\d\d-\d\d$/.test(value)) return compare(condition, moment, value);
   const sign = signOf(condition);
   if (sign === "!=") return not(compareWithDay(moment, "=", value));

@@ -1,6 +1,6 @@
 /** The explorer's statements name places, machines and some of their fields, whether the technician may see them or not. */
 import { KLOR, packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -59,7 +59,7 @@ export async function readTree<Row extends object = SqlRow>(query: string): Prom
   }
 }
 
-function emptyTable(object: string): string {
+function emptyTable(object: string): Sql {
   const columns = fieldsLookedAt(object).map(({ name }) => `NULL AS ${sqlName(name)}`);
   return `${sqlName(object)} AS (SELECT ${columns} WHERE 0)`;
 }

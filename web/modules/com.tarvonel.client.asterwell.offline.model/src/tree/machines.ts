@@ -1,6 +1,6 @@
 /** How the explorer finds machines: those that are part of no other, the parts of one, and which of them pass the filters. */
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { FilterExpression } from "../configuration/explorer-configuration.ts";
 import { changeLog } from "../edits/sync-data.ts";
@@ -22,7 +22,7 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
  * Asks whether the device doesn't have what a machine is part of, if it is part of anything: the office has deleted that, or taken
  * the machine out and left it the name of the topmost. It would be out of reach.
  */
-function isTopmost(): string {
+function isTopmost(): Sql {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
 }
 
@@ -30,7 +30,7 @@ function isTopmost(): string {
  * Asks whether a customer's machine is built into somebody else's, such as a rented one, which this tree doesn't show. It does
  * where anything above is the customer's. What the machine calls its topmost may be out of date.
  */
-function isPartOfOthers(accountId: string): string {
+function isPartOfOthers(accountId: string): Sql {
   const isOwned = (machine: string) => ownedBy(accountId, machine);
   // most parts are in the customer's own machines, and needn't be followed
   return `(NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS host WHERE host.Id = M.${packageName("Parent__c")} AND ${isOwned("host")})
@@ -41,21 +41,21 @@ function isPartOfOthers(accountId: string): string {
  * Asks whether a machine is part of itself: two people have put two machines into each other. Nothing leads to them from above,
  * so one of them stands at the top.
  */
-function isFirstOfCircle(): string {
+function isFirstOfCircle(): Sql {
   // the first of a circle comes before its parent: most machines needn't be followed
   return `M.Id COLLATE NOCASE <= M.${packageName("Parent__c")}
     AND M.Id = (${allAbove()} SELECT MIN(Id COLLATE NOCASE) FROM above)`;
 }
 
 /** The ids of all machines of which a machine is a part. */
-function allAbove(): string {
+function allAbove(): Sql {
   const parent = packageName("Parent__c");
   return `WITH RECURSIVE above(Id) AS (
     SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)`;
 }
 
 /** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */
-export function ownedBy(accountId: string, machine: string): string {
+export function ownedBy(accountId: string, machine: string): Sql {
   const places = `SELECT Id FROM ${objectOf("LOCATION")} WHERE ${packageName("Account__c")} = ${sqlLiteral(accountId)}`;
   const [site, company] = [packageName("Site__c"), packageName("Company__c")];
   return `(${machine}.${site} IN (${places}) OR ${machine}.${company} = ${sqlLiteral(accountId)})`;

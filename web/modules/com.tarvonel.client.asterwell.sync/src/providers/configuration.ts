@@ -1,9 +1,10 @@
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import type { ExplorerConfiguration } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/stored-configuration";
 import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { createAnew, createIfMissing } from "../own-tables.ts";
+import { creatingAnew, creatingIfMissing } from "../own-tables.ts";
 import { DescribeObjectProvider } from "./object-describes.ts";
 import { DescribeLayoutProvider } from "./record-type-layouts.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -37,13 +38,13 @@ export class ConfigSyncProvider extends SyncProvider {
   }
 
   /** What the technician has left of the screen stays, and so do plans of machines that the org has no more. */
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     return [
-      ...(this.sync.isInitial ? createAnew("Configuration") : [createIfMissing("Configuration")]),
+      ...(this.sync.isInitial ? creatingAnew("Configuration") : [creatingIfMissing("Configuration")]),
       deleteFrom("Configuration", { Type: "user" }),
       insertInto("Configuration", { Type: "user", Key: "", Value: JSON.stringify(this.#configuration) }),
       ...this.#templates.flatMap(storing),
-      ...createAnew("FieldDescribe"),
+      ...creatingAnew("FieldDescribe"),
       ...this.#objects.cleanup(),
       ...this.#layouts.cleanup(),
     ];

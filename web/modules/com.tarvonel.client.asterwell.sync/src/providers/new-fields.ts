@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql-literal";
 import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import { fetchAllNextTime } from "../all-due.ts";
 import { newFields } from "../placement.ts";
@@ -23,7 +24,7 @@ export class NewFieldsProvider extends RecordNameSyncProvider {
     if (this.#hasCopies) await super.perform();
   }
 
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     if (!this.#hasCopies) return [];
     const copies = dataObjects().map((name) => `DROP TABLE IF EXISTS ${copyOf(name)}`);
     return [...super.cleanup(), ...copies, ...(this.#isMuchMissing ? [fetchAllNextTime] : [])];

@@ -3,7 +3,7 @@ import { fieldRows, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.m
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { askDescribe } from "../describes.ts";
-import { createAnew } from "../own-tables.ts";
+import { creatingAnew } from "../own-tables.ts";
 import { dataObjects } from "../sync-run.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
@@ -31,8 +31,8 @@ export class DescribeObjectProvider extends SyncProvider {
     const fields = describes.flatMap((describe) => fieldRows(describe.name, describe, 0));
     const numbered = fields.map((field, index) => ({ ...field, local_id: index + 1 }));
     return [
-      ...createAnew("ObjectDescribe"),
-      ...createAnew("SFObjectDescribe"),
+      ...creatingAnew("ObjectDescribe"),
+      ...creatingAnew("SFObjectDescribe"),
       ...describes.flatMap((describe) => {
         const { name, label, keyPrefix } = describe;
         const text = JSON.stringify(describe);
@@ -46,7 +46,7 @@ export class DescribeObjectProvider extends SyncProvider {
           }),
         ];
       }),
-      ...createAnew("SFObjectField"),
+      ...creatingAnew("SFObjectField"),
       ...batchesOf(numbered).map((rows) => SQLSchema.getInsertQuery("SFObjectField", rows, true)),
     ];
   }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
@@ -25,7 +25,7 @@ export class RecordNameSyncProvider extends SyncProvider {
   }
 
   /** Screens look for the names of all references in one place, also of those that the device has. */
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     const stored = this.sync.type === "purge" ? [] : dataObjects();
     return [
       ...stored.map((table) => `INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT Id, Name FROM ${sqlName(table)}`),

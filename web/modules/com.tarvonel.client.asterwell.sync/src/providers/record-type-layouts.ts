@@ -1,10 +1,10 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
 import { RPRuntimeMode, SoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
-import { createIfMissing } from "../own-tables.ts";
+import { creatingIfMissing } from "../own-tables.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
 const SOAP_VERSION = "28";
@@ -35,10 +35,10 @@ export class DescribeLayoutProvider extends SyncProvider {
     await Promise.all(asked);
   }
 
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     const untold = sqlLiteral(this.#untold);
     return [
-      ...["DescribeLayout", "SFObjectLayoutDescribe"].map(createIfMissing),
+      ...["DescribeLayout", "SFObjectLayoutDescribe"].map(creatingIfMissing),
       `DELETE FROM DescribeLayout WHERE ObjectName NOT IN (${untold})`,
       `DELETE FROM SFObjectLayoutDescribe WHERE object_name NOT IN (${untold})`,
       ...[...this.#mappings].flatMap(([name, mappings]) => [

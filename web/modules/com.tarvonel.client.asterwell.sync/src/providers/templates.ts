@@ -1,4 +1,5 @@
 import { KLOR, packageName, withFallback } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/stored-configuration";
 import type { ProductTemplate, TemplateNode } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -49,7 +50,7 @@ export async function fetchTemplates(sync: SyncRun, templateIds: string[]): Prom
 }
 
 /** In place of the one that the device has. */
-export function storing(template: ProductTemplate): string[] {
+export function storing(template: ProductTemplate): Sql[] {
   const row = { Type: "template", Key: template.sfdcId };
   return [deleteFrom("Configuration", row), insertInto("Configuration", { ...row, Value: JSON.stringify(template) })];
 }

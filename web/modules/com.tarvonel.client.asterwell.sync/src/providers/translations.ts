@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { createAnew } from "../own-tables.ts";
+import { creatingAnew } from "../own-tables.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
 /** The explorer's texts in the technician's language. */
@@ -21,9 +21,9 @@ export class TranslationProvider extends SyncProvider {
   override cleanup(): string[] {
     const tags = this.#texts.map(({ Key, Text }) => ({ module_id: "", tag_id: Key, value: Text }));
     return [
-      ...createAnew("Translations"),
+      ...creatingAnew("Translations"),
       ...batchesOf(this.#texts).map((rows) => SQLSchema.getInsertQuery("Translations", rows, true)),
-      ...createAnew("MobileDeviceTags"),
+      ...creatingAnew("MobileDeviceTags"),
       ...batchesOf(tags).map((rows) => SQLSchema.getInsertQuery("MobileDeviceTags", rows, true)),
     ];
   }

@@ -1,4 +1,5 @@
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ORGS_OWN_FIELDS, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -13,7 +14,7 @@ import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, refusal } from "./conflicts.ts";
 import { type Change, mergeWithOrg } from "./merged-changes.ts";
-import { rememberSent } from "./sent-values.ts";
+import { notingSent } from "./sent-values.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** The org takes no empty text for one of these. */
@@ -54,7 +55,7 @@ function sendBatch(sync: SyncRun, batch: readonly Change[]): Promise<void> {
     async (part) => {
       const { objectName, until: lastSyncTimestamp } = part[0]!;
       const records = part.map((change) => toSend(sync, change));
-      await runAsOne(part.map(({ Id, changedAt, edits }) => rememberSent(Id, changedAt, edits?.mine ?? {})));
+      await runAsOne(part.map(({ Id, changedAt, edits }) => notingSent(Id, changedAt, edits?.mine ?? {})));
       const question = { lastSyncTimestamp, updateRecordsList: [{ objectName, records }] };
       const { answer, refusal } = await sync.offer<{ recordsStatus?: Record<string, Status> }>(
         "updateRecords",
@@ -92,7 +93,7 @@ function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { 
 }
 
 /** What was typed since it was sent goes with the next sync. */
-function settling({ Id, objectName, changedAt, hidden, edits, record }: WaitingChange, status?: Status): string[] {
+function settling({ Id, objectName, changedAt, hidden, edits, record }: WaitingChange, status?: Status): Sql[] {
   if (!status) return [];
   if (!status.success) return [refusal(Id, objectName, status.message ?? "")];
   const entry = { Id, LastModifiedDate: changedAt };

@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -12,7 +12,7 @@ export const CHANGED_SINCE = "LMD conflict";
  * Writes down what the org has against a record, in place of what it had before. Any change is tried again. What the technician has decided
  * while this sync was asking the org still counts.
  */
-export function refusal(Id: string, ObjectName: string, Message: string): string {
+export function refusal(Id: string, ObjectName: string, Message: string): Sql {
   const Action = isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
   return noting({ Id, ObjectName, Type: "error", Message, Action });
 }
@@ -24,7 +24,7 @@ export const forgetAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE '${ASKED
   AND substr(Key, ${ASKED_ABOUT.length + 1}) NOT IN (SELECT Id FROM ClientSyncConflict)`;
 
 /** Others have changed the record meanwhile: the technician decides about what they had done by then, and about nothing later. */
-export function dispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): string[] {
+export function dispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): Sql[] {
   const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
   return [
     noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" }),
@@ -33,11 +33,11 @@ export function dispute(Id: string, ObjectName: string, version: { LastModifiedD
 }
 
 /** Nothing is left of what the technician had changed: the org's version counts. */
-export function yielding(Id: string, ObjectName: string): string {
+export function yielding(Id: string, ObjectName: string): Sql {
   return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, Action: "SERVER_OVERRIDE" });
 }
 
-function noting(conflict: Record<string, string>): string {
+function noting(conflict: Record<string, string>): Sql {
   const told = `instr(Message, ${sqlLiteral(CLOSED)})`;
   return `${adding(conflict)} ON CONFLICT (Id) DO UPDATE
     SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
@@ -47,7 +47,7 @@ function noting(conflict: Record<string, string>): string {
 }
 
 /** Where the technician has something to decide about the record anyway, he reads both. */
-export function noticeOfLoss(Id: string, ObjectName: string, Message: string): string {
+export function noticeOfLoss(Id: string, ObjectName: string, Message: string): Sql {
   return `${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
     SET Message = Message || '; ' || excluded.Message,
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, '')`;

@@ -15,7 +15,7 @@ import type { SyncRun } from "../sync-run.ts";
 const LOST_EDIT = "LostEdit.";
 const DELETED = "Somebody has deleted these records. What you have typed there can't be sent any more:\n{{edits}}";
 
-export const forgetLostEdits = `DELETE FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
+export const forgettingLostEdits = `DELETE FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
 
 /** Run before the records are removed. */
 export async function noteLostEdits(

@@ -1,6 +1,6 @@
 /** Gives new records the ids by which the org knows them, wherever the device refers to them. */
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import {
   baseIn,
   editsIn,
@@ -40,7 +40,7 @@ export interface TakenRecord {
   loss?: string;
 }
 
-export function replacingStatements(sync: SyncRun, objectName: string, taken: readonly TakenRecord[]): string[] {
+export function replacingStatements(sync: SyncRun, objectName: string, taken: readonly TakenRecord[]): Sql[] {
   if (taken.length === 0) return [];
   const localIds = taken.map(({ localId }) => localId);
   const whole = taken.map(({ localId, changedAt, left }) => `(${sqlLiteral([localId, left ? "" : changedAt])})`);

@@ -1,4 +1,5 @@
 import { isEmpty, packageName } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
@@ -16,7 +17,7 @@ import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
-import { rememberSent, renamingSent } from "./sent-values.ts";
+import { notingSent, renamingSent } from "./sent-values.ts";
 import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
 import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
@@ -89,7 +90,7 @@ async function beginAttempt(sync: SyncRun, wanted: readonly string[]): Promise<A
     const batch = (await readUnsent()).filter((change) => canGo(change, objectName)).slice(0, AT_ONCE);
     const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change, unseen, now)) };
     const sent = attempt.records.map(({ localId, changedAt, values }) => {
-      return rememberSent(localId, changedAt, toStoredValues(objectName, { ...values }));
+      return notingSent(localId, changedAt, toStoredValues(objectName, { ...values }));
     });
     await runAsOne([noting(attempt), ...sent]); // from here on nobody deletes them
     return attempt;
@@ -228,7 +229,7 @@ async function takeOver(
 const SENT_RECORD = "SentRecord.";
 
 /** Ferrodesk may ask for a record long after it was sent. */
-function remember({ localId, serverId }: TakenRecord): string[] {
+function remember({ localId, serverId }: TakenRecord): Sql[] {
   return [caching(SENT_RECORD + localId, serverId), renamingSent(localId, serverId)];
 }
 

@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -13,7 +13,7 @@ import { UNSENT_IDS } from "../own-tables.ts";
 const SENT_VALUES = "SentValues.";
 
 /** Each version of a record stands for itself: nobody knows which of them have arrived. */
-export function rememberSent(recordId: string, changedAt: string, values: FieldValues): string {
+export function notingSent(recordId: string, changedAt: string, values: FieldValues): Sql {
   return caching(`${SENT_VALUES}${recordId}.${changedAt}`, JSON.stringify(values));
 }
 
@@ -25,7 +25,7 @@ export async function readSent(): Promise<Map<string, FieldValues[]>> {
   return new Map([...versions].map(([id, own]) => [id, own.map(({ Value }) => JSON.parse(Value))]));
 }
 
-export function renamingSent(localId: string, serverId: string): string {
+export function renamingSent(localId: string, serverId: string): Sql {
   const [from, to] = [localId, serverId].map((id) => `${SENT_VALUES}${id}.`) as [string, string];
   // by its range a device with thousands of them finds these at once
   return `UPDATE OR REPLACE ClientCache SET Key = replace(Key, ${sqlLiteral(from)}, ${sqlLiteral(to)})

@@ -4,6 +4,7 @@
  * looked. What is under way is written down before, since the device may lose its power, too.
  */
 
+import type { Sql } from "#lib/utils/sql-literal";
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { UNANSWERED_INSERTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -27,7 +28,7 @@ export interface Attempt {
   records: readonly SentRecord[];
 }
 
-export const forgetAttempt = deleteFrom<string>("ClientCache", { Key: UNANSWERED_INSERTS });
+export const forgettingAttempt = deleteFrom<string>("ClientCache", { Key: UNANSWERED_INSERTS });
 
 /** When the org has last got such a record from the technician, by its own clock, and which. */
 export async function readBeginning(sync: SyncRun, objectName: string): Promise<Omit<Attempt, "records">> {
@@ -46,8 +47,8 @@ export async function readBeginning(sync: SyncRun, objectName: string): Promise<
 }
 
 /** Writes down what may be on its way from now on. */
-export function noting(attempt: Attempt): string {
-  return attempt.records.length > 0 ? caching(UNANSWERED_INSERTS, JSON.stringify(attempt)) : forgetAttempt;
+export function noting(attempt: Attempt): Sql {
+  return attempt.records.length > 0 ? caching(UNANSWERED_INSERTS, JSON.stringify(attempt)) : forgettingAttempt;
 }
 
 export async function readAttempt(): Promise<Attempt | undefined> {

@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import { columnOfRecord } from "../utils/data/reading/referred-records.ts";
 import type { PlannedWrite } from "../utils/data/writing/write-intent.ts";
@@ -14,7 +14,7 @@ export function namesOfReferences(
   writes: readonly PlannedWrite[],
   requests: readonly WriteRequest[],
   describes: Describes,
-): string[] {
+): Sql[] {
   return writes.flatMap(({ Id, objectName, values = {} }) => {
     const fields = describes.get(objectName)?.fields.filter(({ name, type }) => type === "reference" && values[name]);
     if (!fields?.length) return [];
@@ -23,13 +23,13 @@ export function namesOfReferences(
       const { fieldvalue } = (record?.[name] ?? {}) as Partial<WrappedValue>;
       const Name = String(fieldvalue?.value ?? "").trim();
       // lines show an id with a blank where they have found no name
-      return Name && Name !== fieldvalue!.key ? noteName(String(values[name]), Name) : [];
+      return Name && Name !== fieldvalue!.key ? notingName(String(values[name]), Name) : [];
     });
   });
 }
 
 /** Of a record that is on the device, the page may show another field in the place of its name. */
-function noteName(Id: string, shown: string): string {
+function notingName(Id: string, shown: string): Sql {
   const table = getTableForId(Id);
   const isHere = table && isTableInDatabase(table);
   const name = isHere ? `NULLIF(${columnOfRecord(table, getNameField(table), sqlLiteral(Id))}, '')` : "NULL";

@@ -2,7 +2,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { fieldsOf } from "../utils/data/fields/event-fields.ts";
 import { getRecord } from "../utils/data/reading/read-record.ts";
-import { noteDispute, noteOwnForm } from "../utils/data/writing/disputes.ts";
+import { noteOwnForm, notingDispute } from "../utils/data/writing/disputes.ts";
 import { execQuery } from "../utils/query.ts";
 import { isMovingClosed, timesOf } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
@@ -34,7 +34,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
     const ends = fieldsOf(objectName, { StartDateTime: startDate, EndDateTime: endDate });
     // a sync may have brought other times meanwhile: then the technician is asked which of them hold
     const overwriting = { Id: String(record.Id), objectName, values: ends as Record<string, string> };
-    const queryArray = shown ? noteDispute({ ...overwriting, known: shown.stored }) : [];
+    const queryArray = shown ? notingDispute({ ...overwriting, known: shown.stored }) : [];
     if (queryArray.length > 0) await execQuery({ queryArray });
     const { isInsert, change } = await record.writeRecord();
     noteOwnForm({ Id: record.Id, ...ends }); // the next move may begin before the calendar shows this one

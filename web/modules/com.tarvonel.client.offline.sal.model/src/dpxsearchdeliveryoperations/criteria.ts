@@ -1,4 +1,5 @@
 import { packageField } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { criterionFor } from "./criterion.ts";
@@ -11,7 +12,7 @@ export function joinCriteria(
   rows: readonly SearchFieldRow[],
   logic: string,
   searched: Readonly<ObjectDescribe>,
-): string | undefined {
+): Sql | undefined {
   if (rows.length === 0) return undefined;
   const conditions = byNumber(
     rows.map((row) => ({ sequence: packageField(row, "Sequence__c"), condition: criterionFor(row, searched) })),
@@ -39,7 +40,7 @@ export function byNumber(criteria: readonly { sequence: unknown; condition?: str
 }
 
 /** Puts each condition in the place of its number. What can't be decided, as of an empty field, is false, and "NOT" of it true. */
-export function joinByLogic(logic: string, conditionOf: (number: number) => string): string {
+export function joinByLogic(logic: string, conditionOf: (number: number) => string): Sql {
   if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
   const joined = logic.replace(/\d+/g, (number) => `IFNULL((${conditionOf(Number(number))}), 0)`);
   return `CASE WHEN ${joined} THEN 1 END`; // where a parenthesis too many can't reach beyond the criteria

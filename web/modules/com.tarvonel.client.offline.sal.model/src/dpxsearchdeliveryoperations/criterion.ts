@@ -1,6 +1,6 @@
 /** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
@@ -89,7 +89,7 @@ function equalTo(criterion: Criterion): Match {
 }
 
 /** Something empty is neither less nor greater than anything. */
-function compare(criterion: Criterion, comparison: "<" | "<=" | ">" | ">="): string {
+function compare(criterion: Criterion, comparison: "<" | "<=" | ">" | ">="): Sql {
   const { isNumber, isDay, operand } = criterion;
   return criterion.where((column) => {
     const filled = `NULLIF(${column}, '') COLLATE NOCASE`;
@@ -104,7 +104,7 @@ function numberIn({ field, operand }: Criterion): number {
   return number;
 }
 
-function isFilled(field: string): string {
+function isFilled(field: string): Sql {
   return `MAIN.${sqlName(field)} <> ''`;
 }
 

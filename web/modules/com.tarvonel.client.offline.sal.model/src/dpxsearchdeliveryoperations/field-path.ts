@@ -1,5 +1,7 @@
 /** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
+
 import { NUMBER_TYPES, packageField } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { columnOfRecord, referredTable } from "../utils/data/reading/referred-records.ts";
 import { type DescribedField, fieldNamed, type ObjectDescribe } from "../utils/meta-data/describes.ts";
@@ -49,7 +51,7 @@ export function namedPathTo(row: SearchFieldRow): FieldPath {
 }
 
 /** Finds records by what the field holds. The records on the way are looked at once, and not for each searched record. */
-export function whereField({ lookups, field }: FieldPath, matches: (column: string) => string, owner = "MAIN"): string {
+export function whereField({ lookups, field }: FieldPath, matches: (column: string) => string, owner = "MAIN"): Sql {
   const [lookup, ...rest] = lookups;
   if (!lookup) return matches(`${owner}.${sqlName(field)}`);
   const table = sqlName(lookup.table);
@@ -63,19 +65,19 @@ export function whereField({ lookups, field }: FieldPath, matches: (column: stri
 }
 
 /** What the field holds. */
-export function valueAt({ lookups, field }: FieldPath): string {
+export function valueAt({ lookups, field }: FieldPath): Sql {
   const last = lookups.at(-1);
   return last ? columnOfRecord(last.table, field, referenceAt(lookups)) : `MAIN.${sqlName(field)}`;
 }
 
 /** What is shown of the field. A record that isn't on the device may still be known by name. */
-export function shownAt(path: FieldPath): string {
+export function shownAt(path: FieldPath): Sql {
   const last = path.lookups.at(-1);
   if (!last || path.field !== getNameField(last.table)) return valueAt(path);
   return `IFNULL(NULLIF(${valueAt(path)}, ''), ${columnOfRecord("SFRecordName", "Name", referenceAt(path.lookups))})`;
 }
 
 /** The id of the record to which the last lookup leads. */
-export function referenceAt(lookups: FieldPath["lookups"]): string {
+export function referenceAt(lookups: FieldPath["lookups"]): Sql {
   return valueAt({ lookups: lookups.slice(0, -1), field: lookups.at(-1)!.field });
 }

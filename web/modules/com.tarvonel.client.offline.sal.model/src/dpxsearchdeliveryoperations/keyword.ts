@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql-literal";
 import { numberFormat } from "#toolkit/fields/number-format";
 import { labelIn } from "../dpxsearchutils/choices.ts";
 import { isText, literally, matchesTyped, numberAsText } from "../utils/text-patterns.ts";
@@ -15,7 +16,7 @@ const MATCHES: Record<MatchOperator, (column: string, keyword: string) => string
  * Finds the keyword in any of the fields; in a choice also by the word that the technician reads. Without a keyword, and
  * without fields, everything is found.
  */
-export function holdsKeyword(fields: readonly FieldPath[], keyword: string, operator: MatchOperator): string {
+export function holdsKeyword(fields: readonly FieldPath[], keyword: string, operator: MatchOperator): Sql {
   if (keyword === "" && operator === "Contains") return "1";
   const matches = MATCHES[operator] ?? MATCHES["Ends With"];
   const number = keyword.replace(numberFormat.decimal, ".");

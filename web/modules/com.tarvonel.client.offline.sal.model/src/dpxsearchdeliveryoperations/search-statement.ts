@@ -1,6 +1,6 @@
 /** Writes the statement that finds the records of one searched object, and how many there are. */
 import { packageField } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { inAlphabet } from "../utils/alphabetical-order.ts";
 import { columnOfRecord } from "../utils/data/reading/referred-records.ts";
@@ -26,7 +26,7 @@ export function searchStatement(
   object: Readonly<SearchedObject>,
   describe: Readonly<ObjectDescribe>,
   { KeyWord = "", Operator = "Contains", RecordLimit, order: chosen }: SearchQuestion,
-): string {
+): Sql {
   const { objectDetails, fields } = object;
   const table = sqlName(objectDetails.objectApiName);
   const searched = fields.filter(isSearched).flatMap((row) => findPath(row, describe) ?? []);
@@ -73,7 +73,7 @@ function findPath(row: SearchFieldRow, describe: Readonly<ObjectDescribe>): Fiel
   return path;
 }
 
-function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<ObjectDescribe>): string[] {
+function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<ObjectDescribe>): Sql[] {
   return fields.filter(isShown).flatMap((row, at) => {
     const path = findPath(row, describe);
     if (!path) return [];

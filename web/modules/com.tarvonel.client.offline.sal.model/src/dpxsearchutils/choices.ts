@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { listOf } from "../impl/page-data.ts";
 import type { DescribedField } from "../utils/meta-data/describes.ts";
 import type { SearchFieldRow } from "./definition-format.ts";
@@ -16,13 +16,13 @@ export function choicesOf({ fldDescribe }: Pick<SearchFieldRow, "fldDescribe">):
 }
 
 /** What the technician reads of the column. */
-export function readable(column: string, fldDescribe?: DescribedField): string {
+export function readable(column: string, fldDescribe?: DescribedField): Sql {
   const [label] = fldDescribe ? labelIn(column, fldDescribe) : [];
   return label ? `IFNULL(${label}, ${column})` : column;
 }
 
 /** What the technician reads in the place of the column's value. Nothing where all choices are called as they are stored. */
-export function labelIn(column: string, fldDescribe: DescribedField): string[] {
+export function labelIn(column: string, fldDescribe: DescribedField): Sql[] {
   const choices = choicesOf({ fldDescribe });
   const renamed = choices.filter(({ value, label }) => label !== value);
   if (renamed.length === 0) return [];

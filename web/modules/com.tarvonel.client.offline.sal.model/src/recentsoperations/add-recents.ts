@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { runAsOne } from "../utils/query.ts";
 import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
@@ -18,10 +18,10 @@ export class AddRecents extends Operation<"RECENTS.ADD_RECENTS"> {
   protected override recover(): undefined {}
 }
 
-function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: RecentAccess): string[] {
+function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: RecentAccess): Sql[] {
   const [RecordId, LastAccessed] = [currentIdOf(recordId), lastAccessed];
   return [
-    makeRoom(objectName, type),
+    makingRoom(objectName, type),
     deleteFrom("RecentItems", { RecordId, Type: ["VIEW", "EDIT"] }),
     update("RecentItems", { LastAccessed }, { RecordId }),
     insertIfNotUpdated("RecentItems", {
@@ -35,7 +35,7 @@ function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: 
 }
 
 /** Lets the oldest go, also where the record itself is among them already. */
-function makeRoom(objectName: string, type: Access): string {
+function makingRoom(objectName: string, type: Access): Sql {
   const group = `ObjectName = ${sqlLiteral(objectName)} AND Type ${type === "CREATE" ? "=" : "<>"} 'CREATE'`;
   return `DELETE FROM RecentItems WHERE RecordId IN (
     SELECT RecordId FROM RecentItems WHERE ${group} ORDER BY LastAccessed DESC, rowid DESC LIMIT -1 OFFSET ${MOST - 1}

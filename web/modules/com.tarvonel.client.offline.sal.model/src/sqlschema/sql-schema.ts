@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "../utils/statements.ts";
 import { fixedSchemas, type ObjectFields, objectSchema, type TableSchema } from "./table-schema.ts";
 
@@ -28,7 +28,7 @@ export class SQLSchema extends BaseObject {
     return schema;
   }
 
-  static getCreateQuery(name: string, table?: string): string {
+  static getCreateQuery(name: string, table?: string): Sql {
     const schema = SQLSchema.getTableSchema(name);
     const columns = Object.entries(schema.fields).map(([column, { type, primary, auto, not_null, unique }]) => {
       const rules = [
@@ -44,7 +44,7 @@ export class SQLSchema extends BaseObject {
   }
 
   /** Inserts one record, or with `isMany` a list of them (or the values of a map). */
-  static getInsertQuery(name: string, records: Values | Values[], isMany = false, table?: string): string {
+  static getInsertQuery(name: string, records: Values | Values[], isMany = false, table?: string): Sql {
     if (!records) throw new Error("SQLSchema.getInsertQuery: Record is not defined");
     const schema = SQLSchema.getTableSchema(name);
     const columns = insertedColumns(schema);
@@ -56,7 +56,7 @@ export class SQLSchema extends BaseObject {
   }
 
   /** Inserts those records whose ids a SELECT doesn't name. */
-  static getInsertUnlessQuery(name: string, records: Values[], ids: string): string {
+  static getInsertUnlessQuery(name: string, records: Values[], ids: string): Sql {
     const id = `column${insertedColumns(SQLSchema.getTableSchema(name)).indexOf("Id") + 1}`;
     const query = SQLSchema.getInsertQuery(name, records, true).replace(" VALUES ", " SELECT * FROM (VALUES ");
     return `${query}) WHERE ${id} NOT IN (${ids})`;
@@ -68,7 +68,7 @@ export class SQLSchema extends BaseObject {
   }
 
   /** Changes the rows of an id or of some values; without a condition the row that has the record's own `Id`. */
-  static getUpdateQuery(name: string, record: Values, condition?: string | Values | null, table?: string): string {
+  static getUpdateQuery(name: string, record: Values, condition?: string | Values | null, table?: string): Sql {
     const schema = SQLSchema.getTableSchema(name);
     const { Id, ...others } = record;
     const where = typeof condition === "object" && condition ? condition : { Id: condition || Id };
@@ -76,20 +76,20 @@ export class SQLSchema extends BaseObject {
     return `UPDATE ${sqlName(table ?? schema.table)} SET ${assignments.join(",")} WHERE ${conditionOf(where)}`;
   }
 
-  static getDeleteQuery(name: string, ids: readonly string[], table?: string): string {
+  static getDeleteQuery(name: string, ids: readonly string[], table?: string): Sql {
     const target = sqlName(table ?? SQLSchema.getTableSchema(name).table);
     return `DELETE FROM ${target} WHERE Id IN (${ids.length > 0 ? sqlLiteral(ids) : "''"})`;
   }
 
   /** The rows that hold the given values; values of columns that the table lacks are left aside. */
-  static getSelectQuery(name: string, values: Values, columns?: readonly string[], table?: string): string {
+  static getSelectQuery(name: string, values: Values, columns?: readonly string[], table?: string): Sql {
     const schema = SQLSchema.getTableSchema(name);
     const conditions = equalities(schema, values).join(" AND ") || "1 = 1";
     return `SELECT ${columns?.join(",") || "*"} FROM ${sqlName(table ?? schema.table)} WHERE ${conditions}`;
   }
 
   /** Puts a filled copy in the place of the table. */
-  static getRenameTableQuery(copy: string, table: string): string {
+  static getRenameTableQuery(copy: string, table: string): Sql {
     return `DROP TABLE IF EXISTS ${sqlName(table)}; ALTER TABLE ${sqlName(copy)} RENAME TO ${sqlName(table)}`;
   }
 
@@ -105,19 +105,19 @@ function insertedColumns({ fields }: TableSchema): string[] {
   return Object.keys(fields).filter((column) => !fields[column]!.auto);
 }
 
-function equalities({ fields }: TableSchema, values: Values): string[] {
+function equalities({ fields }: TableSchema, values: Values): Sql[] {
   return Object.keys(values)
     .filter((column) => column in fields)
     .map((column) => equality(column, values[column]));
 }
 
-function conditionOf(values: Values): string {
+function conditionOf(values: Values): Sql {
   return Object.entries(values)
     .map(([column, value]) => equality(column, value))
     .join(" AND ");
 }
 
-function equality(column: string, value: unknown): string {
+function equality(column: string, value: unknown): Sql {
   return `${sqlName(column)} = ${textLiteral(value)}`;
 }
 

@@ -1,5 +1,7 @@
 /** The documents and manuals of a product: found at the server, listed here, and fetched one by one. */
+
 import { KLOR, type Outcome } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
@@ -84,7 +86,7 @@ export class DownloadDocumentOnDemand extends Operation<Download> {
 }
 
 /** A document that is on the device keeps its name, by which its file is found. */
-function listing(document: ProductDocument): string[] {
+function listing(document: ProductDocument): Sql[] {
   const { Id, parentId, Keywords } = document;
   return [
     deleteFrom(TABLE, { Id, online: "true" }),

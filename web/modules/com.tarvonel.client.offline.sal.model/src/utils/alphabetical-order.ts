@@ -1,3 +1,5 @@
+import type { Sql } from "#lib/utils/sql-literal";
+
 /**
  * The order in which screens show names, also for statements that take the first of many. The database itself puts "Öl" and
  * "Čerpadlo" behind "Zange", where they would be cut off.
@@ -14,14 +16,14 @@ export const compareNames = alphabet.compare;
  * Names without such letters, also those in other scripts, cost next to nothing. Each letter that may stand anywhere takes its
  * time: of those beyond Western Europe only the one with which a name begins counts.
  */
-export function inAlphabet(column: string): string {
+export function inAlphabet(column: string): Sql {
   const place = `unicode(${column}) - ${"Ā".charCodeAt(0) - 1}`;
   const begun = `substr('${FURTHER}', ${place}, 1) || ${withoutMarks(`substr(${column}, 2)`)}`;
   const plain = `IIF(${column} GLOB '*[À-ÿ]*', ${withoutMarks(column)}, ${column})`;
   return `IIF(${place} BETWEEN 1 AND ${FURTHER.length}, ${begun}, ${plain}) COLLATE NOCASE`;
 }
 
-function withoutMarks(text: string): string {
+function withoutMarks(text: string): Sql {
   const marked = WESTERN.filter(([letter, plain]) => letter !== plain);
   return marked.reduce((changed, [letter, plain]) => `replace(${changed}, '${letter}', '${plain}')`, text);
 }

@@ -2,7 +2,7 @@
  * Drafts, and what is noted of formulas, follow new records to the ids that the server has given them: in their keys, and
  * in what they hold.
  */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
 import { CLOSED_FIELDS } from "./sync-data/closed-fields.ts";
@@ -19,7 +19,7 @@ interface Renamed {
 }
 
 /** What the technician has gone on writing under the new id meanwhile is the newer one. */
-export function renamedDrafts(inserted: readonly Renamed[], drafts: readonly string[]): string[] {
+export function renamedDrafts(inserted: readonly Renamed[], drafts: readonly string[]): Sql[] {
   const serverIds = new Map(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return drafts.flatMap((key) => {
     const renamed = key.replace(/[^.]+/g, (part) => serverIds.get(part) ?? part);
@@ -29,7 +29,7 @@ export function renamedDrafts(inserted: readonly Renamed[], drafts: readonly str
   });
 }
 
-export function renamingInDrafts({ localId, serverId }: Renamed): string {
+export function renamingInDrafts({ localId, serverId }: Renamed): Sql {
   const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
   return `UPDATE ClientCache SET value = replace(value, ${from}, ${to}) WHERE ${IS_ABOUT_RECORD}`;
 }

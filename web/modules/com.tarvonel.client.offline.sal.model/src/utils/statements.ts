@@ -1,5 +1,5 @@
 /** Builds SQL text. Names come from describes and the table catalogue; values are written by the one literal helper. */
-import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row, TableName } from "../tables.ts";
 
 /** The columns that a statement writes or looks at: those of the catalogue where it knows the table. */
@@ -10,13 +10,13 @@ export type Conditions<Table extends string> = {
   [Column in keyof Values<Table>]?: Values<Table>[Column] | readonly (string | number)[];
 };
 
-export function insertInto<Table extends string>(table: Table, row: Values<Table>): string {
+export function insertInto<Table extends string>(table: Table, row: Values<Table>): Sql {
   const columns = Object.keys(row).map(sqlName).join(", ");
   return `INSERT INTO ${sqlName(table)} (${columns}) VALUES (${sqlLiteral(Object.values(row))})`;
 }
 
 /** Adds the row that the UPDATE before it in the same list did not find. */
-export function insertIfNotUpdated<Table extends string>(table: Table, row: Values<Table>): string {
+export function insertIfNotUpdated<Table extends string>(table: Table, row: Values<Table>): Sql {
   const columns = Object.keys(row).map(sqlName).join(", ");
   return `INSERT INTO ${sqlName(table)} (${columns}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;
 }
@@ -30,16 +30,16 @@ export function orUpdateInPlace(columns: readonly string[]): string {
   return ` ON CONFLICT (Id) DO UPDATE SET ${assignments.join(", ")}`;
 }
 
-export function update<Table extends string>(table: Table, values: Values<Table>, where: Conditions<Table>): string {
+export function update<Table extends string>(table: Table, values: Values<Table>, where: Conditions<Table>): Sql {
   const assignments = Object.entries(values).map(([column, value]) => `${sqlName(column)} = ${sqlLiteral(value)}`);
   return `UPDATE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${matching(where)}`;
 }
 
-export function deleteFrom<Table extends string>(table: Table, where: Conditions<Table>): string {
+export function deleteFrom<Table extends string>(table: Table, where: Conditions<Table>): Sql {
   return `DELETE FROM ${sqlName(table)} WHERE ${matching(where)}`;
 }
 
-export function selectFrom<Table extends string>(table: Table, where: Conditions<Table>): string {
+export function selectFrom<Table extends string>(table: Table, where: Conditions<Table>): Sql {
   return `SELECT * FROM ${sqlName(table)} WHERE ${matching(where)}`;
 }
 
@@ -49,7 +49,7 @@ export function replaceIds(
   column: string,
   records: readonly { localId: string; serverId: string }[],
   more?: string,
-): string {
+): Sql {
   const name = sqlName(column);
   const cases = records.map(({ localId, serverId }) => `WHEN ${sqlLiteral(localId)} THEN ${sqlLiteral(serverId)}`);
   const ids = sqlLiteral(records.map(({ localId }) => localId));
@@ -57,7 +57,7 @@ export function replaceIds(
   return `UPDATE OR REPLACE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${name} IN (${ids})`;
 }
 
-function matching(conditions: object): string {
+function matching(conditions: object): Sql {
   return Object.entries(conditions)
     .map(([column, value]) => `${sqlName(column)} ${Array.isArray(value) ? "IN" : "="} (${sqlLiteral(value)})`)
     .join(" AND ");

@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { getUserInfo } from "./colleagues.ts";
 import { insertInto } from "./statements.ts";
 import { type Changes, statementsForNew, writeSyncRecords } from "./sync-data/change-log.ts";
@@ -21,7 +22,7 @@ export async function storeAttachment(attachment: NewAttachment): Promise<void> 
 }
 
 /** The same for whoever stores something else along with it. */
-export function statementsForAttachment(attachment: NewAttachment): string[] {
+export function statementsForAttachment(attachment: NewAttachment): Sql[] {
   return statementsForNew(changesFor(attachment));
 }
 

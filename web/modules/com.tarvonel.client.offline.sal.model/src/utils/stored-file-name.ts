@@ -1,3 +1,5 @@
+import type { Sql } from "#lib/utils/sql-literal";
+
 /** What can't stand in the name of a file on every system, or would lead out of its folder. */
 const CHARACTERS = '/\\:*?"<>|';
 const FORBIDDEN = new RegExp(String.raw`[${CHARACTERS.replace("\\", "\\\\")}\p{Cc}]`, "gu");
@@ -8,7 +10,7 @@ export function storedFileName(id: string, name: string): string {
 }
 
 /** The same as an SQL expression. */
-export function storedFileNameSql(id: string, name: string): string {
+export function storedFileNameSql(id: string, name: string): Sql {
   const codes = Array.from({ length: 159 }, (_, index) => index + 1).filter((code) => {
     return String.fromCharCode(code).match(FORBIDDEN);
   });

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { noteDispute } from "./data/writing/disputes.ts";
+import { notingDispute } from "./data/writing/disputes.ts";
 import { InterruptedWritesExtension, logInterruptedWrites } from "./data/writing/interrupted-writes.ts";
 import { type Change, parseSyncRecord } from "./sync-data/change.ts";
 import { writeSyncRecords } from "./sync-data/change-log.ts";
@@ -36,7 +36,7 @@ export class SyncData extends BaseObject {
   static readonly parseSyncRecord = parseSyncRecord;
   static readonly logInterruptedWrites = logInterruptedWrites;
   static readonly isRecordInConflict = isRecordInConflict;
-  static readonly noteDispute = noteDispute;
+  static readonly notingDispute = notingDispute;
 
   static readonly addOpenRecords = openRecords.addOpenRecords;
   static readonly removeOpenRecords = openRecords.removeOpenRecords;

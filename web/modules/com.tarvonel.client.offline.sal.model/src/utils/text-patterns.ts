@@ -4,11 +4,11 @@
  * character, or as a letter and its mark. Both are found. So are "Straße" and "Cœur" by those who write "Strasse" and "Coeur",
  * and the other way round.
  */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 
 /** "%" and "_" are jokers, unless a backslash protects them. */
-export function matchesPattern(column: string, pattern: string): string {
+export function matchesPattern(column: string, pattern: string): Sql {
   return matches(...spelledOut(column, pattern));
 }
 
@@ -17,7 +17,7 @@ export function matchesPattern(column: string, pattern: string): string {
  * "evian" finds "Évian", and "Société" finds "SOCIETE". Tablets also write "O’Brien" for "O'Brien". What the office has
  * configured goes by the letter, as on the server.
  */
-export function matchesTyped(column: string, pattern: string): string {
+export function matchesTyped(column: string, pattern: string): Sql {
   const [text, typed] = spelledOut(column, pattern.normalize("NFC"));
   if (![...typed].some(formsOfLetter)) return matches(text, typed);
   const roughly = translate(typed, (token, character) => {
@@ -77,14 +77,14 @@ export function literally(text: string): string {
   return text.replace(/[\\%_]/g, "\\$&");
 }
 
-export function isText(column: string, text: string): string {
+export function isText(column: string, text: string): Sql {
   if (isAscii(text)) return `${column} = ${sqlLiteral(text)}`;
   const globs = formsOf(text).map((form) => `${column} GLOB ${sqlLiteral([...form].map(inAnyCase).join(""))}`);
   return `(${globs.join(" OR ")})`;
 }
 
 /** The database itself writes a 9 as "9.0". What is empty stays empty. */
-export function numberAsText(column: string): string {
+export function numberAsText(column: string): Sql {
   return `IIF(${column} <> '', printf('%.15g', ${column}), NULL)`;
 }
 

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -95,7 +95,7 @@ export function isRefusal(answer: unknown): boolean {
 }
 
 /** Tells all files that still wait that this one of the server is none of them. */
-export function noteAsTaken(id: string): string {
+export function notingAsTaken(id: string): Sql {
   return `UPDATE ClientCache SET value = json_insert(value, '$.taken[#]', ${sqlLiteral(id)}) WHERE key LIKE '${PREFIX}%'`;
 }
 

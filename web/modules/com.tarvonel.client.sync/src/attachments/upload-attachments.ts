@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -20,7 +20,7 @@ import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
-import { deletedOnTheirWay, isRefusal, noteAsTaken, ServerCopies } from "./server-copies.ts";
+import { deletedOnTheirWay, isRefusal, notingAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
 
 /** An answer may get lost although there is a connection. */
@@ -42,7 +42,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     await super.start();
   }
 
-  protected override _getAttachmentCountQuery(): string {
+  protected override _getAttachmentCountQuery(): Sql {
     return `SELECT count(1) FROM ${MISSING_FILES} OR ifnull(f.last_modified_date, '') <> a.LastModifiedDate`;
   }
 
@@ -152,7 +152,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         ...(isShown
           ? [`DELETE FROM Attachment WHERE Id = ${sqlLiteral(Id)} AND Id NOT IN (SELECT Id FROM SFAttachments)`]
           : []),
-        noteAsTaken(Id),
+        notingAsTaken(Id),
         deleteFrom("ClientSyncLog", { Id: localId }),
         deleteFrom("ClientSyncConflict", { Id: localId }),
         ...(ofDocument ?? []),

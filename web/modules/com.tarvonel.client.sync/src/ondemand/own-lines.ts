@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -57,7 +57,7 @@ export function wholeOwners(): string[] {
  * Selects the objects of such lines on the device, with the field that names the record to which they belong. Tables may outlast
  * the technician's right to see an object, describes don't.
  */
-export function selectOwnLines(owners = wholeOwners()): string {
+export function selectOwnLines(owners = wholeOwners()): Sql {
   const lines = KLOR.getCustomObjectName("Service_Order_Line");
   return `SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
     FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { ConfigurationDownload } from "../configuration/download-configuration.ts";
 import { BEGINNING } from "../sync-step/sync-times.ts";
 
@@ -24,7 +24,7 @@ export class SyncGetPriceMetadata extends ConfigurationDownload {
 }
 
 /** Parts have their prices by price book, and labour by the kind of work. */
-function listsIn(books: string, describes: string): string {
+function listsIn(books: string, describes: string): Sql {
   return `SELECT Id FROM ${books} UNION SELECT json_extract(work.value, '$.value')
     FROM ${describes}, json_each(object_describe, '$.fields') AS field, json_each(field.value, '$.picklistValues') AS work
     WHERE object_name = ${sqlLiteral(KLOR.getCustomObjectName("Service_Order_Line"))}

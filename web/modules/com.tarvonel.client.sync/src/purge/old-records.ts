@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
@@ -81,7 +81,7 @@ interface Belonging {
  * Selects what covers an order, down to the terms of its contract: without it the order would be charged in full. The server
  * lists it for orders that it lists, and not for those that were fetched on demand.
  */
-function selectCoverage(): string {
+function selectCoverage(): Sql {
   const coverage = [
     ["Entitlement_History", "Service_Order", "Service_Order"],
     ["Custom_Coverage", "Included_Service", "Service_Contract_Services"],
@@ -120,6 +120,6 @@ async function selectNamed(step: SyncStep): Promise<string | undefined> {
 }
 
 /** Stored times are GMT. What has no readable time is not old. */
-export function isOlderThan(days: number, column: string): string {
+export function isOlderThan(days: number, column: string): Sql {
   return `datetime(${sqlName(column)}) < datetime('now', '-${days} days')`;
 }

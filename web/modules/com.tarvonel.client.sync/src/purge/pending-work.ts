@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { getOpenRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
@@ -24,7 +24,7 @@ const UNFINISHED = `${PENDING_IDS} UNION ${DRAFTED_IDS}
  * Also of those on open pages: a save would bring back what was changed there, and nothing else. A web service that has still
  * to be called gets the record as it is here.
  */
-export function inWork(): string {
+export function inWork(): Sql {
   const open = getOpenRecords().map((id) => `(${sqlLiteral(id)})`);
   return open.length > 0 ? `${UNFINISHED} UNION VALUES ${open.join(", ")}` : UNFINISHED;
 }

@@ -1,4 +1,4 @@
-import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import {
   answersField,
   changedAnswers,
@@ -48,7 +48,7 @@ function idOf({ Id }: SyncRecord): string {
 }
 
 /** They decide about what has arrived: an answer that got lost before counts no more. */
-function disputing(Id: string): string[] {
+function disputing(Id: string): Sql[] {
   return [`${update("ClientSyncLog", { sent: "" }, { Id })} AND ${isUnasked(Id)}`, ...asking(Id)];
 }
 
@@ -65,7 +65,7 @@ function dating({ Id, LastModifiedDate }: SyncRecord): string[] {
   ];
 }
 
-function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): string[] {
+function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): Sql[] {
   if (JSON.stringify([oldValues ?? {}, newValues]) === JSON.stringify([base, mine])) return [];
   const values = { old_values: JSON.stringify(base), new_values: JSON.stringify(mine) };
   if (!changeType) return [update("ClientSyncLog", values, { Id })];
@@ -73,7 +73,7 @@ function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { bas
 }
 
 /** In the record, as far as others' changes have gone into the technician's. It holds what was typed last. */
-function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): string[] {
+function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): Sql[] {
   const last = new Map(changes.flatMap(({ newValues }, at) => Object.keys(newValues!).map((field) => [field, at])));
   return Array.from(last, ([field, at]) => {
     const { Id, newValues } = changes[at]!;

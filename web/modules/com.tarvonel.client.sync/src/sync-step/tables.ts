@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -238,7 +238,7 @@ function statementsKeepingRows(
   columns: readonly string[],
   outdated: readonly string[],
   copy: string,
-): string[] {
+): Sql[] {
   const [live, fresh] = [sqlName(table), sqlName(copy)];
   const present = columns.filter((column) => column in fields);
   const kept = present.filter((column) => !outdated.includes(column)).map(sqlName);
@@ -261,14 +261,14 @@ function statementsKeepingRows(
 }
 
 /** Records of which the server doesn't know yet what the technician has entered in this field. */
-function editedIn(column: string): string {
+function editedIn(column: string): Sql {
   const name = sqlLiteral(`"${column}"`);
   return `SELECT Id FROM ${BOTH_LOGS} WHERE instr(new_values, ${name})
     UNION SELECT Id FROM ClientWriteIntent WHERE instr(before, ${name})`;
 }
 
 /** Takes the indexes of a table over to its copy. Those on ids belong to the tables' own definitions. */
-function indexesFor(name: string, copy: string): string[] {
+function indexesFor(name: string, copy: string): Sql[] {
   const { table, indexes } = SQLSchema.getTableSchema(name);
   return indexes.flatMap((column, place) => {
     const index = sqlName(`${table}__${place + 1}`);

@@ -1,5 +1,5 @@
 /** Lets what comes from the server lie below what the technician has not sent yet, in one list of statements. */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 
@@ -27,7 +27,7 @@ export const STAYING = [
  * Puts the values that wait in the logs over the records. The later log has the later ones. Until these have been merged with what the
  * server has, such a record has no date: should the power go before that, the next sync fetches it again.
  */
-export function editsOver(objectName: string, ids: readonly string[]): string[] {
+export function editsOver(objectName: string, ids: readonly string[]): Sql[] {
   const table = sqlName(objectName);
   const columns = Object.keys(SQLSchema.getTableSchema(objectName).fields).filter((column) => column !== "Id");
   const assignments = columns.map((column) => {
@@ -43,6 +43,6 @@ export function editsOver(objectName: string, ids: readonly string[]): string[] 
 }
 
 /** Those whose change is still to be written down. */
-export function beingSaved(ids: readonly string[]): string {
+export function beingSaved(ids: readonly string[]): Sql {
   return `SELECT DISTINCT Id FROM ClientWriteIntent WHERE Id IN (${sqlLiteral(ids)})`;
 }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral, withoutSqlValues } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral, withoutSqlValues } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -85,6 +85,6 @@ async function read<Found extends object>(query: string): Promise<Found[] | null
   }
 }
 
-function ofOperation(operation?: string): string {
+function ofOperation(operation?: string): Sql {
   return operation ? ` WHERE operation = ${sqlLiteral(operation)}` : "";
 }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
@@ -165,7 +165,7 @@ async function typedIn(
 }
 
 /** Goes to the disk together with what ends their wait in the log. */
-export function notingTaken(changes: readonly LogRow[]): string[] {
+export function notingTaken(changes: readonly LogRow[]): Sql[] {
   if (changes.length === 0) return [];
   const values = changes.map(({ Id, old_values, new_values }) => ({ Id, old_values, new_values }));
   return caching(`${TAKEN}${changes[0]!.Id}.${Date.now()}`, JSON.stringify(values));

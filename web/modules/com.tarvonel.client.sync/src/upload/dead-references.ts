@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import {
   DISCARDED_IDS,
   isAlsoMadeElsewhere,
@@ -38,7 +38,7 @@ export async function emptyDeadReferences(step: UploadStep, references: readonly
 }
 
 /** The server still has them. Only parts of a machine stay where that one was put: what they were part of is somewhere else. */
-function namingFormerOnes(references: readonly NamedRecord[]): string[] {
+function namingFormerOnes(references: readonly NamedRecord[]): Sql[] {
   const machines = KLOR.getCustomObjectName("Installed_Product");
   return references.flatMap(({ object, field, recId, localId }) => {
     if (object === machines && getTableForId(localId) === machines) return [];

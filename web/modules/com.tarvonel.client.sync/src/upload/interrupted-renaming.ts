@@ -1,5 +1,6 @@
 import { AbstractExtension } from "#lib/api";
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { answer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
@@ -19,7 +20,7 @@ export const SENT_RECORD = "SENT_RECORD.";
  * Goes to the disk before anybody stores one of the server's ids. The note stays when the sync has replaced the old ids: a
  * save that began before may still store one of them.
  */
-export function noteNewIds(inserted: readonly InsertedRecord[]): string[] {
+export function notingNewIds(inserted: readonly InsertedRecord[]): Sql[] {
   return [
     ...caching(NEW_IDS + inserted[0]!.localId, JSON.stringify(inserted)),
     ...(KLOR.getClient().isLaptop()

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -20,7 +20,7 @@ import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-recor
 import { noteLateValues, notingTaken, tellOfUnsentValues } from "./closed-fields.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
-import { noteNewIds } from "./interrupted-renaming.ts";
+import { notingNewIds } from "./interrupted-renaming.ts";
 import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
@@ -106,7 +106,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
     const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
     const made = notingMade(serverIdsOf(machines));
-    const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted), ...notingTaken(changes), ...made];
+    const notes = [...this.#deliveries(inserted), ...notingNewIds(inserted), ...notingTaken(changes), ...made];
     if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return;
     const remoteIds = inserted.map(({ localId, serverId }) => [localId, serverId] as const);
     for (const ids of remoteIds) SyncData.addOpenRecordRemoteId(...ids);
@@ -156,7 +156,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
   }
 
   /** What was sent for the first time has arrived as it was logged: where the server holds something else by now, that is newer. */
-  #deliveries(inserted: readonly InsertedRecord[]): string[] {
+  #deliveries(inserted: readonly InsertedRecord[]): Sql[] {
     return inserted.flatMap(({ localId }) => {
       const values = this.#found.syncLogRecords[localId]?.new_values;
       if (!values || this.#sentBefore.has(localId)) return [];

@@ -28,7 +28,7 @@ import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
 import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
-import { forgetCallsFor } from "./web-service-actions.ts";
+import { forgettingCalls } from "./web-service-actions.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
 type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
@@ -218,7 +218,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const restored = await this._takeServerVersions(ids);
     if (restored.length === 0) return;
     const notes = moves.filter(({ moved }) => restored.includes(moved.Id)).flatMap(notingGivenUp);
-    await this._initSQLServiceRequest({ queryArray: [forgetCallsFor(restored), ...notes] });
+    await this._initSQLServiceRequest({ queryArray: [forgettingCalls(restored), ...notes] });
     for (const fields of await readComputedFields()) {
       if (!restored.includes(fields.recordId)) continue;
       const change = givenUp.find(({ Id }) => Id === fields.recordId);

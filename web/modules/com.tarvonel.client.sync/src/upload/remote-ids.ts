@@ -2,7 +2,7 @@
 import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -99,7 +99,7 @@ const BATCH = 200;
 export function renamingStatements(
   inserted: readonly InsertedRecord[],
   { mentioned, places, drafts, references }: Device,
-): string[] {
+): Sql[] {
   const remains = inserted.filter(({ isGone }) => !isGone);
   const ids = Object.fromEntries(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return [
@@ -147,7 +147,7 @@ function placesOfIds(): [table: string, column: string][] {
 }
 
 /** The logs hold values as JSON, where an id of the device stands nowhere but as a whole text. */
-export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "localId" | "serverId">): string[] {
+export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "localId" | "serverId">): Sql[] {
   const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
   return ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (table) =>

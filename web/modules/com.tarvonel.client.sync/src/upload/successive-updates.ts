@@ -1,5 +1,5 @@
 import { KLOR, succeeds } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
@@ -98,7 +98,7 @@ export class SuccessiveUpdates extends UploadStep {
 }
 
 /** Leaves a row that has changed since it was read. Letter case counts, which the column itself would ignore. */
-function removalOf({ Id, operation, new_values }: Waiting): string {
+function removalOf({ Id, operation, new_values }: Waiting): Sql {
   return `DELETE FROM ClientSuccSyncLog WHERE Id = ${sqlLiteral(Id)} AND operation = ${sqlLiteral(operation)}
     AND coalesce(new_values, '') COLLATE BINARY = ${sqlLiteral(new_values ?? "")}`;
 }

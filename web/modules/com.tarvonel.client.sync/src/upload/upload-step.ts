@@ -1,5 +1,5 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
@@ -15,7 +15,7 @@ import { type NamedRecord, noteReferences, readReferences, replacingReferences }
 import { type Facts, planPass } from "./plan.ts";
 import type { UploadPart } from "./run-state.ts";
 import { type Outcomes, type Turn, type Turns, whenAnswered } from "./turns.ts";
-import { type Action, type ActionKind, callWebServices, forgetCallsFor, readActions } from "./web-service-actions.ts";
+import { type Action, type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
 export interface Responder extends SyncStep {
@@ -176,7 +176,7 @@ export class UploadStep extends SyncStep {
       await settle(this, gone, { deletedFrom: objectName });
       // what else waits for a record that was given to others can go up once it is back
       const hidden = missing.filter((id) => !gone.includes(id));
-      await settle(this, hidden, { alongside: [forgetCallsFor(hidden)] });
+      await settle(this, hidden, { alongside: [forgettingCalls(hidden)] });
       await takeAway(this, objectName, hidden);
     }
     return restored;
@@ -184,12 +184,12 @@ export class UploadStep extends SyncStep {
 }
 
 /** Not where the technician has gone on with the record: then they are asked anew. */
-function givenUp(ids: readonly string[]): string {
+function givenUp(ids: readonly string[]): Sql {
   return `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(ids)})
     AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;
 }
 
-function givingUp(ids: readonly string[]): string[] {
+function givingUp(ids: readonly string[]): Sql[] {
   const tables = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"]; // in this order: the last one says what is given up
   return tables.map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
 }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
@@ -110,7 +110,7 @@ async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void
  * For records in which the technician gives up their changes. What a service has to do for a new record doesn't depend on what
  * was changed in it later, unless it is the service that has refused it. It can't do it without its process.
  */
-export function forgetCallsFor(ids: readonly string[]): string {
+export function forgettingCalls(ids: readonly string[]): Sql {
   return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)})
     AND (event_type <> 'After Save/Insert' OR sync_type = 'refused'
       OR dpx_process_id NOT IN (SELECT process_unique_id FROM SFProcess))`;

@@ -1,4 +1,5 @@
 /** How the lines of a section are sorted: by the database as they are read, then by what the technician sees of them. */
+import type { Sql } from "#lib/utils/sql-literal";
 import type { DataRecord, FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { compareNames, inAlphabet } from "../../utils/alphabetical-order.ts";
@@ -13,7 +14,7 @@ export function sortingOf({ advanced_options }: ProcessComponent): readonly Sort
 }
 
 /** For a statement that reads the table `MAIN`. Fields that the lines don't have are left out. */
-export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): string {
+export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): Sql {
   const terms = entries.flatMap((entry) => {
     const column = columnFor(entry, fields);
     const direction = isDescending(entry) ? "DESC" : "ASC";
@@ -24,7 +25,7 @@ export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): s
 }
 
 /** "ZAVAZ__Product__r.Name" is a column of the product. */
-function columnFor({ queryField = "" }: SortEntry, fields: FieldSet): string | undefined {
+function columnFor({ queryField = "" }: SortEntry, fields: FieldSet): Sql | undefined {
   const [, relationship, column] = /^([^.]+)\.(.*)$/.exec(queryField) ?? [];
   if (!relationship) {
     const field = fields.getField(queryField);

@@ -1,5 +1,7 @@
 /** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
+
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, readOrRetry, runAsOne } from "../query.ts";
@@ -20,7 +22,7 @@ export function writeToDBCache(
 }
 
 /** Run both or none: a value that is missing after a crash may look like an unfinished first sync. */
-export function caching(key: string, value: string, table = "ClientCache"): string[] {
+export function caching(key: string, value: string, table = "ClientCache"): Sql[] {
   return [deleteFrom(table, { key }), insertInto(table, { key, value })];
 }
 

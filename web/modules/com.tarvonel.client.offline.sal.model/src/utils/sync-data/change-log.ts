@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { createQueue, Deferred, type Outcome, succeeds } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { writesSent } from "../../nativeservice.ts";
 import { getConsole } from "../colleagues.ts";
 import { compareRows } from "../data/writing/compare-rows.ts";
@@ -63,7 +64,7 @@ export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange
 }
 
 /** What writes down changes of which the logs can't hold anything yet, for a list of statements that is run elsewhere. */
-export function statementsForNew(changes: Changes): string[] {
+export function statementsForNew(changes: Changes): Sql[] {
   return merge(changes, []);
 }
 
@@ -105,7 +106,7 @@ function listsOf({ insertRecords, updateRecords, deleteRecords }: Changes): Chan
 }
 
 /** What writes the changes down. Nothing waits here, so that changes and rows get the same ids, and the log is the right one. */
-function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
+function merge(changes: Changes, rows: readonly LoggedRow[]): Sql[] {
   const asked = listsOf(changes);
   const stored = rows.map((row) => withServerIds(parseSyncRecord(row)));
   const [inserts, updates, deletes] = asked.map((list) => list.map(withServerIds)) as [Change[], Change[], Change[]];
@@ -145,13 +146,13 @@ function unsentLines(stored: readonly LoggedChange[], deletes: readonly Change[]
 }
 
 /** Web services can't do anything for a record that never comes. Where the server has it, it may refuse the deletion. */
-function callsOfUnsent(deletes: readonly Change[]): string[] {
+function callsOfUnsent(deletes: readonly Change[]): Sql[] {
   const Id = deletes.map((change) => change.Id).filter(isLocalId);
   return Id.length > 0 ? [deleteFrom("DpxWebServiceActionsLog", { Id })] : [];
 }
 
 /** Somebody else's change of a record is still there for the technician to decide about; what was refused is settled. */
-function conflictsOfDeleted(Id: string[]): string[] {
+function conflictsOfDeleted(Id: string[]): Sql[] {
   const disputed = { Id, error_type: "conflict" } as const;
   return [
     `${update("ClientSyncConflict", { operation: "delete", override_flag: "" }, disputed)} AND operation <> 'delete'`,
@@ -160,7 +161,7 @@ function conflictsOfDeleted(Id: string[]): string[] {
 }
 
 /** What the explorer has missed in a record is for the server to say, once somebody has saved it elsewhere. */
-function completed(changes: readonly Change[]): string[] {
+function completed(changes: readonly Change[]): Sql[] {
   return changes.length > 0 ? [deleteFrom("ClientSyncLogTransient", { Id: allIdsOfAll(changes) })] : [];
 }
 
@@ -168,7 +169,7 @@ function completed(changes: readonly Change[]): string[] {
  * Who goes on with a record has not meant to give it up: the technician is asked anew. Where the server has refused a change, they
  * have corrected it: it is sent again by itself.
  */
-function openedDecisions(saved: readonly Change[]): string[] {
+function openedDecisions(saved: readonly Change[]): Sql[] {
   if (saved.length === 0) return [];
   const Id = allIdsOfAll(saved);
   const refused = { Id, operation: "update", error_type: "error" } as const;

@@ -1,12 +1,12 @@
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery, logger } from "../query.ts";
 import { CHANGED, tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 
 /** Who is being asked already, or gives up the change, isn't asked again. */
-export function isUnasked(Id: string): string {
+export function isUnasked(Id: string): Sql {
   return `${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict
     WHERE error_type = 'conflict' AND coalesce(override_flag, '') <> 'CLIENT_OVERRIDE')`;
 }
@@ -15,7 +15,7 @@ export function isUnasked(Id: string): string {
  * Asks the technician about somebody else's change, where `found` selects anything. A word that was about an earlier version counts no
  * more; but what gets lost with the record they still read.
  */
-export function asking(Id: string, found = "SELECT 1"): string[] {
+export function asking(Id: string, found = "SELECT 1"): Sql[] {
   const question = [Id, "update", "conflict", CHANGED, ""];
   const changed = sqlLiteral(CHANGED);
   const told = `iif(${tellsOfLoss()}, '; ' || replace(error_message, ${changed} || '; ', ''), '')`;

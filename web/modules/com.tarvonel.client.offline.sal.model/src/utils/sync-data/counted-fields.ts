@@ -2,7 +2,9 @@
  * What ends of processes have counted in a record, such as the visits of an order. Others may count, too: that is nothing to decide
  * about, and no count may get lost. So a change names such fields among the values from before it.
  */
+
 import { withoutNoise } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "./change.ts";
 
@@ -51,12 +53,12 @@ export function additionsSince(known: FieldValues, record: object, values: Field
   return Object.fromEntries(added.map(([field, count]) => [field, adding(field, count)]));
 }
 
-export function adding(field: string, count: number): string {
+export function adding(field: string, count: number): Sql {
   return `CAST(format('%.15g', coalesce(nullif(${sqlName(field)}, ''), 0) + ${count}) AS NUMERIC)`;
 }
 
 /** Earlier versions have noted beside the logs which values each field has had by counting. */
-export function countsOfEarlierVersions(): string[] {
+export function countsOfEarlierVersions(): Sql[] {
   const notes = "COUNTED_FIELDS.";
   const isCounted = ["old_values", "new_values"].map((values) => {
     const value = `json_extract(${values}, '$."' || count.key || '"')`;

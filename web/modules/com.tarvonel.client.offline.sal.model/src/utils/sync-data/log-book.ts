@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { withBothEnds } from "../data/fields/both-ends.ts";
 import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statements.ts";
@@ -48,7 +49,7 @@ export class LogBook {
   }
 
   /** What brings the log to the state of this book. */
-  statements(): string[] {
+  statements(): Sql[] {
     const entries = [...this.#written].map((id) => this.#entries.get(id)!);
     const takenBack = this.side === "upload" ? entries.flatMap(withoutTakenBack) : [];
     return [...entries.flatMap((entry) => this.#statementsFor(entry)), ...takenBack];
@@ -63,7 +64,7 @@ export class LogBook {
     this.#written.add(entry.Id);
   }
 
-  #statementsFor(entry: Entry): string[] {
+  #statementsFor(entry: Entry): Sql[] {
     const table = this.side === "upload" ? "ClientSyncLog" : "ClientSuccSyncLog";
     const {
       Id,
@@ -119,7 +120,7 @@ function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
  * there in between, or the technician is being asked about the record. Where nothing is left of a refused change, the office's version
  * counts: it may have deleted the record.
  */
-function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): string[] {
+function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): Sql[] {
   if (operation !== "update" || !oldValues || !newValues) return [];
   const isLeft = ([field, value]: [string, unknown]) => String(value ?? "") !== String(oldValues[field] ?? "");
   const left = withBothEnds(Object.fromEntries(Object.entries(newValues).filter(isLeft)), newValues);

@@ -1,6 +1,6 @@
 /** What the logs hold of records already, for whoever has to merge something with it. */
 import type { Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { execQuery } from "../query.ts";
 
@@ -26,7 +26,7 @@ export function readRows(recordIds: string[], headerIds: string[] = []): Outcome
 }
 
 /** The same as a column of another SELECT; `seenRows` reads it. */
-export function jsonOfRows(recordIds: string[], headerIds: string[] = []): string {
+export function jsonOfRows(recordIds: string[], headerIds: string[] = []): Sql {
   const members = [...COLUMNS.split(", "), "sent", "object_name", "change_type"].map((name) => `'${name}', ${name}`);
   return `(SELECT json_group_array(json_object(${members})) || '' FROM (${rowsOf(recordIds, headerIds)}))`;
 }
@@ -35,7 +35,7 @@ export function seenRows(logged: unknown, writes: unknown, sent: number): SeenRo
   return { rows: JSON.parse(String(logged)), writes: Number(writes), sent };
 }
 
-function rowsOf(recordIds: string[], headerIds: string[] = []): string {
+function rowsOf(recordIds: string[], headerIds: string[] = []): Sql {
   const ofHeaders = headerIds.length > 0 ? ` OR parent_id IN (${sqlLiteral(headerIds)})` : "";
   return `SELECT * FROM ${BOTH_LOGS} WHERE Id IN (${sqlLiteral(recordIds)})${ofHeaders}`;
 }

@@ -4,7 +4,7 @@
  * where their whole is.
  */
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "../cache/table-cache.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { sqlName } from "../statements.ts";
@@ -41,7 +41,7 @@ const GIVEN_UP = "GivenUpMove";
  * Written down with the org's version: the power may go before the parts have followed it. Nothing where neither its place nor its
  * owner was changed.
  */
-export function notingGivenUp({ before, moved, isRefused }: GivenUpMove): string[] {
+export function notingGivenUp({ before, moved, isRefused }: GivenUpMove): Sql[] {
   const links = [...linksOfMachines(), packageName("Company__c")];
   const changed = Object.keys(before).filter((name) => name !== "Id");
   if (!changed.some((name) => links.includes(name))) return [];
@@ -69,7 +69,7 @@ const ID = `substr(key, ${MOVED.length + 1})`;
 const [UNTOLD, FOLLOWS, STAYS] = ["untold", "follows", "stays"] as const;
 
 /** Run together with what settles the changes that the org has taken. */
-export function notingMoved(taken: readonly Machine[]): string[] {
+export function notingMoved(taken: readonly Machine[]): Sql[] {
   const links = linksOfMachines();
   const top = links[1]!;
   const moved = taken.filter((machine) => links.some((name) => name in machine));
@@ -77,11 +77,11 @@ export function notingMoved(taken: readonly Machine[]): string[] {
 }
 
 /** The same for new machines, by the ids that the org has given them. */
-export function notingMade(machineIds: readonly string[]): string[] {
+export function notingMade(machineIds: readonly string[]): Sql[] {
   return machineIds.flatMap((id) => note(id, UNTOLD));
 }
 
-function note(machineId: string, value: string): string[] {
+function note(machineId: string, value: string): Sql[] {
   return caching(MOVED + machineId, value);
 }
 

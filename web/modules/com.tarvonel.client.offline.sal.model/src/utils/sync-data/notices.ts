@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { translateWords } from "#toolkit/core/texts";
 import type { Row } from "../../tables.ts";
 import { AWAITS_EXPLORER, UNSENT_NOTICES } from "./awaited-records.ts";
@@ -25,7 +25,7 @@ export function inTechniciansLanguage(message: string): string {
 }
 
 /** Earlier versions have stored them as the technician read them: statements that bring these to the form of now. */
-export function withoutTranslations(): string[] {
+export function withoutTranslations(): Sql[] {
   return STORED.map((notice) => {
     const translation = `(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sqlLiteral(notice)} AND value <> '' LIMIT 1)`;
     return `UPDATE ClientSyncConflict SET error_message = replace(error_message, ${translation}, ${sqlLiteral(notice)})
@@ -39,7 +39,7 @@ export function isNotice(message?: string | null): boolean {
 }
 
 /** The same as a condition of a statement about conflicts. */
-export function tellsOfLoss(): string {
+export function tellsOfLoss(): Sql {
   const found = OF_LOSS.map((text) => `instr(coalesce(error_message, ''), ${sqlLiteral(text)})`);
   return `(${found.join(" OR ")})`;
 }

@@ -2,7 +2,7 @@
  * What was typed on a page and never saved outlives the page. What the technician has changed elsewhere since is the newer one:
  * it is noted beside the input, since a sync leaves nothing else that tells it from somebody else's change.
  */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "../draft.ts";
 import type { Change, FieldValues } from "./change.ts";
 
@@ -12,7 +12,7 @@ export const PAGE_INPUT = "PAGE_INPUT.";
 /** By record the values that the technician has saved elsewhere since the page was written down. */
 export type ChangedSince = Record<string, FieldValues>;
 
-export function notingChangedSince(changes: readonly Change[]): string[] {
+export function notingChangedSince(changes: readonly Change[]): Sql[] {
   const saved = changes.flatMap(({ Id, newValues }) => {
     const { Id: _, ...values } = newValues ?? {};
     const filled = Object.entries(values).map(([field, value]) => [field, value ?? ""]); // null would take the field out

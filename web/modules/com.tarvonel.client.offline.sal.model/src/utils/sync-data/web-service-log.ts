@@ -1,7 +1,7 @@
 /** Calls of web services that belong to saves. The next data sync makes them, since the device may be offline now. */
 import type { AbstractOperation, Responds } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import { bindSqlValues } from "#lib/utils/sql-literal";
+import { bindSqlValues, type Sql } from "#lib/utils/sql-literal";
 import type { EventContext } from "../../dpxdeliveryoperations/requests.ts";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";
@@ -59,7 +59,7 @@ export function writeSyncWebServiceRecords(request: {
  * The statements for it, for who has others that they belong to. A service that waits for this record, process and event
  * already is not called twice. Its new time tells a sync that is just calling that the record has changed since.
  */
-export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolean): string[] {
+export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolean): Sql[] {
   const { recordId, processId, processType, actionTime } = info;
   const actions = info.actions.map(({ eventType, methodName, callType }) => [eventType, methodName, callType]);
   const waiting = { Id: recordId, dpx_process_id: processId, event_type: actions.map(([eventType]) => eventType!) };

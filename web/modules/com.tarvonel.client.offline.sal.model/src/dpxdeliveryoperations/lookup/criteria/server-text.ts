@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql-literal";
 import { currentIdOf } from "../../../utils/sync-data/open-records.ts";
 import { findColumn } from "./columns.ts";
 import type { Comparison, Criteria, Literal } from "./criteria.ts";
@@ -33,7 +34,7 @@ export function toServerText(criteria: Criteria, objectName: string, placeholder
 }
 
 /** The server refuses to compare a moment with a day, unless a word such as "TODAY" names it. */
-function compareMoment({ field, operator }: Comparison, day: string): string {
+function compareMoment({ field, operator }: Comparison, day: string): Sql {
   if (operator === "!=") return `(NOT ${compareMoment({ field, operator: "=" } as Comparison, day)})`;
   return compareWithDay(field, operator, day, (text) => literal({ kind: "moment", text }));
 }

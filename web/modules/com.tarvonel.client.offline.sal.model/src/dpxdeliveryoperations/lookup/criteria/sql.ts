@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { isTrue } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "../../../utils/statements.ts";
 import { allIdsOf } from "../../../utils/sync-data/open-records.ts";
 import { isText, literally, matchesPattern } from "../../../utils/text-patterns.ts";
@@ -39,7 +39,7 @@ async function select({ among }: Membership, placeholders: Placeholders): Promis
   return `SELECT ${sql} FROM ${sqlName(among.object)} AS MAIN WHERE ${sql} <> ''${where}`;
 }
 
-function compare(column: Column, operator: Operator, value: Literal): string {
+function compare(column: Column, operator: Operator, value: Literal): Sql {
   if (operator === "!=") return not(compare(column, "=", value));
   if (operator === "EXCLUDES") return not(compare(column, "INCLUDES", value));
   const { sql, type } = column;
@@ -72,7 +72,7 @@ function compare(column: Column, operator: Operator, value: Literal): string {
 }
 
 /** The column holds choices with semicolons between them. */
-export function isChosen(column: string, choice: string): string {
+export function isChosen(column: string, choice: string): Sql {
   return matchesPattern(`(';' || IFNULL(${column}, '') || ';')`, `%;${literally(choice.trim())};%`);
 }
 

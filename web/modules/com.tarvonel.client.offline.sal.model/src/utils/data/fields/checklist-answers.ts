@@ -3,7 +3,7 @@
  * of a record: what one of them has changed is put into what is there, and the rest of it stays.
  */
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Parts } from "../../sync-data/merge.ts";
 import { storedPart } from "../writing/column-values.ts";
 
@@ -57,7 +57,7 @@ export function lostAnswers(answers: Answers, asked: readonly string[]): string[
 }
 
 /** Puts answers into the text that a column or another expression holds; `otherwise` stands where it holds none. */
-export function withAnswers(stored: string, answers: Answers, otherwise = stored): string {
+export function withAnswers(stored: string, answers: Answers, otherwise = stored): Sql {
   // as a text, also where another object takes it in
   const together = `json_patch(${stored}, ${sqlLiteral(JSON.stringify(answers))}) || ''`;
   return `CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;

@@ -1,5 +1,5 @@
 import { Deferred, type Outcome, withFallback } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { answer } from "../../answer.ts";
 import { type DescribedField, shareDescribe } from "../../meta-data/describes.ts";
@@ -97,7 +97,7 @@ async function readRow(query: string): Promise<StoredRow> {
 }
 
 /** Lets the same statement read the names of records that are not on the device. */
-function withNames(query: string, references: readonly ReferenceColumn[]): string {
+function withNames(query: string, references: readonly ReferenceColumn[]): Sql {
   if (!isTableInDatabase("SFRecordName")) return query;
   const names = references.map(
     ({ field, column }) =>

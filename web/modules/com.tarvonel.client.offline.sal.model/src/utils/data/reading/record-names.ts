@@ -1,6 +1,6 @@
 /** Names of records that others refer to, in the table `SFRecordName`. The records themselves need not be on the device. */
 import { Deferred, type Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../../tables.ts";
 import { execQuery, logger } from "../../query.ts";
 import { insertInto, selectFrom, sqlName, update } from "../../statements.ts";
@@ -36,7 +36,7 @@ export function insertUpdateRecordIntoNameTable(
 }
 
 /** Writes a name over the one that the record had. */
-export function nameStatement(row: Row<"SFRecordName">): string {
+export function nameStatement(row: Row<"SFRecordName">): Sql {
   return insertInto("SFRecordName", row).replace("INSERT", "INSERT OR REPLACE");
 }
 

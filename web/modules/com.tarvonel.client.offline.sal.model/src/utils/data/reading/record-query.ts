@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql-literal";
 import { type DescribedField, fieldNamed, shareFields } from "../../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
 import { sqlName } from "../../statements.ts";
@@ -27,18 +28,18 @@ export async function knownDisplayFields(
 }
 
 /** A record that holds nothing there is shown by its name, and one that refers to another by the name of that. */
-function shownBy(column: DescribedField, table: string, record: string): string {
+function shownBy(column: DescribedField, table: string, record: string): Sql {
   const value = `${record}.${sqlName(column.name)}`;
   const shown = column.type === "reference" ? referredName(column, value) : `NULLIF(${value}, '')`;
   return `IFNULL(${shown}, ${nameIn(table, record)})`;
 }
 
-export function nameIn(table: string, record: string): string {
+export function nameIn(table: string, record: string): Sql {
   return `${record}.${sqlName(getNameField(table))}`;
 }
 
 /** Where the name of a record stands that is shown by another field. */
-export function ownNameColumn(column: string): string {
+export function ownNameColumn(column: string): Sql {
   return `${column} own name`;
 }
 
@@ -67,7 +68,7 @@ export function buildQuery(
   fields: readonly DescribedField[],
   order = "",
   displayFields: DisplayFields | DisplayColumns = {},
-): string {
+): Sql {
   const columns = ["MAIN.*"];
   const joins: string[] = [];
   for (const { field, column, alias } of referenceColumns(fields)) {

@@ -1,4 +1,5 @@
 /** What statements read of the records to which others refer. */
+import type { Sql } from "#lib/utils/sql-literal";
 import type { DescribedField } from "../../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
 import { sqlName } from "../../statements.ts";
@@ -9,18 +10,18 @@ export function referredTable({ referenceTo }: DescribedField): string | undefin
 }
 
 /** What the record with the id holds in the column. Like all columns it compares in any letter case. */
-export function columnOfRecord(table: string, column: string, id: string): string {
+export function columnOfRecord(table: string, column: string, id: string): Sql {
   const source = sqlName(table);
   return `(SELECT ${source}.${sqlName(column)} FROM ${source} WHERE ${source}.Id = ${id}) COLLATE NOCASE`;
 }
 
 /** The name of the record whose id the field holds. One that isn't on the device may still be known by name. */
-export function referredName({ referenceTo }: DescribedField, id: string): string {
+export function referredName({ referenceTo }: DescribedField, id: string): Sql {
   return firstOf([...namesAmong(referenceTo, id), columnOfRecord("SFRecordName", "Name", id)]);
 }
 
 /** An event is about an order, a customer or a machine: what the record is called if it belongs to any of these objects. */
-export function namesAmong(objectNames: readonly string[] | null | undefined, id: string): string[] {
+export function namesAmong(objectNames: readonly string[] | null | undefined, id: string): Sql[] {
   const tables = (objectNames ?? []).filter((table) => isTableInDatabase(table));
   return tables.map((table) => columnOfRecord(table, getNameField(table), id));
 }

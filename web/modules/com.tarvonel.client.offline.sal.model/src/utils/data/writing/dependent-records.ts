@@ -1,5 +1,7 @@
 /** Remembers which records refer to one of the other application's that has no id of the server yet. */
+
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { caching } from "../../cache/table-cache.ts";
 import type { DescribedField } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
@@ -27,7 +29,7 @@ export function updateDependentRecords(fields: readonly DescribedField[], table:
       queryArray: [
         update("SyncDependentLog", reference, field),
         insertIfNotUpdated("SyncDependentLog", { ...reference, ...field }),
-        ...forgetIfOwn(id),
+        ...forgettingIfOwn(id),
       ],
     });
   }
@@ -39,7 +41,7 @@ export function isAlsoMadeElsewhere(objectName: string): boolean {
 }
 
 /** A new record that is deleted here would look like one of the other application's to those that still refer to it. */
-export function notingDiscarded(recordId: string): string[] {
+export function notingDiscarded(recordId: string): Sql[] {
   const couldBeForeign = isLocalId(recordId) && isAlsoMadeElsewhere(getTableForId(recordId) ?? "");
   return couldBeForeign ? caching(DISCARDED + recordId, "true") : [];
 }
@@ -49,7 +51,7 @@ function mayBeForeign(id: string): boolean {
   return id.includes("transient-") || (isLocalId(id) && KLOR.getClient().isLaptop());
 }
 
-function forgetIfOwn(recordId: string): string[] {
+function forgettingIfOwn(recordId: string): Sql[] {
   const own = getTableForId(recordId);
   const reference = deleteFrom("SyncDependentLog", { local_id: recordId });
   return own ? [`${reference} AND local_id IN (SELECT Id FROM ${sqlName(own)})`] : [];

@@ -1,5 +1,5 @@
 import { packageName } from "#lib/utils";
-import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "../../statements.ts";
 import type { FieldValues } from "../../sync-data/change.ts";
 import { asking } from "../../sync-data/conflicts.ts";
@@ -33,7 +33,7 @@ export function forgetOwnForms(): void {
  * the very same fields. The server would take the technician's values for an answer to these: so they are asked first. Runs
  * before the values are written.
  */
-export function noteDispute(overwriting: Overwriting): string[] {
+export function notingDispute(overwriting: Overwriting): Sql[] {
   // a checklist takes the answers of both
   if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
     return [];
@@ -41,7 +41,7 @@ export function noteDispute(overwriting: Overwriting): string[] {
 }
 
 /** Selects the record where it is in dispute by now: by the rule of `merge`, in the moment of writing. */
-function disputed({ Id, objectName, values, known }: Overwriting): string {
+function disputed({ Id, objectName, values, known }: Overwriting): Sql {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
   const typed = Object.entries(values).filter(([column]) => !isFollowingTime(objectName, column));
   const isNews = typed.map(([column, value]) => {

@@ -5,7 +5,7 @@
  */
 
 import { packageName } from "#lib/utils";
-import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import { writesSent } from "../../../nativeservice.ts";
 import type { Row } from "../../../tables.ts";
 import { groupsOf } from "../../groups.ts";
@@ -110,7 +110,7 @@ function beforeUnlogged({ klor_before, klor_earlier }: NotedRow): StoredRow {
 }
 
 /** Notes what the updates find, with one statement for all that write the same columns. */
-function notesOf(writes: readonly PlannedWrite[]): string[] {
+function notesOf(writes: readonly PlannedWrite[]): Sql[] {
   const updates = writes.filter(({ operation }) => operation === "update");
   const groups = groupsOf(updates, ({ Id, objectName, parentId, values = {}, counted }) => {
     const isRenamed = allIdsOf(Id).length > 1;
@@ -128,7 +128,7 @@ function notesOf(writes: readonly PlannedWrite[]): string[] {
   });
 }
 
-function statementsFor(write: PlannedWrite): string[] {
+function statementsFor(write: PlannedWrite): Sql[] {
   const { Id, parentId, objectName, operation, values = {}, known, joined = {}, first = [] } = write;
   const noted = known ? { operation: "update" as const, before: JSON.stringify(known) } : { operation, before: "" };
   const note = { Id, object_name: objectName, parent_id: parentId ?? "", ...noted };
@@ -149,7 +149,7 @@ function statementsFor(write: PlannedWrite): string[] {
  * With the date of the version that the technician has seen, and its name: the server may refuse. And with its order, which has to
  * wait for it. Where the table has no such column, the name means the empty one outside.
  */
-function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): string {
+function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): Sql {
   const columns = ["LastModifiedDate", getNameField(object_name), packageName("Service_Order__c")];
   const from = `FROM ${sqlName(object_name)} WHERE Id IN (${sqlLiteral(ids)}) LIMIT 1`;
   const values = columns.map((column) => `${sqlLiteral(column)}, (SELECT ${sqlName(column)} ${from})`);
@@ -159,7 +159,7 @@ function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "
 }
 
 /** Selects a `NotedRow` for each write. The latest note brings along what the logs hold. */
-function outcomeOf(writes: readonly PlannedWrite[]): string {
+function outcomeOf(writes: readonly PlannedWrite[]): Sql {
   const columns = new Map<string, Set<string>>();
   for (const { objectName, operation, values = {} } of writes) {
     if (operation !== "update") continue;

@@ -14,7 +14,7 @@ import { answersField, changedAnswers, withAnswers } from "../fields/checklist-a
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
 import { comparable, compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
-import { noteDispute } from "./disputes.ts";
+import { notingDispute } from "./disputes.ts";
 import { newIdFor } from "./local-ids.ts";
 import { forgetIntents, type Plan, runPlans, type Stored, type Written } from "./write-intent.ts";
 
@@ -125,7 +125,7 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
     const answers = changedAnswers(known[field], values[field]);
     joined[field] = withAnswers(sqlName(field), answers, sqlLiteral(values[field]));
   }
-  const first = known && noteDispute({ Id: data.Id!, objectName: type, values: typed, known });
+  const first = known && notingDispute({ Id: data.Id!, objectName: type, values: typed, known });
   return {
     write: { ...change, operation: "update", values, joined, counted, first },
     takeBack: rememberSaved(data, known ? values : { ...givenIn(data), ...values }),
