@@ -1,7 +1,7 @@
 /** What the explorer's screens and syncs ask of its records, and what they get. */
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { TransactionDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+import type { TransactionDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type {
   ExplorerConfiguration,

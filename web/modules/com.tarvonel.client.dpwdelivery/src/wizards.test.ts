@@ -6,7 +6,7 @@ import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing
 import { type AbstractClient, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
-import { storeAttachment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/store-attachment";
+import { storeAttachment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/store-attachment";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import manifest from "../manifest/module.json" with { type: "json" };

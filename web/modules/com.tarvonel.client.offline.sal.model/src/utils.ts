@@ -6,11 +6,11 @@ import { OfflineRecord } from "./utils/records/record.ts";
 import { RecordSet } from "./utils/records/record-set.ts";
 import { VirtualRecord } from "./utils/records/virtual-record.ts";
 
-export * from "./utils/attachments.ts";
 export * from "./utils/cache.ts";
 export * from "./utils/data.ts";
 export * from "./utils/db-log-target.ts";
 export * from "./utils/expressions.ts";
+export * from "./utils/files/attachments.ts";
 export * from "./utils/meta-data.ts";
 export { execQuery, type Query } from "./utils/query.ts";
 export * from "./utils/sync-data.ts";

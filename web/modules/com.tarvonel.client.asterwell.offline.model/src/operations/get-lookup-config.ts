@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { describeSearch } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/get-lookup-config";
 import { shownFilters } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/filters";
+import { describeSearch } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/get-lookup-config";
 import { lookUp } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/look-up";
 import type { Values } from "../requests.ts";
 

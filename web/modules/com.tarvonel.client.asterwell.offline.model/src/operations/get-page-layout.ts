@@ -3,7 +3,7 @@ import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.m
 import {
   type LayoutDescribe,
   processDescribeResult,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/describe-processing";
 import { listOf } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";

@@ -10,11 +10,11 @@ import type {
   LookupDisplayFields,
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/take-news";
 import {
   originsOf,
   resumeOrigins,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/origins";
-import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/take-news";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/saving/origins";
 import type {
   DPXDeliveryData,
   Qualification,

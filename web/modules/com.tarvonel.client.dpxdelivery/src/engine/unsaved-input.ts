@@ -1,10 +1,10 @@
 import { NUMBER_TYPES } from "#lib/utils";
 import { type DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
+import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/computed-in-lines";
 import {
   type Origin,
   originsOf,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/origins";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/saving/origins";
 import type {
   DeletedLine,
   DPXDeliveryData,

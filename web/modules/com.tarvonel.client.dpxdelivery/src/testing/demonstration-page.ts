@@ -5,7 +5,7 @@ import type {
   PageDescription,
   ProcessType,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
+import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/describe-processing";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { mappingRows } from "#org/configuration/mappings";
 import { layoutOf, processRows } from "#org/configuration/processes";

@@ -1,16 +1,16 @@
 /** Steps that make a document for the record: by a report of the device where it has one, else on a page of its own. */
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
 import { translateWords } from "#toolkit/core/texts";
-import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
+import { announceChangedFiles } from "../dpxdeliveryoperations/files/announce-changed-files.ts";
 import { NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import type { Qualification } from "../impl/platform-specifics.ts";
 import { Facade } from "../nativeservice.ts";
 import { getConsole } from "../utils/colleagues.ts";
-import { copyReport } from "../utils/copy-report.ts";
+import { copyReport } from "../utils/files/copy-report.ts";
+import { addFile, timeForId } from "../utils/files/new-files.ts";
+import { statementsForAttachment } from "../utils/files/store-attachment.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
-import { addFile, timeForId } from "../utils/new-files.ts";
 import { logger } from "../utils/query.ts";
-import { statementsForAttachment } from "../utils/store-attachment.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 import { chooseDocument } from "./choose-document.ts";
 import { orNone } from "./or-none.ts";

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { answer } from "../utils/answer.ts";
-import { Attachments } from "../utils/attachments.ts";
+import { Attachments } from "../utils/files/attachments.ts";
 import { runCustomStep } from "./custom-step.ts";
 import { openDocument } from "./document-step.ts";
 import { showInExplorer } from "./explorer-step.ts";

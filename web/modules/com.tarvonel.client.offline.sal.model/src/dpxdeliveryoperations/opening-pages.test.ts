@@ -16,11 +16,11 @@ import type { Row } from "../tables.ts";
 import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { update } from "../utils/statements.ts";
 import { Data, SyncData } from "../utils.ts";
-import { GetLookupConfig } from "./get-lookup-config.ts";
-import { ListAttachments } from "./list-attachments.ts";
+import { ListAttachments } from "./files/list-attachments.ts";
+import { getRecordTemplate } from "./lines/record-templates.ts";
+import { GetLookupConfig } from "./lookup/get-lookup-config.ts";
 import { fieldsIn } from "./page-layout/sections.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
-import { getRecordTemplate } from "./record-templates.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const WORK_ORDER = "a0W000000000001EAA";

@@ -9,11 +9,11 @@ import type { Row } from "../tables.ts";
 import type { Draft } from "../utils/draft.ts";
 import type { Process } from "../utils/meta-data/processes.ts";
 import type { UserInfo } from "../utils.ts";
+import type { RecordType, TransactionDescribe } from "./describes/transaction-describe.ts";
 import type { LookupAnswer, LookupQuestion } from "./lookup.ts";
-import type { Origin } from "./origins.ts";
 import type { EventRecord, LookupDisplayFields, PageLayoutDocument } from "./page-layout.ts";
-import type { SaveState } from "./save-state.ts";
-import type { RecordType, TransactionDescribe } from "./transaction-describe.ts";
+import type { Origin } from "./saving/origins.ts";
+import type { SaveState } from "./saving/save-state.ts";
 
 /** How a transaction was opened. */
 export interface LaunchDetails {

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { deleteFilesOfUnsaved } from "../dpxdeliveryoperations/delete-attachments.ts";
+import { deleteFilesOfUnsaved } from "../dpxdeliveryoperations/files/delete-attachments.ts";
 import { isStored } from "../utils/data/reading/read-record.ts";
 import { deleteRecord } from "../utils/data/writing/delete-record.ts";
 import { mayDelete } from "../utils/meta-data/rights.ts";

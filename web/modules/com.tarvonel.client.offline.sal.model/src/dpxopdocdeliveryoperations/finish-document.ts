@@ -7,7 +7,7 @@ import { type DocumentProcess, findDocumentProcess } from "../dpxopdocdeliveryut
 import { logger } from "../dpxopdocdeliveryutils/logger.ts";
 import { DocumentUtils, NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import { getConsole } from "../utils/colleagues.ts";
-import { explainNoRoom } from "../utils/no-room.ts";
+import { explainNoRoom } from "../utils/files/no-room.ts";
 import type { CapturedSignature, FinishedDocument } from "./requests.ts";
 
 export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> {

@@ -6,7 +6,7 @@ import { translateWords } from "#toolkit/core/texts";
 import type { CapturedSignature, DrawnSignature, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade } from "../nativeservice.ts";
 import { getConsole } from "../utils/colleagues.ts";
-import { explainNoRoom } from "../utils/no-room.ts";
+import { explainNoRoom } from "../utils/files/no-room.ts";
 import { Data } from "../utils.ts";
 import { logger } from "./logger.ts";
 import { findSignatures, keepSignature, removeSignature } from "./signatures.ts";

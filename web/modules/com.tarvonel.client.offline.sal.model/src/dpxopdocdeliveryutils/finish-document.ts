@@ -1,13 +1,13 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { bindSqlValues } from "#lib/utils/sql-literal";
-import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
+import { announceChangedFiles } from "../dpxdeliveryoperations/files/announce-changed-files.ts";
 import type { FinishedDocument } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
-import { copyReport } from "../utils/copy-report.ts";
-import { addFile, timeForId } from "../utils/new-files.ts";
+import { copyReport } from "../utils/files/copy-report.ts";
+import { addFile, timeForId } from "../utils/files/new-files.ts";
+import { statementsForAttachment } from "../utils/files/store-attachment.ts";
 import { insertInto } from "../utils/statements.ts";
-import { statementsForAttachment } from "../utils/store-attachment.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { Data } from "../utils.ts";
 import { documentFileName } from "./file-names.ts";

@@ -6,7 +6,7 @@ import { Facade, File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
 import { answer } from "../utils/answer.ts";
 import { DRAFT } from "../utils/draft.ts";
-import { addFile, timeForId } from "../utils/new-files.ts";
+import { addFile, timeForId } from "../utils/files/new-files.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
 import { insertInto } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";

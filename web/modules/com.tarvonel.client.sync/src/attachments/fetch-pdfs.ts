@@ -1,7 +1,10 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
+import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
+import {
+  PDFS_OF_REPORTS,
+  pdfNameOf,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { PDFS_OF_REPORTS, pdfNameOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { readRows } from "../sync-step/read-rows.ts";

@@ -1,7 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
+import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { finishedAt } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
+import { finishedAt } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ServerRequest } from "../api.ts";

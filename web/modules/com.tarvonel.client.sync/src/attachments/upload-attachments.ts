@@ -1,16 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
-import {
-  deleteFrom,
-  insertIfNotUpdated,
-  selectFrom,
-  update,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
+import { deleteFrom, insertIfNotUpdated, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
@@ -22,6 +14,9 @@ import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
 import { deletedOnTheirWay, isRefusal, notingAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
+import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
+import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
+import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
 
 /** An answer may get lost although there is a connection. */
 const ATTEMPTS = 3;

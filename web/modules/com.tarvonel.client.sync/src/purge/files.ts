@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
-import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
+import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
+import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";

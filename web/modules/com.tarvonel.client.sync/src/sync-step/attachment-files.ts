@@ -1,12 +1,12 @@
 import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/signed-reports";
-import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
 import {
   storedFileName,
   storedFileNameSql,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
+import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import { readRows } from "./read-rows.ts";

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
 import { containing, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, type QueryReply, queryServer } from "./requests.ts";
 

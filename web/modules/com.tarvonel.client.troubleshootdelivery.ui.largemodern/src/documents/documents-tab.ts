@@ -9,7 +9,7 @@ import type {
 import {
   nameWithEnding,
   productDocumentFile,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translateSearchWords } from "#toolkit/core/texts";

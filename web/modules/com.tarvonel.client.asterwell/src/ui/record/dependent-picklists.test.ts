@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
+import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/describe-processing";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { choicesFor, clearedBy } from "./dependent-picklists.ts";
 

@@ -3,7 +3,7 @@ import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import type {
   Choice,
   TransactionField,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
 
 /** What can be chosen in a field as the record is now. */
 export function choicesFor(field: TransactionField, record: Values, fields: readonly TransactionField[]): Choice[] {

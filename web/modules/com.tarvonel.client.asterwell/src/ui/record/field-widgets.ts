@@ -5,7 +5,7 @@ import { hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components
 import type {
   Choice,
   TransactionField,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
 import { CheckField, define, type FieldOptions } from "#toolkit/toolkit";
 import {
   KLORDateField,

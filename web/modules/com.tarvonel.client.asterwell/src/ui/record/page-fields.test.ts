@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
 import { pageFields } from "./page-fields.ts";
 
 function field(name: string, more: Partial<TransactionField> = {}): TransactionField {

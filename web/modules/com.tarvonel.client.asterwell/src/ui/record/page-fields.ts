@@ -1,7 +1,7 @@
 /** Which fields the page of a record shows, and in which order. */
 import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
 
 export interface PageField {
   describe: TransactionField;

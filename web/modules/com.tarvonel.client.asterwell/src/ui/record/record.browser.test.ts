@@ -7,7 +7,7 @@ import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offlin
 import type { SaveQuestion, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";
 import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
+import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/describe-processing";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
 import { TextField } from "#toolkit/toolkit";
 import { choicesFor } from "./dependent-picklists.ts";
 import { ChoiceField, createWidget, type PageContext, SeveralChoicesField } from "./field-widgets.ts";

@@ -2,7 +2,7 @@ import { AbstractExtension, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { connectRequests } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { recordsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-records";
+import { recordsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/saving/records-to-save";
 import { writeTogether } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/write-together";
 import { writeSyncRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import {

@@ -20,9 +20,9 @@ import type {
   PageLayoutDocument,
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/computed-in-lines";
+import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/computed-in-lines";
 import { isTurnedRound } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/event-times";
-import { recordToCheck } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-records";
+import { recordToCheck } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/saving/records-to-save";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";

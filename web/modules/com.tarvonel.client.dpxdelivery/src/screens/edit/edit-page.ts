@@ -7,7 +7,7 @@ import type {
   ViewSettings,
 } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
+import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";

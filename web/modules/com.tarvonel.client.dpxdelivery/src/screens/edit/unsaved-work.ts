@@ -1,7 +1,7 @@
 import type { Event as BusEvent } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
+import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import {
   ANSWER_INPUT,

@@ -3,12 +3,12 @@ import { followConnection, type Listener, syncManager } from "#modules/com.tarvo
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
+import { explainNoRoom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/no-room";
 import {
   getNameField,
   getTableForId,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
-import { explainNoRoom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/no-room";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { DeliveryEngineImpl } from "../../engine.ts";

@@ -1,0 +1,90 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { listOf } from "../../impl/page-data.ts";
+import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../../utils/meta-data/describes.ts";
+import { getRecordTypeNameFromId } from "../../utils/meta-data/object-maps.ts";
+import type { Choice, Positions, RecordType, TransactionDescribe, TransactionField } from "./transaction-describe.ts";
+
+/** What the server tells of the record types of an object. */
+export interface LayoutDescribe {
+  recordTypeMappings?: RecordTypeMapping | RecordTypeMapping[];
+}
+
+interface RecordTypeMapping extends RecordTypeInfo {
+  picklistsForRecordType?: AllowedValues | AllowedValues[];
+}
+
+interface AllowedValues {
+  picklistName: string;
+  picklistValues?: Pick<Choice, "value"> | Pick<Choice, "value">[];
+}
+
+/** So that a check box can control other fields. */
+const FLAGS: Choice[] = ["false", "true"].map((value) => ({ label: value, value }));
+
+/** Works out when each choice of an object's fields may be made. The describe itself stays as it is. */
+export function processDescribeResult(
+  describe: Readonly<ObjectDescribe>,
+  { recordTypeMappings }: LayoutDescribe = {},
+): TransactionDescribe {
+  const fields = describe.fields.map((field) => ({ ...field, picklistValues: choicesOf(field) }) as TransactionField);
+  for (const field of fields.filter(({ dependentPicklist }) => dependentPicklist)) {
+    const controlling = fields.find(({ name }) => name === field.controllerName);
+    if (controlling) noteDependentChoices(controlling.picklistValues, field);
+  }
+  const values = new Map(fields.map(({ name, picklistValues }) => [name, picklistValues.map(({ value }) => value)]));
+  return {
+    ...describe,
+    labelPlural: describe["labelPlural"] as string,
+    fields,
+    recordTypeMapping: listOf(recordTypeMappings).map((mapping) => withPositions(mapping, values)),
+  };
+}
+
+function choicesOf({ type, picklistValues }: DescribedField): Choice[] {
+  const choices = type === "boolean" ? FLAGS : listOf(picklistValues as Choice | Choice[]);
+  return choices.map((choice) => ({ ...choice }));
+}
+
+/** Tells each value of the controlling field which choices the dependent field has then. */
+function noteDependentChoices(controlling: Choice[], { name, picklistValues }: TransactionField): void {
+  const masks = picklistValues.map(({ validFor }) => atob(validFor ?? ""));
+  for (const [index, value] of controlling.entries()) {
+    const allowed = masks.flatMap((mask, position) => (hasBit(mask, index) ? position : []));
+    value.dependendPicklist ??= [];
+    if (allowed.length > 0) value.dependendPicklist.push({ fieldAPIName: name, value: allowed.join(";") });
+  }
+}
+
+/** Bits count from the highest one of the first byte. */
+function hasBit(bytes: string, index: number): boolean {
+  return (bytes.charCodeAt(index >> 3) & (0x80 >> (index & 7))) !== 0;
+}
+
+/** `values` are those of each field. */
+function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>): RecordType {
+  const positionsOf = ({ picklistName, picklistValues }: AllowedValues): Positions =>
+    listOf(picklistValues)
+      // "true" has come as a truth value
+      .map(({ value }) => values.get(picklistName)?.indexOf(String(value)) ?? -1)
+      .filter((position) => position >= 0) // the field may have lost the value
+      .join(";");
+  return {
+    ...mapping,
+    fixedName: getRecordTypeNameFromId(mapping.recordTypeId),
+    picklistsForRecordType: listOf(mapping.picklistsForRecordType).map((allowed) => ({
+      picklistName: allowed.picklistName,
+      picklistValues: [{ value: positionsOf(allowed) }],
+    })),
+  };
+}
+
+/** For others who read describes themselves. */
+class Utilities extends BaseObject {
+  /** Completes the describe in place. */
+  static processDescribeResult(describeResult: ObjectDescribe, describeLayoutResult?: LayoutDescribe | null): void {
+    Object.assign(describeResult, processDescribeResult(describeResult, describeLayoutResult ?? undefined));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.operationutils").Class("Utilities", Utilities);

@@ -1,0 +1,49 @@
+/** The describes that transaction pages work with, finished once and then kept in memory. */
+import { listOf } from "../../impl/page-data.ts";
+import type { Row } from "../../tables.ts";
+import { readFromJSCache, registerJSCache, writeToJSCache } from "../../utils/cache/memory-cache.ts";
+import { shareDescribe } from "../../utils/meta-data/describes.ts";
+import { readOrRetry } from "../query.ts";
+import { type LayoutDescribe, processDescribeResult } from "./describe-processing.ts";
+import type { RecordType, TransactionDescribe } from "./transaction-describe.ts";
+
+const DESCRIBES = "DPXDELIVERY.ParsedObjectDescribeLayout";
+const RECORD_TYPES = "DPXDELIVERY.RecordTypes";
+/** More than one page has. */
+const OBJECTS = 10;
+
+/** The caller's own to change. */
+export async function describeForTransactions(objectName: string): Promise<TransactionDescribe> {
+  registerJSCache(DESCRIBES, OBJECTS);
+  const known = readFromJSCache<TransactionDescribe>(DESCRIBES, objectName);
+  if (known) return known;
+  const [describe, recordTypeMappings] = await Promise.all([shareDescribe(objectName), readRecordTypes(objectName)]);
+  const finished = processDescribeResult(describe, { recordTypeMappings });
+  writeToJSCache(DESCRIBES, objectName, finished);
+  rememberRecordTypes(objectName, finished.recordTypeMapping);
+  return readFromJSCache<TransactionDescribe>(DESCRIBES, objectName)!;
+}
+
+/** With the choices that each has. Pages show record types by these names. */
+export async function recordTypesOf(objectName: string): Promise<RecordType[]> {
+  registerJSCache(RECORD_TYPES, OBJECTS);
+  const known = readFromJSCache<RecordType[]>(RECORD_TYPES, objectName);
+  if (known) return known;
+  const { recordTypeMapping } = await describeForTransactions(objectName);
+  rememberRecordTypes(objectName, recordTypeMapping);
+  return recordTypeMapping;
+}
+
+function rememberRecordTypes(objectName: string, recordTypes: RecordType[]): void {
+  registerJSCache(RECORD_TYPES, OBJECTS);
+  writeToJSCache(RECORD_TYPES, objectName, recordTypes);
+}
+
+/** An object with many record types has them in several rows. */
+async function readRecordTypes(objectName: string) {
+  const query = "SELECT object_layout_describe FROM SFObjectLayoutDescribe WHERE object_name = ? ORDER BY rowid";
+  const rows = await readOrRetry<Row<"SFObjectLayoutDescribe">>({ query, queryBinds: [objectName] });
+  return rows.flatMap(({ object_layout_describe: text }) =>
+    listOf((JSON.parse(text) as LayoutDescribe).recordTypeMappings),
+  );
+}

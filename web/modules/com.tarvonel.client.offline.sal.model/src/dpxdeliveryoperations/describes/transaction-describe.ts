@@ -1,0 +1,38 @@
+/** The describe of an object as transaction pages need it: each choice knows when it may be made. */
+import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../../utils.ts";
+
+export interface TransactionDescribe extends ObjectDescribe {
+  labelPlural: string;
+  fields: TransactionField[];
+  recordTypeMapping: RecordType[];
+}
+
+export interface TransactionField extends DescribedField {
+  length?: number;
+  precision?: number;
+  scale?: number;
+  nillable?: boolean;
+  updateable?: boolean;
+  dependentPicklist?: boolean;
+  /** The field on whose value the choices depend. */
+  controllerName?: string | null;
+  /** Check boxes have "false" and "true". */
+  picklistValues: Choice[];
+}
+
+/** A value of a picklist. */
+export interface Choice {
+  label: string;
+  value: string;
+  validFor?: string | null;
+  /** On the values of a controlling field: the choices that each dependent field has then. */
+  dependendPicklist?: { fieldAPIName: string; value: Positions }[];
+}
+
+/** Positions in the list of all choices, such as "0;2;3". */
+export type Positions = string;
+
+export interface RecordType extends RecordTypeInfo {
+  /** The choices that a record of this type has. The list holds one entry. */
+  picklistsForRecordType?: { picklistName: string; picklistValues: { value: Positions }[] }[];
+}

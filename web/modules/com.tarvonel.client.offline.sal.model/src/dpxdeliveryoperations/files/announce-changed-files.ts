@@ -1,0 +1,13 @@
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { logger } from "../logger.ts";
+
+/** Lets the screens that show a record's files read them anew. What was done with the files holds, whatever they make of it. */
+export function announceChangedFiles(recordId: string): void {
+  try {
+    const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
+    notifications?.triggerEvent(new Event("ATTACHMENTS_CHANGED", undefined, { request: { recordId } }));
+  } catch (error) {
+    logger().error(`Error thrown in onFileInfo:${error}`);
+  }
+}

@@ -1,0 +1,98 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { File } from "../../nativeservice.ts";
+import { DRAFT } from "../../utils/draft.ts";
+import { PDFS_OF_REPORTS } from "../../utils/files/signed-reports.ts";
+import { getTableForId, isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
+import { deleteFrom, selectFrom } from "../../utils/statements.ts";
+import { isLocalId } from "../../utils/sync-data/change.ts";
+import { writeSyncRecords } from "../../utils/sync-data/change-log.ts";
+import { allIdsOf, currentIdOf } from "../../utils/sync-data/open-records.ts";
+import { execQuery } from "../query.ts";
+import { announceChangedFiles } from "./announce-changed-files.ts";
+
+/** Deletes files of a record, finished documents with their signatures too. When it fails, all of them are still there. */
+export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS"> {
+  protected override async perform({ recordId, data }: Ask<"DPXDELIVERY.DELETE_ATTACHMENTS">): Promise<boolean> {
+    await deleteFiles(data.map(({ Id }) => Id));
+    announceChangedFiles(recordId);
+    return true;
+  }
+
+  protected override recover(_reason: unknown, { recordId }: Ask<"DPXDELIVERY.DELETE_ATTACHMENTS">): boolean {
+    announceChangedFiles(recordId);
+    return false;
+  }
+}
+
+/** Files that were added to a new record go with it when its page is left without a save, or the technician deletes it. */
+export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
+  const table = getTableForId(recordId);
+  if (!table || !isLocalId(recordId)) return;
+  const files = await execQuery<{ Id: string }>({
+    query: "SELECT Id FROM SFAttachments WHERE parent_id = ? UNION SELECT Id FROM QuillsheetHTML WHERE record_id = ?",
+    queryBinds: [recordId, recordId],
+  });
+  if (files.length === 0) return;
+  const stored = await execQuery({ query: selectFrom<string>(table, { Id: recordId }) });
+  const isSaved = stored.length > 0 || currentIdOf(recordId) !== recordId; // a sync gives saved ones another id
+  if (!isSaved) await deleteFiles(files.map(({ Id }) => Id));
+}
+
+/** The same, at the start, for new records whose pages the end of the application has closed. Drafts keep theirs. */
+export async function deleteFilesOfLostPages(): Promise<void> {
+  if (!isTableInDatabase("SFAttachments")) return;
+  const query = `SELECT DISTINCT parent_id AS recordId FROM SFAttachments WHERE parent_id LIKE '%local%' AND NOT EXISTS
+    (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, parent_id) > 0)`;
+  for (const { recordId } of await execQuery<{ recordId: string }>({ query })) await deleteFilesOfUnsaved(recordId);
+}
+
+export async function deleteFiles(ids: readonly string[]): Promise<void> {
+  const known = ids.flatMap(allIdsOf);
+  const stored = await readFiles([...known, ...(await reportsSignedWith(known))]);
+  await deleteRows([...new Set([...ids, ...stored.map(({ Id }) => Id)])]);
+  await Promise.all(stored.map(({ path }) => new File(path).deleteFile()));
+}
+
+/** Without one of its signatures a report would go to the office as if nobody had signed there. */
+async function reportsSignedWith(ids: string[]): Promise<string[]> {
+  const reports = await execQuery<{ Id: string }>({
+    query: `SELECT Id FROM QuillsheetHTML WHERE name IN (SELECT html_name FROM QuillsheetSignature WHERE Id IN (?))`,
+    queryBinds: [ids],
+  });
+  return reports.map(({ Id }) => Id);
+}
+
+/** Where the files lie now: a sync may have moved them since they were listed, and others may have taken their places. */
+function readFiles(ids: string[]) {
+  const inUploads = "'{UploadDirectory}/' ||";
+  return execQuery<{ Id: string; path: string }>({
+    query: `SELECT Id, file_path AS path FROM SFAttachments WHERE Id IN (?) OR parent_id IN (?)
+      UNION SELECT Id, ${inUploads} name FROM QuillsheetHTML WHERE Id IN (?)
+      UNION SELECT signature.Id, ${inUploads} signature.name FROM QuillsheetSignature AS signature
+        JOIN QuillsheetHTML AS document ON document.name = html_name WHERE document.Id IN (?)
+      UNION SELECT pdf.Id, pdf.file_path FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (?)`,
+    queryBinds: [ids, ids, ids, ids, ids],
+  });
+}
+
+async function deleteRows(ids: string[]): Promise<void> {
+  const tables = ["SFAttachments", "QuillsheetHTML", "QuillsheetSignature"];
+  // the server's record of a file, by which a sync would bring it back before the server has heard of the deletion
+  if (isTableInDatabase("Attachment")) tables.push("Attachment");
+  await writeSyncRecords({
+    deleteRecords: ids.map((Id) => ({ Id })),
+    alongside: () => {
+      const Id = ids.flatMap(allIdsOf);
+      return [
+        ...tables.map((table) => deleteFrom<string>(table, { Id })),
+        deleteFrom("ClientSyncLog", { Id, operation: "insert" }), // while a sync runs, the rest goes into another log
+      ];
+    },
+  });
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(
+  "DeleteAttachments",
+  DeleteAttachments,
+);

@@ -1,0 +1,97 @@
+import { KLOR, setPackageField } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Row } from "../../tables.ts";
+import { readObjectFromDBCache, writeObjectToDBCache } from "../../utils/cache/table-cache.ts";
+import { rememberRecordTemplates } from "../lines/record-templates.ts";
+import { logger, textOf } from "../logger.ts";
+import type { PageDescription, PageLayoutDocument, ProcessType } from "../page-layout.ts";
+import { getProcessComponents } from "../process-components.ts";
+import { execQuery } from "../query.ts";
+import { addFieldMappings } from "./field-mappings.ts";
+import { spellFieldNames } from "./field-names.ts";
+import { addLinkedProcesses } from "./linked-processes.ts";
+import { addMissingLists } from "./missing-lists.ts";
+import { addQuestions } from "./questions.ts";
+import { lockUnknownReferences, lookupDisplayFields } from "./references.ts";
+import { addRules } from "./rules.ts";
+import { sectionsByComponent } from "./sections.ts";
+
+type Request = Ask<"DPXDELIVERY.GET_PAGELAYOUT">;
+type Process = Row<"SFProcess"> & Partial<Row<"SFPageLayout">>;
+
+/** Answers what the page of a process is built from. The finished layout is kept until a new configuration comes. */
+export class GetPageLayout extends Operation<"DPXDELIVERY.GET_PAGELAYOUT"> {
+  protected override async perform({ processId = "" }: Request): Promise<PageLayoutDocument> {
+    const key = `PURGE_ON_CONFIG_SYNC.GetPageLayout_${processId}`;
+    let layout = await readObjectFromDBCache<PageLayoutDocument>(key);
+    if (!layout?.page) {
+      const built = await build(processId);
+      layout = built.layout;
+      if (built.isComplete) writeObjectToDBCache(key, layout);
+    }
+    rememberRecordTemplates(processId, layout.page.details);
+    return layout;
+  }
+
+  protected override recover(reason: unknown, { processId }: Request): { error: string } {
+    logger().error(`GetPageLayout Failed: ${processId}: ${reason}`);
+    return { error: textOf(reason) };
+  }
+}
+
+/** What can't be read now is missing in the layout, which is then not complete. */
+async function build(processId: string): Promise<{ layout: PageLayoutDocument; isComplete: boolean }> {
+  const [process, { components, stringMap }] = await Promise.all([
+    readProcess(processId),
+    getProcessComponents({ processId }).catch((reason) => {
+      logger().error("_onGetPageLayoutSuccess failed to get StringMap");
+      throw reason;
+    }),
+  ]);
+  const target = components.find(({ component_type }) => component_type === "TARGET");
+  if (!process?.page_data || !target) throw new Error("Layout not found");
+  const page: PageDescription = JSON.parse(process.page_data);
+  if (page.details === undefined) {
+    logger().info(`Page layout data missing for process ${process.process_id}`);
+    throw new Error("No pageLayout.details found");
+  }
+  addMissingLists(page);
+
+  const { headerLayout } = page.header;
+  setPackageField(headerLayout, "Enable_Attachments__c", target.enable_attachment === "true");
+  setPackageField(headerLayout, "Page_Layout_ID__c", target.target_object_label);
+  for (const section of page.details) section.linkedProcesses = [];
+
+  const type = process.process_type as ProcessType;
+  const sections = sectionsByComponent(page, components);
+  await addQuestions(page); // a checklist is stored with its page: without questions it would stay empty for good
+  const additions = await Promise.allSettled([
+    spellFieldNames(page),
+    addFieldMappings(page),
+    lockUnknownReferences(page),
+    // nothing can be changed or added where a record is only shown
+    ...(type === "VIEW RECORD"
+      ? []
+      : [addLinkedProcesses(process.process_id, sections), addRules(page, process.process_id, sections)]),
+  ]);
+  const failures = additions.filter((addition) => addition.status === "rejected");
+  for (const { reason } of failures) logger().error(`The layout of ${processId} is not complete: ${reason}`);
+
+  const processType = { key: "PROCESSTYPE", value: type, value1: null, fieldsToNull: null };
+  const layout: PageLayoutDocument = {
+    response: { dpxProcessType: type, stringMap: [processType, ...stringMap] },
+    page,
+    processTitle: process.process_name,
+    lookupDisplayFieldMap: lookupDisplayFields(page),
+  };
+  return { layout, isComplete: failures.length === 0 };
+}
+
+async function readProcess(processId: string): Promise<Process | undefined> {
+  const query = `SELECT SFProcess.*, page_data FROM SFProcess
+    LEFT JOIN SFPageLayout ON SFPageLayout.page_layout_id = SFProcess.page_layout_id WHERE process_unique_id = ?`;
+  const [process] = await execQuery<Process>({ query, queryBinds: [processId] });
+  return process;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("GetPageLayout", GetPageLayout);

@@ -1,0 +1,37 @@
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import { columnOfRecord } from "../../utils/data/reading/referred-records.ts";
+import type { PlannedWrite } from "../../utils/data/writing/write-intent.ts";
+import type { WriteRequest } from "../../utils/data/writing/write-record.ts";
+import { getNameField, getTableForId, isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
+import type { Describes } from "./records-to-save.ts";
+
+/**
+ * Keeps the names of the records to which writes refer. Technicians also find records at the server: then the device has
+ * none that could tell the name.
+ */
+export function namesOfReferences(
+  writes: readonly PlannedWrite[],
+  requests: readonly WriteRequest[],
+  describes: Describes,
+): Sql[] {
+  return writes.flatMap(({ Id, objectName, values = {} }) => {
+    const fields = describes.get(objectName)?.fields.filter(({ name, type }) => type === "reference" && values[name]);
+    if (!fields?.length) return [];
+    const record = requests.find(({ data }) => data.Id === Id)?.data;
+    return fields.flatMap(({ name }) => {
+      const { fieldvalue } = (record?.[name] ?? {}) as Partial<WrappedValue>;
+      const Name = String(fieldvalue?.value ?? "").trim();
+      // lines show an id with a blank where they have found no name
+      return Name && Name !== fieldvalue!.key ? notingName(String(values[name]), Name) : [];
+    });
+  });
+}
+
+/** Of a record that is on the device, the page may show another field in the place of its name. */
+function notingName(Id: string, shown: string): Sql {
+  const table = getTableForId(Id);
+  const isHere = table && isTableInDatabase(table);
+  const name = isHere ? `NULLIF(${columnOfRecord(table, getNameField(table), sqlLiteral(Id))}, '')` : "NULL";
+  return `INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT ${sqlLiteral(Id)}, IFNULL(${name}, ${sqlLiteral(shown)})`;
+}

@@ -1,0 +1,15 @@
+import type { TransactionRecord } from "../../impl/page-data.ts";
+import type { Change } from "../../utils.ts";
+
+/** How a save has gone. Whoever asked for it reads the first three; the rest is what the save itself keeps. */
+export interface SaveState {
+  /** Why nothing, or not everything, was saved. */
+  error?: string;
+  /** The header as it was saved, with its id. */
+  data: TransactionRecord;
+  processType?: string;
+  objectName?: string;
+  syncInsertRecords: Change[];
+  syncUpdateRecords: Change[];
+  syncDeleteRecords: Change[];
+}

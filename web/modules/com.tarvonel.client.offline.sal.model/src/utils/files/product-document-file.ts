@@ -1,0 +1,15 @@
+import type { Row } from "../../tables.ts";
+import { storedFileName } from "./stored-file-name.ts";
+
+type Document = Pick<Row<"Product_Troubleshoot_Documents">, "Id" | "Name" | "Type">;
+
+/** Where the device keeps a document of a product. */
+export function productDocumentFile(document: Document): string {
+  return `{TroubleshootDocumentDirectory}/${storedFileName(document.Id, nameWithEnding(document))}`;
+}
+
+/** Many documents bear a title only, and no machine opens a file without an ending. */
+export function nameWithEnding({ Name, Type }: Omit<Document, "Id">): string {
+  const ending = `.${Type}`;
+  return Type && !Name.toLowerCase().endsWith(ending.toLowerCase()) ? Name + ending : Name;
+}

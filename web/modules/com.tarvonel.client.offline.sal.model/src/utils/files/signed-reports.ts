@@ -1,0 +1,25 @@
+/**
+ * Reports that were finished on the device. The server makes a PDF of each, but until that is here, the device shows its own page:
+ * as long as `QuillsheetHTML` has a row for it, the page stands for every file that belongs to the report.
+ */
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { isLocalId } from "../sync-data/change.ts";
+
+/** Files that go up for reports: the pages, and the signatures in them. */
+export const PARTS_OF_REPORTS = "SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature";
+
+/** The server names a PDF after its page. */
+export function pdfNameOf(page: string): string {
+  return page.replace(".html", ".pdf");
+}
+
+/** PDFs whose pages are still here, found by the same name. */
+export const PDFS_OF_REPORTS = `QuillsheetHTML AS report JOIN SFAttachments AS pdf
+  ON pdf.parent_id = report.record_id AND pdf.name = replace(report.name, '.html', '.pdf')`;
+
+/** Ids of reports end with the time, until the server gives them others. */
+export function finishedAt(reportId: string): string {
+  if (!isLocalId(reportId)) return "";
+  const milliseconds = Number(reportId.slice("qvt_local_".length));
+  return DatetimeUtil.getFormattedUTCDatetime(new Date(milliseconds), DatetimeUtil.getSaveFormat());
+}
