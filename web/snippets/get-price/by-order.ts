@@ -1,6 +1,6 @@
 import type { Definition } from "./definition.ts";
 import type { Entitlement } from "./price-line.ts";
-import { type Terms, termsOfOrder } from "./terms.ts";
+import { type Terms, termsOfOrder, underOwnWarranty } from "./terms.ts";
 import { processTravelLine } from "./travel.ts";
 
 /** All lines go by the contract or the warranty of their work order, but for those that have a warranty of their own. */
@@ -11,10 +11,10 @@ export function entitleByOrder(definition: Definition): Entitlement {
     termsOf(line) {
       const terms = termsOfType(line.get("RecordTypeId"));
       const warranty = definition.rowsOfLine("IBWARRANTY", line.get(idField)).at(-1);
-      return warranty ? { ...terms, contract: undefined, warranty } : terms;
+      return warranty ? underOwnWarranty(terms, warranty) : terms;
     },
     priceTravel(line, { isByLine, policy }) {
-      if (!line.terms.contract) processTravelLine(line);
+      if (line.terms.hasOwnWarranty) processTravelLine(line);
       else if (isByLine) processTravelLine(line, policy);
       else line.clear();
     },

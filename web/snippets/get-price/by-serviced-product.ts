@@ -2,7 +2,7 @@ import { termsByRecordType } from "./by-order.ts";
 import type { Definition } from "./definition.ts";
 import type { Fields } from "./fields.ts";
 import type { Entitlement } from "./price-line.ts";
-import { termsOfServicedProduct } from "./terms.ts";
+import { termsOfServicedProduct, underOwnWarranty } from "./terms.ts";
 import { processTravelLine } from "./travel.ts";
 
 /** Lines that belong to a serviced product go by its own contract or warranty, the others by those of the work order. */
@@ -16,23 +16,24 @@ export function entitleByServicedProduct(definition: Definition): Entitlement {
   const hasWarranty = entitledBy("LINEWARRANTYENTITLED");
   // where one product alone was found to be covered, the others have no share in that
   const products = new Set<unknown>(definition.pairs("LINESCONTRACTENTITLED").map(({ key }) => key));
-  const onlyCovered = definition.value("CONTRACT_DEFINITION") || definition.value("WARRANTYDEFINITION");
-  const isOfAnother = (product: unknown) => onlyCovered && product !== onlyCovered && products.has(product);
+  const { onlyCoveredProduct } = definition;
+  const isOfAnother = (product: unknown) =>
+    onlyCoveredProduct && product !== onlyCoveredProduct && products.has(product);
   return {
     termsOf(line) {
       const ofOrder = termsOfType(line.get("RecordTypeId"));
       const lineId = line.get("Id");
       const terms = isOfAnother(line.get("Work_Detail__c"))
-        ? { standard: ofOrder.standard, contract: termsOfServicedProduct(definition, lineId) }
+        ? { standard: ofOrder.standard, agreed: termsOfServicedProduct(definition, lineId), hasOwnWarranty: false }
         : ofOrder;
       const isUnderContract = hasContract(line);
       if (!isUnderContract && !hasWarranty(line)) return terms;
       const warranty = definition.rowsOfLine("IBWARRANTY", lineId).at(-1) ?? terms.warranty;
-      if (!isUnderContract) return { ...terms, contract: undefined, warranty };
+      if (!isUnderContract) return underOwnWarranty(terms, warranty);
       const hours = definition.rowsOfLine("LINECONTRACTDEFINITION", lineId)[0];
       // only of the work order's own contract it is known what it takes over
       if (hours && hours.Id === ofOrder.hours?.Id) return { ...ofOrder, warranty };
-      return { ...terms, contract: termsOfServicedProduct(definition, lineId), hours, warranty };
+      return { ...terms, agreed: termsOfServicedProduct(definition, lineId), hours, warranty };
     },
     priceTravel(line, { isByLine, policy }) {
       const isEntitled = hasContract(line) || hasWarranty(line);

@@ -17,14 +17,14 @@ const kinds = {
 } satisfies Record<string, Kind>;
 
 /** Sets how much of a line is covered, in percent, and says by whom. A contract's offering goes before a warranty. */
-export function applyCoverage(line: Line, kind: keyof typeof kinds, offering = line.terms.contract?.offering): void {
+export function applyCoverage(line: Line, kind: keyof typeof kinds, offering = line.terms.agreed.offering): void {
   if (!applyServiceOffering(line, kind, offering)) applyWarranty(line, kind);
 }
 
 export function applyServiceOffering(line: Line, kind: keyof typeof kinds, offering?: ServiceOffering): boolean {
   if (!offering) {
-    const { contract, warranty } = line.terms;
-    if (contract || !warranty) $EXPR.Logger.info(line.definition.text("TAG027"));
+    const { hasOwnWarranty, warranty } = line.terms;
+    if (!hasOwnWarranty || !warranty) $EXPR.Logger.info(line.definition.text("TAG027"));
     return false;
   }
   const [covered, notCovered] = kinds[kind].tags;

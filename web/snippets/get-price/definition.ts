@@ -63,6 +63,11 @@ export class Definition {
     return this.#entries.get(key)?.value;
   }
 
+  /** The line of the one serviced product that is covered; nothing where the whole work order is, or nothing at all. */
+  get onlyCoveredProduct(): string | undefined {
+    return this.value("CONTRACT_DEFINITION") || this.value("WARRANTYDEFINITION");
+  }
+
   /** As it is stored, by the full names of its fields. */
   get workOrder(): Record<string, unknown> | undefined {
     return this.#entries.get("WORKORDER_DATA")?.data?.[0] as Record<string, unknown> | undefined;

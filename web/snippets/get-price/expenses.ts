@@ -6,10 +6,10 @@ import type { Line } from "./line.ts";
 export function processExpenseLine(line: Line): void {
   const type = line.get("Expense_Type__c");
   if (!type) return;
-  const { contract, warranty } = line.terms;
-  const rate = contract?.expenses?.find(({ Expense_Type__c }) => Expense_Type__c === type);
+  const { agreed, warranty } = line.terms;
+  const rate = agreed.expenses?.find(({ Expense_Type__c }) => Expense_Type__c === type);
   if (rate) billByContract(line, rate);
-  else if (warranty && !contract?.expenses) billUnderWarranty(line);
+  else if (warranty && !agreed.expenses) billUnderWarranty(line);
   else {
     line.clear(line.unitPrice); // the technician has written the costs down nowhere else
     line.addLogWorkOrderLine("TAG022", type);
@@ -26,7 +26,7 @@ const markups: Record<string, (rate: number) => number> = {
 function billByContract(line: Line, { Rate__c, Rate_Type__c: type }: RowOf<"CONTRACT_EXPENSE">): void {
   const rate = numberIn(Rate__c);
   line.set("Covered__c", 0);
-  applyServiceOffering(line, "expenses", line.terms.contract?.offering);
+  applyServiceOffering(line, "expenses", line.terms.agreed.offering);
   line.addLogWorkOrderLine("TAG020");
 
   const isFlat = type === "Flat Rate";

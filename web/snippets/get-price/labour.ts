@@ -50,18 +50,18 @@ interface LaborPrice {
 function getPriceForLaborAsParts(line: Line): LaborPrice | undefined {
   const price = getUnitPriceForPart(line);
   if (!price) return undefined;
-  if (line.terms.contract) applyPartDiscount(line, price);
+  if (!line.terms.hasOwnWarranty) applyPartDiscount(line, price);
   return { tag: price.tag, rateType: "Per Hour", regularRate: price.value };
 }
 
 /** The contract's special rate, else that of its price book, else that of the standard one. */
 function getUnitPriceForLabor(line: Line, activity: unknown): LaborPrice | undefined {
-  const { contract, standard } = line.terms;
-  const special = choosePricing(line, activity, "TAG017", contract?.specialLabour);
+  const { agreed, standard } = line.terms;
+  const special = choosePricing(line, activity, "TAG017", agreed.specialLabour);
   if (special) line.addLogWorkOrderLine("TAG028", activity);
   return (
     special ??
-    choosePricing(line, activity, "TAG018", contract?.books.labour) ??
+    choosePricing(line, activity, "TAG018", agreed.books.labour) ??
     choosePricing(line, activity, "TAG019", standard.labour)
   );
 }
@@ -69,7 +69,7 @@ function getUnitPriceForLabor(line: Line, activity: unknown): LaborPrice | undef
 type Rate = Omit<RowOf<"LABORPRICING">, "Name" | "Price_Book__c"> & { Minimum_Labor__c?: unknown };
 
 /** The first rate made for the line's product counts, else the last general one. */
-function choosePricing(line: Line, activity: unknown, tag: string, rates: Rate[] = []): LaborPrice | undefined {
+function choosePricing(line: Line, activity: unknown, tag: string, rates: Rate[]): LaborPrice | undefined {
   const fitting = rates
     .filter(({ Activity_Type__c }) => Activity_Type__c === activity)
     .map((rate) => ({ rate, fit: fitOf(rate, line) }))

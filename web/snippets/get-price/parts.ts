@@ -11,7 +11,7 @@ export function processPartLine(line: Line): void {
     line.addLogWorkOrderLine("TAG024");
     return;
   }
-  if (line.terms.contract) applyPartDiscount(line, price);
+  if (!line.terms.hasOwnWarranty) applyPartDiscount(line, price);
   line.set("Covered__c", 0);
   applyCoverage(line, "parts", getPartCustomCoverage(line));
   line.addLogWorkOrderLine(price.tag);
@@ -31,17 +31,17 @@ export interface PartPrice {
 
 /** The contract's special price, else that of its price book, else that of the standard one. */
 export function getUnitPriceForPart(line: Line): PartPrice | undefined {
-  const { contract, standard } = line.terms;
+  const { agreed, standard } = line.terms;
   const { value: product, value1: name } = line.find("Product__c") ?? {};
   if (!product) return undefined;
-  const special = contract?.specialParts.find(({ Product__c }) => Product__c === product);
+  const special = agreed.specialParts.find(({ Product__c }) => Product__c === product);
   if (special) {
     line.addLogWorkOrderLine("TAG030", `${name ?? ""}.`);
     return { value: special.Price_Per_Unit__c, tag: "TAG013" };
   }
   const isPart = ({ Product2Id }: RowOf<"PARTSPRICING">) => Product2Id === product;
-  const agreed = contract?.books.parts.find(isPart);
-  if (agreed) return { value: agreed.UnitPrice, tag: "TAG014" };
+  const inBook = agreed.books.parts.find(isPart);
+  if (inBook) return { value: inBook.UnitPrice, tag: "TAG014" };
   const usual = standard.parts.find(isPart);
   return usual && { value: usual.UnitPrice, tag: "TAG015" };
 }
@@ -58,7 +58,7 @@ function getPartDiscount(line: Line): unknown {
   const product = line.definition.product(line.get("Product__c"));
   if (!product) return undefined;
   const { Id, Product_Line__c: productLine, Family: family } = product;
-  return line.terms.contract?.partDiscounts.find(
+  return line.terms.agreed.partDiscounts.find(
     (row) =>
       row.Product__c === Id ||
       (productLine && row.Product_Line__c === productLine) ||
@@ -70,7 +70,7 @@ function getPartCustomCoverage(line: Line): ServiceOffering | undefined {
   const product = line.definition.product(line.get("Product__c"));
   return (
     product &&
-    line.terms.contract?.customCoverages?.find(
+    line.terms.agreed.customCoverages?.find(
       ({ Product_Type__c }) => (Product_Type__c || "") === (product.Product_Type__c || ""),
     )
   );

@@ -6,8 +6,10 @@ export type Warranty = RowOf<"WARRANTYDEFINITION">;
 export interface Terms {
   /** The price books that the technician's settings name for the line's record type. */
   standard: PriceBooks;
-  /** None for a line that goes by a warranty of its own. */
-  contract?: ContractTerms;
+  /** What was agreed with the customer. */
+  agreed: AgreedTerms;
+  /** Nothing that was agreed counts for such a line, and it keeps the discount that the technician has typed. */
+  hasOwnWarranty: boolean;
   /** How a contract rounds hours, and how many it bills at least. */
   hours?: RowOf<"CONTRACT_DEFINITION">;
   warranty?: Warranty;
@@ -18,7 +20,8 @@ export interface PriceBooks {
   labour: RowOf<"LINELABORPRICEBOOK" | "LABORPRICING">[];
 }
 
-export interface ContractTerms {
+/** What the contract of the work order, or of the line's serviced product, says of prices. Without one, there is nothing in it. */
+export interface AgreedTerms {
   books: PriceBooks;
   specialParts: RowOf<"CONTRACT_SPECIALPARTSPRICING">[];
   partDiscounts: Partial<RowOf<"CONTRACT_PARTSDISCOUNT">>[];
@@ -29,6 +32,13 @@ export interface ContractTerms {
   offering?: ServiceOffering;
   customCoverages?: (RowOf<"CONTRACT_CUSTOMCOVERAGE"> & { isCovered: boolean })[];
 }
+
+const NOTHING_AGREED: AgreedTerms = {
+  books: { parts: [], labour: [] },
+  specialParts: [],
+  partDiscounts: [],
+  specialLabour: [],
+};
 
 export type ServiceOffering = Partial<RowOf<"CONTRACT_SERVICEOFFERING">> & { isCovered: boolean };
 
@@ -41,7 +51,7 @@ export function termsOfOrder(definition: Definition, recordType: unknown): Terms
       parts: partsBook(definition, "RECORDTYPEINFO_PARTS", recordType),
       labour: labourBook(definition, "RECORDTYPEINFO_LABOR", recordType),
     },
-    contract: {
+    agreed: {
       books: {
         parts: partsBook(definition, "RECORDTYPEINFO_PARTS_CONTRACT", recordType),
         labour: labourBook(definition, "RECORDTYPEINFO_LABOR_CONTRACT", recordType),
@@ -53,13 +63,19 @@ export function termsOfOrder(definition: Definition, recordType: unknown): Terms
       offering: covered("CONTRACT_SERVICEOFFERING", definition.rows("CONTRACT_SERVICEOFFERING"))[0],
       customCoverages: covered("CONTRACT_CUSTOMCOVERAGE", definition.rows("CONTRACT_CUSTOMCOVERAGE")),
     },
+    hasOwnWarranty: false,
     hours: definition.rows("CONTRACT_DEFINITION")?.[0],
     warranty: definition.rows("WARRANTYDEFINITION")?.[0],
   };
 }
 
+/** The terms of a line that goes by a warranty of its own. The warranty itself need not be on the device. */
+export function underOwnWarranty(terms: Terms, warranty?: Warranty): Terms {
+  return { ...terms, agreed: NOTHING_AGREED, hasOwnWarranty: true, warranty };
+}
+
 /** The terms of the contract that a serviced product has of its own, for one of the lines that belong to it. */
-export function termsOfServicedProduct(definition: Definition, lineId: unknown): ContractTerms {
+export function termsOfServicedProduct(definition: Definition, lineId: unknown): AgreedTerms {
   const expenses = definition.rowsOfLine("LINEEXPENSEPRICING", lineId);
   return {
     books: {

@@ -3,7 +3,8 @@ import { withKnownConditions } from "./conditions.ts";
 import type { PriceBooks } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
-import { read, select } from "./read.ts";
+import type { BookTable } from "./profile.ts";
+import { inForce, read, select } from "./read.ts";
 import { type Selected, type Selection, selections } from "./selections.ts";
 
 declare module "#lib/utils" {
@@ -31,13 +32,14 @@ export interface Coverage extends PriceBooks {
 const NOTHING: Coverage = { entries: [], parts: [], labour: [], expressions: [] };
 
 export async function findCoverage(order: PricedOrder): Promise<Coverage> {
-  const isActive = "ZAVAZ__Service_Order__c IN (?) AND ZAVAZ__Inactive_Date__c = ''";
-  const entitlement = entitlementOf(await select(selections.entitlement, isActive, [order.ids]));
+  const entitlement = entitlementOf(
+    await select(selections.entitlement, "ZAVAZ__Service_Order__c IN (?)", [order.ids]),
+  );
   const warranty = packageField(entitlement, "Warranty__c");
-  const value = packageField(entitlement, "Work_Detail__c") ?? "";
+  const coveredProduct = packageField(entitlement, "Work_Detail__c") ?? "";
   if (warranty) {
     const data = await select(selections.warranty, "Id = ?", [warranty]);
-    return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data, value }] };
+    return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data, value: coveredProduct }] };
   }
   const contractId = packageField(entitlement, "Service_Contract__c");
   if (!entitlement || !contractId) return NOTHING;
@@ -46,7 +48,7 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
     select(selections.contract, "Id = ?", [contractId], order.currency),
     readTerms(contractId, entitlement, order.currency),
   ]);
-  const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data, value };
+  const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data, value: coveredProduct };
   const [contract] = data;
   if (!contract) return { ...NOTHING, entries: [definition] };
   if (inCurrency.length === 0) setPackageField(contract, "Default_Travel_Price__c", null);
@@ -68,12 +70,12 @@ async function readTerms(
   currency: string | undefined,
 ): Promise<Pick<Coverage, "entries" | "expressions">> {
   const offering = packageField(entitlement, "Entitled_By_Service__c") ?? null;
-  const ofContract = <Row extends object>(selection: Selection<Row>, and = "") =>
-    select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [contract], currency);
+  const ofContract = <Row extends object>(selection: Selection<Row>) =>
+    select(selection, "ZAVAZ__Service_Contract__c = ?", [contract], currency);
   const [rules, parts, discounts, labour, expenses, travel, tiers, zones, offerings, custom] = await Promise.all([
     ofContract(selections.pricingRule).then(withKnownConditions),
-    ofContract(selections.specialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
-    ofContract(selections.partsDiscount, " AND ZAVAZ__Active__c = 'true'"),
+    ofContract(selections.specialPartsPrice),
+    ofContract(selections.partsDiscount),
     ofContract(selections.specialLabourPrice),
     ofContract(selections.expensePrice),
     ofContract(selections.travelPolicy).then(withKnownConditions),
@@ -104,19 +106,17 @@ async function readTerms(
 /** The price books that a contract names, at most one each. */
 export async function findBooks(contract: Selected<"contract">): Promise<PriceBooks> {
   const [parts, labour] = await Promise.all([
-    findBook("Pricebook2 WHERE IsActive = 'true'", packageField(contract, "Default_Parts_Price_Book__c")),
-    findBook(
-      "ZAVAZ__Service_Pricebook__c WHERE ZAVAZ__Active__c = 'true'",
-      packageField(contract, "Service_Pricebook__c"),
-    ),
+    findBook("Pricebook2", packageField(contract, "Default_Parts_Price_Book__c")),
+    findBook("ZAVAZ__Service_Pricebook__c", packageField(contract, "Service_Pricebook__c")),
   ]);
   return { parts, labour };
 }
 
 /** The id of the book that a contract names by its id, also in the short form, or by its name; or nothing. */
-async function findBook(books: string, idOrName: string | null | undefined): Promise<string[]> {
+async function findBook(table: BookTable, idOrName: string | null | undefined): Promise<string[]> {
   if (!idOrName) return [];
   const isNamed = "? IN (Id, substr(Id, 1, 15), Name)";
-  const found = await read<{ Id: string }>(`SELECT Id FROM ${books} AND ${isNamed} LIMIT 1`, [idOrName]);
+  const queries = inForce(table, (isInForce) => `SELECT Id FROM ${table} WHERE ${isInForce} AND ${isNamed} LIMIT 1`);
+  const found = await read<{ Id: string }>(queries, [idOrName]);
   return found.map(({ Id }) => Id);
 }

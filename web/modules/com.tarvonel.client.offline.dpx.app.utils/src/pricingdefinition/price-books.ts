@@ -55,12 +55,7 @@ export async function readPrices(
   currency: string | undefined,
 ): Promise<{ parts: Selected<"partsPrice">[]; labour: Selected<"labourPrice">[] }> {
   const [partsPrices, labourPrices] = await Promise.all([
-    select(
-      selections.partsPrice,
-      "Pricebook2Id IN (?) AND Product2Id IN (?) AND IsActive = 'true'",
-      [books.parts, parts],
-      currency,
-    ),
+    select(selections.partsPrice, "Pricebook2Id IN (?) AND Product2Id IN (?)", [books.parts, parts], currency),
     select(
       selections.labourPrice,
       "ZAVAZ__Price_Book__c IN (?) AND ZAVAZ__Activity_Type__c IN (?)",

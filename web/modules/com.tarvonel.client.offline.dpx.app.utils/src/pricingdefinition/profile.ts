@@ -1,6 +1,6 @@
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { PricingEntry } from "./pricing-definition.ts";
-import { logger, read } from "./read.ts";
+import { inForce, logger, read } from "./read.ts";
 
 /** Those of the lines that have a price. */
 export const RECORD_TYPES = ["Estimate", "Usage/Consumption"];
@@ -14,6 +14,8 @@ const BOOK_SETTINGS = [...Object.values(BOOKS.parts), ...Object.values(BOOKS.lab
 const LABOUR_PRICES = "WORD005_SET019";
 const ENTITLEMENT_CHECK = "WORD005_SET020";
 
+/** Parts have a kind of price books of their own, and labour has another. */
+export type BookTable = "Pricebook2" | "ZAVAZ__Service_Pricebook__c";
 export type Book = Pick<Row<"Pricebook2">, "Id" | "Name">;
 
 /** What the technician's profile says of prices. */
@@ -33,15 +35,17 @@ export interface Profile {
 export async function readProfile(): Promise<Profile> {
   const settings = "FROM MobileDeviceSettings WHERE setting_id IN (?)";
   const isNamed = `Name COLLATE NOCASE IN (SELECT trim(value) ${settings})`;
+  const readBooks = (table: BookTable) => {
+    const queries = inForce(table, (isInForce) => `SELECT Id, Name FROM ${table} WHERE ${isInForce} AND ${isNamed}`);
+    return read<Book>(queries, [BOOK_SETTINGS]);
+  };
   const [found, recordTypes, parts, labour] = await Promise.all([
     read<Row<"MobileDeviceSettings">>(`SELECT setting_id, value ${settings}`, [
       [...BOOK_SETTINGS, LABOUR_PRICES, ENTITLEMENT_CHECK],
     ]),
     read<Row<"RecordType">>("SELECT Id, Name FROM RecordType WHERE SobjectType = 'ZAVAZ__Service_Order_Line__c'", []),
-    read<Book>(`SELECT Id, Name FROM Pricebook2 WHERE IsActive = 'true' AND ${isNamed}`, [BOOK_SETTINGS]),
-    read<Book>(`SELECT Id, Name FROM ZAVAZ__Service_Pricebook__c WHERE ZAVAZ__Active__c = 'true' AND ${isNamed}`, [
-      BOOK_SETTINGS,
-    ]),
+    readBooks("Pricebook2"),
+    readBooks("ZAVAZ__Service_Pricebook__c"),
   ]);
   const values = new Map(found.map(({ setting_id, value }) => [setting_id, value]));
   logger().info(`${ENTITLEMENT_CHECK} is set to ${values.get(ENTITLEMENT_CHECK) ?? ""}`);

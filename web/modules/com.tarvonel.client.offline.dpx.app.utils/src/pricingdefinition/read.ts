@@ -1,10 +1,18 @@
 import { KLOR, packageName } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
+import type { TableName } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { Selection } from "./selections.ts";
 
-/** How rows say that they still hold. */
-const IS_ACTIVE = /(IsActive|ZAVAZ__Active__c) = 'true'|ZAVAZ__Inactive_Date__c = ''/;
+/** How the rows of a table say that they are still in force. */
+const IN_FORCE: Partial<Record<TableName, string>> = {
+  Pricebook2: "IsActive = 'true'",
+  PricebookEntry: "IsActive = 'true'",
+  ZAVAZ__Service_Pricebook__c: "ZAVAZ__Active__c = 'true'",
+  ZAVAZ__Parts_Pricing__c: "ZAVAZ__Active__c = 'true'",
+  ZAVAZ__Parts_Discount__c: "ZAVAZ__Active__c = 'true'",
+  ZAVAZ__Entitlement_History__c: "ZAVAZ__Inactive_Date__c = ''",
+};
 
 /** How the database says that it has no such thing, as against not being able to read it. */
 const IS_MISSING = /no such (table|column)/;
@@ -29,31 +37,36 @@ export async function select<Selected extends object>(
   currency = "",
 ): Promise<Selected[]> {
   const [condition, asked] = currency ? [`${where} AND CurrencyIsoCode = ?`, [...values, currency]] : [where, values];
-  const queryFor = (columns: string) => `SELECT ${columns} FROM ${table} WHERE ${condition} ORDER BY Id COLLATE BINARY`;
-  try {
-    return await ask<Selected>(queryFor(columns.join(", ")), asked);
-  } catch (reason) {
-    if (!IS_MISSING.test(String(reason))) throw reason;
-    // fields that the office hides from technicians have no column here; most count as empty
-    const needed = columns.filter((column) => DECISIVE.includes(column));
-    return read<Selected>(queryFor(["*", ...needed].join(", ")), asked);
-  }
+  const queryFor = (columns: readonly string[], and = "") =>
+    `SELECT ${columns.join(", ")} FROM ${table} WHERE ${condition}${and} ORDER BY Id COLLATE BINARY`;
+  // fields that the office hides from technicians have no column here; most count as empty
+  const leastColumns = ["*", ...columns.filter((column) => DECISIVE.includes(column))];
+  const isInForce = IN_FORCE[table] && ` AND ${IN_FORCE[table]}`;
+  return read([queryFor(columns, isInForce), queryFor(leastColumns, isInForce), queryFor(leastColumns)], asked);
+}
+
+/** A query for the rows that are in force, and one for all: these count where the office hides from technicians which ones are. */
+export function inForce(table: TableName, queryFor: (isInForce: string) => string): string[] {
+  return [queryFor(IN_FORCE[table]!), queryFor("1")];
 }
 
 /**
- * Runs a query in which names begin with `ZAVAZ__`, whatever the org's namespace. An ordinary org lacks several of the
- * tables, and the work order is priced without them. Any other failure ends the pricing: it would give wrong prices.
+ * Answers the first of these queries whose tables and columns are on the device. Names begin with `ZAVAZ__` in them, whatever the org's
+ * namespace. An ordinary org lacks several of the tables, and the work order is priced without them. Any other failure ends the
+ * pricing: it would give wrong prices.
  */
-export async function read<Row extends object>(query: string, values: Values): Promise<Row[]> {
-  try {
-    return await ask<Row>(query, values);
-  } catch (reason) {
-    if (!IS_MISSING.test(String(reason))) throw reason;
-    // where the office hides from technicians whether rows still hold, all of them do
-    if (IS_ACTIVE.test(query)) return read(query.replace(IS_ACTIVE, "1"), values);
-    logger().info(`Priced without what isn't on the device: ${query}: ${reason}`);
-    return [];
+export async function read<Row extends object>(queries: string | string[], values: Values): Promise<Row[]> {
+  let missing: unknown;
+  for (const query of [queries].flat()) {
+    try {
+      return await ask<Row>(query, values);
+    } catch (reason) {
+      if (!IS_MISSING.test(String(reason))) throw reason;
+      missing = `${query}: ${reason}`;
+    }
   }
+  logger().info(`Priced without what isn't on the device: ${missing}`);
+  return [];
 }
 
 async function ask<Row extends object>(query: string, values: Values): Promise<Row[]> {

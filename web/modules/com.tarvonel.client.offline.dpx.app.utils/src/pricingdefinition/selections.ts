@@ -1,14 +1,14 @@
 /** What pricing reads: a table of the catalogue, and the columns that prices follow from. */
 import type { Row, TableName } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 
-/** `Selected` is one of its rows; it exists for the compiler alone. */
 export interface Selection<Selected = unknown> {
   table: TableName;
   columns: readonly string[];
-  holds?: Selected;
+  /** Exists for the compiler alone. */
+  row?: Selected;
 }
 
-export type Selected<Name extends keyof typeof selections> = NonNullable<(typeof selections)[Name]["holds"]>;
+export type Selected<Name extends keyof typeof selections> = NonNullable<(typeof selections)[Name]["row"]>;
 
 const labourRate = [
   "ZAVAZ__Activity_Type__c",

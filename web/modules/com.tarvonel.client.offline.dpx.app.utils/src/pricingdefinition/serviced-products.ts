@@ -6,7 +6,7 @@ import type { PriceBooks, Wanted } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import type { Profile } from "./profile.ts";
-import { logger, read, select } from "./read.ts";
+import { inForce, logger, read, select } from "./read.ts";
 import { type Selection, selections } from "./selections.ts";
 
 declare module "#lib/utils" {
@@ -121,8 +121,12 @@ async function readDefinitions(
   { sparesEntitlementCheck }: Profile,
 ): Promise<PricingEntry[]> {
   const entitlements = await read<{ contract: string | null; product: string | null }>(
-    `SELECT ZAVAZ__Service_Contract__c AS contract, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Entitlement_History__c
-      WHERE (ZAVAZ__Work_Detail__c IN (?) OR ZAVAZ__Service_Order__c IN (?)) AND ZAVAZ__Inactive_Date__c = ''`,
+    inForce(
+      "ZAVAZ__Entitlement_History__c",
+      (isInForce) => `SELECT ZAVAZ__Service_Contract__c AS contract, ZAVAZ__Work_Detail__c AS product
+        FROM ZAVAZ__Entitlement_History__c
+        WHERE (ZAVAZ__Work_Detail__c IN (?) OR ZAVAZ__Service_Order__c IN (?)) AND ${isInForce}`,
+    ),
     [products.map(({ Id }) => Id), ids],
   );
   const named = contracts.map(({ id }) => id);
@@ -157,8 +161,8 @@ async function readAgreedPrices(contracts: CoveringContract[], { parts, activiti
     const rows = await Promise.all(contracts.map(rowsOf));
     return contracts.flatMap(({ lines }, at) => rows[at]!.map((record) => ({ values: lines, record })));
   };
-  const special = <Row extends object>(selection: Selection<Row>, and = "") =>
-    forLines(({ id, currency }) => select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [id], currency));
+  const special = <Row extends object>(selection: Selection<Row>) =>
+    forLines(({ id, currency }) => select(selection, "ZAVAZ__Service_Contract__c = ?", [id], currency));
   const inBook = <Row extends object>(
     selection: Selection<Row>,
     where: string,
@@ -166,16 +170,11 @@ async function readAgreedPrices(contracts: CoveringContract[], { parts, activiti
     wanted: SqlValue[],
   ) => forLines(({ id, currency }) => select(selection, where, [books.get(id)?.[kind] ?? [], wanted], currency));
   const [partsPrices, discounts, labourPrices, expenses, partsBook, labourBook] = await Promise.all([
-    special(selections.lineSpecialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
-    special(selections.linePartsDiscount, " AND ZAVAZ__Active__c = 'true'"),
+    special(selections.lineSpecialPartsPrice),
+    special(selections.linePartsDiscount),
     special(selections.lineSpecialLabourPrice),
     special(selections.lineExpensePrice),
-    inBook(
-      selections.linePartsPrice,
-      "Pricebook2Id IN (?) AND Product2Id IN (?) AND IsActive = 'true'",
-      "parts",
-      parts,
-    ),
+    inBook(selections.linePartsPrice, "Pricebook2Id IN (?) AND Product2Id IN (?)", "parts", parts),
     inBook(
       selections.lineLabourPrice,
       "ZAVAZ__Price_Book__c IN (?) AND ZAVAZ__Activity_Type__c IN (?)",
