@@ -45,6 +45,9 @@ const OPPOSITES: Partial<Record<SourceUpdate["action"], SourceUpdate["action"]>>
   Decrease: "Increase",
 };
 
+/** What a record gives its source, by line of the configuration. */
+type Given = Origin["given"];
+
 /**
  * Changes the sources of records as the process wants it, and answers what is to be written of them. Each change comes once,
  * however often the technician saves, and again only if it copies another value. Where the save writes such a record itself,
@@ -59,28 +62,63 @@ export async function changeSources(
   const all = await readSourceUpdates(salesforceProcessId);
   const updates = all.filter(({ configuration_type }) => configuration_type === "Source Update");
   if (updates.length === 0) return [];
-  const ids = new Set(descendants.map(({ sourceId }) => currentIdOf(sourceId)).filter((id) => id !== undefined));
-  const own = saved.filter(({ data }) => ids.has(currentIdOf(data.Id) ?? ""));
-  for (const request of own) request.data = new OfflineRecord(request.data, request.type) as RecordData;
-  const others = await readSources([...ids].filter((id) => !own.some(({ data }) => currentIdOf(data.Id) === id)));
-  const describes = new Map(
-    await Promise.all([...own, ...others].map(async ({ type }) => [type, await shareDescribe(type)] as const)),
-  );
-  const sources = [...own, ...others]
-    .filter(({ data, type }) => hasRight("updateable", data.Id, describes.get(type)))
-    .map((request): ChangedSource => ({ request, origins: [] }));
-  await Promise.all(
-    sources.map(({ request }) => new Promise<void>((go) => recordIn(request.data).onReady(() => go()))),
-  );
-
+  const { own, others } = await openSources(descendants, saved);
   const earlierCopies = ({ Id }: RecordData) =>
     earlier.sources.filter((each) => currentIdOf(each.Id) === currentIdOf(Id));
-  for (const { data } of own) for (const saved of earlierCopies(data)) countOnFrom(saved, data);
+  for (const { data } of own) for (const copy of earlierCopies(data)) countOnFrom(copy, data);
   for (const { data } of others) {
     const [opened] = earlierCopies(data);
     if (opened) rememberAsOpened(recordIn(data), updates, opened);
   }
 
+  const wantedOf = await wishesOf(descendants, updates);
+  const sources = [...own, ...others].map((request): ChangedSource => ({ request, origins: [] }));
+  const gifts = descendants.flatMap((descendant) => {
+    const { record, sourceId, isRemoved } = descendant;
+    const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
+    if (!source || !sourceId) return [];
+    const before = originIn(own.includes(source.request) ? earlier.whenRead : earlier.latest, record)?.given ?? {};
+    const wanted = wantedOf(descendant, before);
+    source.origins.push({ Id: record.Id!, sourceId, given: wanted, isRemoved });
+    return { record, source: recordIn(source.request.data), before, wanted };
+  });
+  // a line of the configuration may go on from what an earlier one has set
+  for (const [place, update] of updates.entries()) {
+    for (const { record, source, before, wanted } of gifts) {
+      if (wanted[place] === before[place]) continue;
+      if (place in before) takeBack(before[place]!, source, update);
+      if (place in wanted) changeSource(record, source, update);
+    }
+  }
+  return sources;
+}
+
+/** The sources that the technician may change: those that the save writes itself, and others as they are on the device. */
+async function openSources(
+  descendants: readonly Descendant[],
+  saved: readonly WriteRequest[],
+): Promise<Record<"own" | "others", WriteRequest[]>> {
+  const ids = new Set(descendants.map(({ sourceId }) => currentIdOf(sourceId)).filter((id) => id !== undefined));
+  const own = saved.filter(({ data }) => ids.has(currentIdOf(data.Id) ?? ""));
+  for (const request of own) request.data = new OfflineRecord(request.data, request.type) as RecordData;
+  const others = await readSources([...ids].filter((id) => !own.some(({ data }) => currentIdOf(data.Id) === id)));
+  const open = async (requests: WriteRequest[]) => {
+    const mayChange = await Promise.all(
+      requests.map(async ({ data, type }) => {
+        await new Promise<void>((go) => recordIn(data).onReady(() => go()));
+        return hasRight("updateable", data.Id, await shareDescribe(type));
+      }),
+    );
+    return requests.filter((_, index) => mayChange[index]);
+  };
+  return { own: await open(own), others: await open(others) };
+}
+
+/** Tells what a record is to give its source, which has got `before` from it. */
+async function wishesOf(
+  descendants: readonly Descendant[],
+  updates: readonly SourceUpdate[],
+): Promise<(descendant: Descendant, before: Given) => Given> {
   const types = [...new Set(descendants.map(({ record }) => record.attributes?.type ?? ""))];
   const fieldSets = new Map(
     await Promise.all(
@@ -90,38 +128,30 @@ export async function changeSources(
   const isHidden = (record: TransactionRecord, field: string) =>
     getFieldValue(record, field) === undefined &&
     !fieldSets.get(record.attributes?.type ?? "")?.getConfiguredField(field);
-
-  // a section's lines also follow what is said of others, unless it has its own say on that field: nothing counts twice
-  const isMeantFor = (alias: string | undefined, { layout_id, source_field_name: field }: SourceUpdate) =>
-    layout_id === alias || !updates.some((each) => each.layout_id === alias && each.source_field_name === field);
-
-  const heirs = descendants.flatMap(({ record, sourceId, isHeader = false, alias, isRemoved }) => {
-    const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
-    if (!source || !sourceId) return [];
-    const given = { ...originIn(own.includes(source.request) ? earlier.whenRead : earlier.latest, record)?.given };
-    source.origins.push({ Id: record.Id!, sourceId, given, isRemoved });
-    return { record, isHeader, alias, isRemoved, given, changed: recordIn(source.request.data) };
-  });
-  for (const [place, update] of updates.entries()) {
-    for (const { record, isHeader, alias, isRemoved, given, changed } of heirs) {
-      if (isHeader !== (update.component_type === "TARGET")) continue;
-      if (!isHeader && !isRemoved && !isMeantFor(alias, update)) continue;
-      const { action, target_field_name: copied } = update;
-      if (copied && !isRemoved && isHidden(record, copied)) continue; // nobody here knows what it holds
-      const value = copied ? String(storedPart(getFieldValue(record, copied)) ?? "") : "";
-      if (given[place] === value && !isRemoved) continue;
-      const takingBack = OPPOSITES[action];
-      if (place in given && takingBack)
-        changeSource({ [copied]: given[place] }, changed, { ...update, action: takingBack });
-      if (isRemoved) {
-        delete given[place];
-        continue;
-      }
-      changeSource(record, changed, update);
-      given[place] = value;
+  const isMeantFor = ({ isHeader = false, alias }: Descendant, update: SourceUpdate) => {
+    const { component_type, layout_id, source_field_name: field } = update;
+    if (isHeader || component_type === "TARGET") return isHeader && component_type === "TARGET";
+    // a section's lines also follow what is said of others, unless it has its own say on that field: nothing counts twice
+    return layout_id === alias || !updates.some((each) => each.layout_id === alias && each.source_field_name === field);
+  };
+  return (descendant, before) => {
+    const { record, isRemoved } = descendant;
+    if (isRemoved) return {};
+    const wanted = { ...before };
+    for (const [place, update] of updates.entries()) {
+      const copied = update.target_field_name;
+      // nobody here knows what a hidden field holds
+      if (!isMeantFor(descendant, update) || (copied && isHidden(record, copied))) continue;
+      wanted[place] = copied ? String(storedPart(getFieldValue(record, copied)) ?? "") : "";
     }
-  }
-  return sources;
+    return wanted;
+  };
+}
+
+/** Only what was added or subtracted: nobody knows what stood there before a value was set. */
+function takeBack(value: string, source: OfflineRecord, update: SourceUpdate): void {
+  const action = OPPOSITES[update.action];
+  if (action) changeSource({ [update.target_field_name]: value }, source, { ...update, action });
 }
 
 /** Applies one line of the configuration, in memory. Without a record to copy from only fixed values count. */
