@@ -43,7 +43,7 @@ interface Finished extends Asked {
 
 type Callback<Answer> = (answer: Answer) => void;
 
-/** Whoever gives no callback awaits the answer. */
+/** Everything here can be awaited, or takes a callback. */
 export class DocumentUtils extends BaseObject {
   readonly getUserInfo = documentUser;
   readonly findSignatures = findSignatures;
@@ -75,7 +75,7 @@ export class DocumentUtils extends BaseObject {
     return describeObject({ objectName });
   }
 
-  /** Hands the type and the columns back with the rows. A query that fails has none. */
+  /** Hands `type` and `columns` back with the rows. There are no rows when the query fails. */
   executeQuery<Type, Columns>(
     query: string,
     type: Type,
@@ -89,7 +89,7 @@ export class DocumentUtils extends BaseObject {
       .fail(() => tell([]));
   }
 
-  /** Where the page finds the picture of a template that a query finds. */
+  /** Answers the address of a template's picture that a query finds. */
   submitQuery({ Query }: { Query: string }, callback?: Callback<string | undefined>): Outcome<string | undefined> {
     return answer(findImage(Query), callback);
   }
@@ -106,12 +106,15 @@ export class DocumentUtils extends BaseObject {
     return answer(captureInDialog(place), callback);
   }
 
-  /** The device makes the PDF. Only what is stored is told, by true. */
+  /**
+   * Finishes a document whose PDF the device makes. Calls back with true once it is stored, and not at all after a
+   * failure.
+   */
   finalizeLocal(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
     return this.#finish(document, false, () => callback.call(context, true));
   }
 
-  /** The server makes the PDF after the next sync. */
+  /** The same for a document whose PDF the server makes after the next sync. */
   finalizeRemote(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
     return this.#finish(document, true, () => callback.call(context, true));
   }

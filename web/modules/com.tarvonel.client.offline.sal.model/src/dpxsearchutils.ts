@@ -1,4 +1,4 @@
-/** What searches are made of, and the service that opens records. */
+/** Reads how searches are configured, and opens records. */
 import "./dpxsearchutils/platform-specifics.ts";
 import "./dpxsearchutils/search-utils.ts";
 

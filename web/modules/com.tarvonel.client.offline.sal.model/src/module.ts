@@ -1,4 +1,7 @@
-/** The offline data layer. Each package is a folder beside this file with a face of the same name, exported here. */
+/**
+ * The offline data layer. Each package is a folder beside this file, with a file of the same name that exports its
+ * public part.
+ */
 export * from "./dpwdeliveryoperations.ts";
 export * from "./dpwdeliveryutils.ts";
 export * from "./dpxconsoleoperations.ts";

@@ -49,10 +49,10 @@ export const tables = {
 
 export type TableName = keyof typeof tables;
 
-/** A row as a SELECT of all columns answers it. */
+/** A row as "SELECT *" answers it. */
 export type Row<Name extends TableName> = RowOf<(typeof tables)[Name]["columns"]>;
 
-/** For a name that is known only when the program runs. */
+/** Finds a table whose name is known only when the program runs. */
 export function findTable(name: string): Table | undefined {
   return Object.hasOwn(tables, name) ? tables[name as TableName] : undefined;
 }

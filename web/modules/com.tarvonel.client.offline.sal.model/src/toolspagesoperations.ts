@@ -15,12 +15,12 @@ export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
     const isMeant = "WHERE CAST(local_id AS TEXT) = ? AND Id = ? AND error_type IS coalesce(?, error_type)";
     const ids = [String(record.local_id), record.Id, record.error_type ?? null];
     try {
-      if (await isOnItsWay(record.Id)) return null; // with the decision before
+      if (await isOnItsWay(record.Id)) return null; // the server is already getting an earlier decision
       await execQuery({
         query: `UPDATE ClientSyncConflict SET override_flag = ? ${isMeant}`,
         queryBinds: [action, ...ids],
       });
-      // or have taken it away
+      // or a sync may have removed the conflict
       const query = `SELECT Id FROM ClientSyncConflict ${isMeant}`;
       return (await execQuery({ query, queryBinds: ids })).length > 0 || null;
     } catch {
@@ -30,7 +30,8 @@ export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
 }
 
 async function isOnItsWay(Id: string): Promise<boolean> {
-  if (!getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled()) return false; // an answer that never came is no reason to wait
+  // while no sync runs, nothing is on its way: an answer that never came is no reason to wait
+  if (!getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled()) return false;
   return (await execQuery({ query: selectFrom("ClientSyncLog", { Id, sent: "true" }) })).length > 0;
 }
 
@@ -49,8 +50,8 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
 }
 
 /**
- * What waits beside the changes: documents that somebody has signed or finished and the server hasn't made yet, and what was
- * written and never saved. A document that was only open when the device went off is nobody's work.
+ * Selects unsent work beside the logged changes: documents that somebody has signed or finished and the server hasn't
+ * made yet, and input that was never saved. A document that was only open when the device went off is no work.
  */
 const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML
   UNION SELECT record_id FROM QuillsheetSignature WHERE ${IS_UNBOUND}

@@ -30,8 +30,8 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
 }
 
 /**
- * A sync that is running may have asked for changes before the service made its own: another one follows it. Prices come along:
- * the service may have found the contract that covers the order.
+ * A running sync may have asked for changes before the service made its own, so another one follows it. That one
+ * fetches prices, too: the service may have found the contract that covers the order.
  */
 async function fetchChanges(): Promise<void> {
   await syncEnds();

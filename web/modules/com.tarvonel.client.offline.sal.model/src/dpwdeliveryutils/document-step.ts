@@ -53,7 +53,7 @@ async function isQualified(record: OfflineRecord, { process_unique_id }: Process
 /** The path of the report; nothing where the device makes none. */
 async function makeReport(recId: string, processId: string): Promise<string | undefined> {
   const isLaptop = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "laptop";
-  if (!isLaptop) return undefined; // other devices would never answer
+  if (!isLaptop) return undefined; // other devices would never answer this request
   try {
     return (await Facade.createReportRequest().execute({ recId, processId })).fileLocation;
   } catch {
@@ -73,7 +73,7 @@ async function keepReport(report: string, process: ProcessWithMappings, recordId
   announceChangedFiles(recordId);
 }
 
-/** In one piece with what the process changes in the record. */
+/** Together with what the process changes in the record: both are stored, or neither. */
 async function attach(report: string, process: ProcessWithMappings, recordId: string, data: OfflineRecord) {
   const { file, size } = await copyReport(report);
   const name = process.process_name + (/\.[^.]*$/.exec(file)?.[0] ?? "");

@@ -16,7 +16,7 @@ export interface WizardStep
   local_id: number | string;
   action_type: StepType;
   customActionType?: string;
-  /** What the record doesn't qualify for is shown all the same. */
+  /** Steps that the record doesn't qualify for are shown all the same. */
   expressionPassed: boolean;
 }
 
@@ -42,7 +42,7 @@ function withSteps(wizards: Row<"SFWizard">[], steps: (WizardStep & { wizard_id:
   }));
 }
 
-/** Those whose place was left empty come last. */
+/** Wizards without a place in the configured order come last. */
 function readWizards(objectName: string): Outcome<Row<"SFWizard">[]> {
   return readOrRetry<Row<"SFWizard">>({
     query: "SELECT * FROM SFWizard WHERE object_name = ? ORDER BY sequence IS '', CAST(sequence AS INTEGER)",

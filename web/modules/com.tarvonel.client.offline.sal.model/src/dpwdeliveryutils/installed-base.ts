@@ -1,4 +1,6 @@
-/** What a menu offers differently where the explorer of the installed base is there: machines are then changed in it. */
+/**
+ * What a menu offers differently where the device has the explorer of machines, since machines are then changed there.
+ */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { translateWizard } from "#toolkit/core/texts";
@@ -11,7 +13,7 @@ import { orNone } from "./or-none.ts";
 export const PRODUCTS_SERVICED = "Products Serviced";
 const VIEW = "View";
 
-/** Leaves out nothing, but disables what would change the installed base beside the explorer. */
+/** Disables the steps that would change machines outside the explorer. They stay in the menu. */
 export async function disableInstalledBaseSteps<Step extends WizardStep>(steps: Step[]): Promise<Step[]> {
   const processes = (type: string) =>
     sqlLiteral(steps.filter(({ action_type }) => action_type === type).map(({ process_id }) => process_id));
@@ -33,7 +35,7 @@ export async function disableInstalledBaseSteps<Step extends WizardStep>(steps: 
   return steps.map((step) => (ids.includes(step.process_id) ? { ...step, expressionPassed: false } : step));
 }
 
-/** The wizard that opens the explorer, if there is one: for orders, and for what is in the installed base itself. */
+/** The wizard that opens the explorer, if there is one: work orders have it, and so do machines and their places. */
 export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
   const objectName = record.attributes.type ?? "";
   if (objectName === packageName("Service_Order__c")) {

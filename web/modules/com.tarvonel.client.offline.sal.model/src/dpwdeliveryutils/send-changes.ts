@@ -11,12 +11,12 @@ import { failure } from "./step-failure.ts";
 const NOT_SENT = "Your changes have not reached the server yet. Please try again after the next sync.";
 
 /**
- * Takes to the org what was done with the record and its lines: a service there would bill an order as it was before, and a
- * page wouldn't find a new one. Fails if that can't be done. What a successful sync leaves behind, such as a conflict, holds
- * nobody up.
+ * Sends the org what was done with the record and its lines. Without it, a service there would bill the order as it was
+ * before, and a page wouldn't find a new order. Fails if that can't be done. What a successful sync leaves behind, such
+ * as a conflict, stops nobody.
  */
 export async function sendChanges(recordId: string): Promise<void> {
-  if (await isWaiting(recordId)) await syncEnds(); // it may be taking them along
+  if (await isWaiting(recordId)) await syncEnds(); // the running sync may be sending them
   let isSent = true;
   if (await isWaiting(recordId)) {
     await getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
@@ -25,7 +25,7 @@ export async function sendChanges(recordId: string): Promise<void> {
   if (!isSent || isLocalId(currentIdOf(recordId))) throw failure(translateWords(NOT_SENT), "INFO");
 }
 
-/** Answers, once no sync is running any more, whether there was one that has done everything. */
+/** Waits until no sync is running any more. Answers whether there was one that has done everything. */
 export async function syncEnds(): Promise<boolean> {
   const syncs = getSyncManager();
   if (!syncs?.getIsRunning()) return false;
@@ -46,13 +46,15 @@ export async function syncEnds(): Promise<boolean> {
 }
 
 /**
- * Whether a sync would take anything along. Photos go up by themselves after it, perhaps for minutes, and a change that the
- * technician has still to decide about stays. New and deleted records that the org has refused are tried again each time.
+ * Whether something of the record waits for a sync. Photos don't count, which are uploaded after a sync, perhaps for
+ * minutes. Nor do changes that the technician still has to decide about: they stay where they are. New and deleted
+ * records that the org has refused do count, since each sync tries them again.
  */
 async function isWaiting(recordId: string): Promise<boolean> {
-  await writeSyncRecords({}); // saves that have begun are in the log then
+  await writeSyncRecords({}); // after that, saves that have begun are in the log
   const ids = allIdsOf(recordId);
-  const lines = await linesOfOrder(recordId); // those that are saved on pages of their own are logged without their header
+  // those that are saved on pages of their own are logged without their header
+  const lines = await linesOfOrder(recordId);
   const changed = [...ids, ...lines.map(({ Id }) => Id!)];
   const query = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND coalesce(override_flag, '') = ''";
   const [rows, undecided] = await Promise.all([readRows(changed, ids), execQuery<{ Id: string }>({ query })]);

@@ -24,7 +24,7 @@ export class StepRunner extends BaseObject {
   readonly getTargetFileName = Attachments.getTargetFileName;
   readonly __getProductsServicedSerials = machinesOf;
   readonly #logger = KLOR.getLoggingService().getLogger("DPW:Offline:PlatformSpecifics");
-  /** With it, pages that a step opens may read the technician's data. Phones have none. */
+  /** Lets pages that a step opens read the technician's data. Phones have no such key. */
   #dataAccessKey = "";
 
   constructor() {
@@ -36,7 +36,7 @@ export class StepRunner extends BaseObject {
       });
   }
 
-  /** All of them. */
+  /** An empty list means all types. */
   getSupportedActionTypes(): string[] {
     return [];
   }

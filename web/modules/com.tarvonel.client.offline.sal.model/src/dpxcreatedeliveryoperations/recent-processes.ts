@@ -23,7 +23,7 @@ export class GetRecentsInfo extends Operation<"DPXCREATEDELIVERY.GET_RECENTS_INF
   }
 }
 
-/** Each waits for the one before: it would write over what that has added. */
+/** Each addition waits for the one before, which it would overwrite otherwise. */
 const inTurn = createQueue();
 
 type Add = "DPXCREATEDELIVERY.ADD_TO_RECENTS";

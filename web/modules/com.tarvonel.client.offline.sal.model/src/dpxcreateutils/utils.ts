@@ -43,7 +43,7 @@ async function readProcesses(): Promise<CreateProcess[]> {
   return processes.filter(({ objectName }) => objectName !== unusedEvent);
 }
 
-/** Where the explorer of the installed base is there, its records are made in it. */
+/** Where the device has the explorer of machines, machines and their places are made there. */
 function exceptInstalledBase(): string {
   if (!KLOR.getClient().getApplicationParameter("InstallBase")) return "";
   return "AND SFProcessComponent.object_name NOT IN (SELECT Object_Name FROM InstallBaseObject)";

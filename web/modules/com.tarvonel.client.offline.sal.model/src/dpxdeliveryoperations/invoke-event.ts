@@ -35,7 +35,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     data.copyFromTargetRecord(answer);
   }
 
-  /** The page stays as it is, and goes on. */
+  /** After a failure the page goes on as it is. */
   protected override recover(): undefined {}
 }
 

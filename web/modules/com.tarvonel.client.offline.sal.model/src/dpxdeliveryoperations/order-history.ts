@@ -23,7 +23,7 @@ export class GetAccountHistory extends localHistory(CUSTOMER) {}
 export class GetOnlineProductHistory extends onlineHistory(MACHINE) {}
 export class GetOnlineAccountHistory extends onlineHistory(CUSTOMER) {}
 
-/** The field is the one that the orders have in common. */
+/** `field` is what the orders have in common, the machine or the customer. */
 function localHistory(field: string) {
   return class extends Operation<Local> {
     protected override async perform({ woRecord }: Ask<Local>): Promise<HistoryRow[]> {
@@ -45,7 +45,7 @@ function onlineHistory(field: string) {
     protected override async perform({ woRecord }: Ask<Online>): Promise<HistoryRow[] | OnlineFailure> {
       const [key, createdDate] = readKeys(woRecord, field);
       const id = key && currentIdOf(key);
-      if (!id || !createdDate || isLocalId(id)) return []; // what the server doesn't know has no earlier orders there
+      if (!id || !createdDate || isLocalId(id)) return []; // an order that the server doesn't know has no history there
       const manager = getSyncManager()!;
       if (!(await succeeds(manager.checkConnectivity(AT_ONCE)))) return { isSuccess: false, isConnectivityError: true };
       const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
@@ -73,7 +73,9 @@ interface ClosedOrder {
   [description: string]: string | undefined;
 }
 
-/** Both databases understand this, and refuse a field that the office hides from technicians. */
+/**
+ * The device and the server both understand this condition, and refuse a field that the office hides from technicians.
+ */
 async function closedOrders(): Promise<string> {
   const orders = packageName("Service_Order__c");
   const description = packageName("Problem_Description__c");

@@ -54,7 +54,7 @@ export interface HeaderDescription {
   sections: SectionDescription[];
   pageEvents: EventRecord[];
   buttons: ButtonDescription[];
-  /** The section of a checklist on which it was saved. */
+  /** The section that was shown when the checklist was saved. */
   activeSectionIndex?: number;
 }
 
@@ -100,7 +100,7 @@ export interface FieldMapping {
 
 interface MappedField {
   fieldMapRecord: object;
-  /** What a fixed id refers to. */
+  /** The name of the record behind a fixed id. */
   referredName?: string;
 }
 

@@ -41,14 +41,14 @@ export interface ProcessComponents {
   stringMap: StringMapEntry[];
 }
 
-/** What opens and saves a page. */
+/** All that it takes to open and save a page. */
 export interface Transaction extends ProcessComponents {
   process: ProcessWithMappings;
 }
 
 const TRANSACTIONS = "DPXDELIVERY.Transactions";
 
-/** Pages that open, their saves and their new lines all need it. It is read once for each configuration. */
+/** Opening a page, saving it and adding lines all need it. It is read once for each configuration. */
 export async function getTransaction(processId = ""): Promise<Transaction> {
   registerJSCache(TRANSACTIONS, 20);
   const known = readFromJSCache<Transaction>(TRANSACTIONS, processId);
@@ -85,7 +85,7 @@ export async function getProcessComponents({
   };
 }
 
-/** What operations of others ask about a process. */
+/** What other modules' operations ask about a process. */
 class Utilities extends BaseObject {
   static getProcessComponents({ onSuccess, onError, ...process }: ComponentsQuestion): void {
     getProcessComponents(process).then(({ stringMap, components }) => onSuccess?.(stringMap, components), onError);

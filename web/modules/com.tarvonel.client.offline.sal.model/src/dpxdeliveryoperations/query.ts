@@ -8,17 +8,20 @@ import { logger } from "./logger.ts";
 
 type Callback = (this: unknown, ...answer: unknown[]) => void;
 
-/** What a query is asked with that is no part of this module. */
+/** A query as other modules ask it. */
 interface AskedQuery extends Omit<Query, "onSuccess" | "onError"> {
-  /** By itself, or by its name in the context. */
+  /** The function itself, or its name in the context. */
   onSuccess?: Callback | string;
   onError?: Callback | string;
   context?: unknown;
-  /** Goes to the callback, before the event. */
+  /** Handed to the callback, before the event. */
   state?: unknown;
 }
 
-/** Each "{{name}}" stands in quotes and becomes one value there, or one for each entry of a list, whatever they hold. */
+/**
+ * Runs a query with named values. Each "{{name}}" stands in quotes and becomes one value there, or one for each entry
+ * of a list, whatever text these hold.
+ */
 export function execQuery<Row extends object = SqlRow>(asked: AskedQuery): Outcome<Row[]> {
   const { onSuccess, onError, context, state, queryParams, ...statement } = asked;
   const callbackFor = (callback?: Callback | string) => {
@@ -42,7 +45,7 @@ function noteFailure<Row extends object>({ query = "" }: Query<Row>, rows: Outco
   return rows.fail((reason) => logger().error(() => `\nREQUEST_ERROR: ${reason}\nQUERY: ${withoutSqlValues(query)}`));
 }
 
-/** What the device has answered, for those who hear of it by an event. */
+/** The device's answer, for callbacks that get an event. */
 function getDataFromEvt({ data }: ServiceRequestEvent<{ data?: unknown }>): unknown {
   return KLOR.toObject(data?.data);
 }

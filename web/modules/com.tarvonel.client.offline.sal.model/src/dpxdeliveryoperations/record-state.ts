@@ -1,4 +1,6 @@
-/** What a screen wants to know of a record before it shows it: where it is from, and who else works on it. */
+/**
+ * What a screen wants to know of a record before it shows it: where the record comes from, and who else works on it.
+ */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
@@ -8,7 +10,7 @@ import { isRecordInConflict } from "../utils/sync-data/conflicts.ts";
 import { allIdsOf, currentIdOf, isRecordOpen } from "../utils/sync-data/open-records.ts";
 import { execQuery } from "./query.ts";
 
-/** Answers the rows that say of a record that it is here only because somebody has asked for it. */
+/** Answers the rows that say whether a record is here only because somebody has asked for it. */
 export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {
   protected override perform({ recordId = "" }: Ask<"DPXDELIVERY.IS_DOD_RECORD">): PromiseLike<object[]> {
     return execQuery({ query: "SELECT * FROM ClientDataOnDemand WHERE Id IN (?)", queryBinds: [allIdsOf(recordId)] });
@@ -19,7 +21,7 @@ export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {
   }
 }
 
-/** Answers what the server has refused of a record, conflicts and other errors. */
+/** Answers what the server has refused of a record: conflicts and other errors. */
 export class CheckIfConflict extends Operation<"DPXDELIVERY.CHECK_IF_CONFLICT"> {
   protected override perform({ recordId }: Ask<"DPXDELIVERY.CHECK_IF_CONFLICT">) {
     const query = "SELECT * FROM ClientSyncConflict WHERE Id IN (?)";

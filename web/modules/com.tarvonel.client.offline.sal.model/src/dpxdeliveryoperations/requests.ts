@@ -21,9 +21,9 @@ export interface LaunchDetails {
   dpwActionType?: string;
   /** A checklist that is there already. */
   targetId?: string;
-  /** The page's record since its save. Reading the page again doesn't make another one. */
+  /** The record that this page has made, once it is saved. Reading the page again doesn't make another one. */
   savedId?: string;
-  /** The ids of the lines that the page had then, by section. */
+  /** The ids of the lines that the page had when it was saved, by section. */
   savedLines?: Record<string, string[]>;
   /** What those records are made from. */
   origins?: Origin[];
@@ -46,9 +46,12 @@ export interface PageDataQuestion {
   requesterId?: string;
   /** After a quick save the mappings don't run again. */
   refreshData?: boolean;
-  /** The ids of lines, by section, that are there even if they no longer meet its condition: somebody is changing them. */
+  /**
+   * The ids, by section, of lines that somebody is changing: the page shows them even if they no longer meet its
+   * condition.
+   */
   editedLines?: Record<string, string[]>;
-  /** The ids of the lines, by section, that a page which makes them out of others has saved. */
+  /** The ids, by section, of the lines that a page has saved after making them out of others. */
   savedLines?: Record<string, string[]>;
   qualify?: boolean;
   lookupDisplayFieldMap?: LookupDisplayFields;
@@ -84,9 +87,9 @@ export interface SaveQuestion {
   doSourceObjectUpdate?: boolean;
   /** Leaves the upload to the next sync. */
   skipAggressiveSync?: boolean;
-  /** What the page had written down of its input. */
+  /** The stored draft of the page's input, which goes with the save. */
   draft?: Pick<Draft<object>, "forgetting">;
-  /** Saves by the way, and so doesn't tell the technician. */
+  /** Saves without telling the technician. */
   isQuiet?: boolean;
 }
 
@@ -104,7 +107,7 @@ export interface AddLinesQuestion {
 
 /** Values that the configuration has for new lines, by target field. */
 export interface MappedInfo {
-  /** Words such as "Today" or "KLOR.USERTRUNK", as they stand. */
+  /** Words such as "Today" or "KLOR.USERTRUNK", as they are configured. */
   mappedLiterals: MappedValue[];
   /** Ready to be shown. */
   mappedValues: MappedValue[];
@@ -176,7 +179,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: { bubbleinfo: { key: string; value: unknown }[] };
     };
     "DPXDELIVERY.GET_DETAIL_MAPPEDINFO": { ask: { processId?: string; alias: string }; answer: MappedInfo };
-    /** Answers what became lines; nothing after a failure. */
+    /** Answers the new lines; none after a failure. */
     "DPXDELIVERY.ADD_RECORDS": { ask: AddLinesQuestion; answer: PageDataSet[] };
     "DPXDELIVERY.DELETE_RECORDS": {
       ask: { alias: string; data: DPXDeliveryData; records: { rowIndex: number }[] };
@@ -227,8 +230,10 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     };
     /** Answers when the files are handed over, and once more when the device is done with them. */
     "DPXDELIVERY.SHARE_ATTACHMENTS": { ask: { attachments: string[] }; answer: true };
-    /** What lists of files ask; the operation behind it is the next one. */
-    /** Answers whether the device could. */
+    /**
+     * Lists of files ask this; its command passes it on to "DPXDELIVERY.OPEN_FILE". Answers whether the device could
+     * show the file.
+     */
     "DPXDELIVERY.OPEN_ATTACHMENT": { ask: { file: File }; answer: boolean };
     "DPXDELIVERY.OPEN_FILE": { ask: { file: File }; answer: boolean };
 

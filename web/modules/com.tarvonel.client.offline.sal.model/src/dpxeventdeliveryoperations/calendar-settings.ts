@@ -9,7 +9,7 @@ const COLOR_SETTINGS: Record<keyof PriorityColors, string> = {
   Other: "IPAD006_SET004",
 };
 
-/** Those that the org has set, as they are stored. */
+/** The settings that the org has made, as they are stored. */
 export function readSettings(settingIds: readonly string[]): PromiseLike<MobileSetting[]> {
   const query = "SELECT * FROM MobileDeviceSettings WHERE setting_id IN (?)";
   return readRows<MobileSetting>({ query, queryBinds: [settingIds] });

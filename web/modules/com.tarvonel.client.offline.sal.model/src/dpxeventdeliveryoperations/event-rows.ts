@@ -22,7 +22,9 @@ export type StoredEvent = Pick<
   | "stored"
 > & { [column: string]: unknown };
 
-/** The events of both objects, or those for one record. The head of a series is none: its events are there besides. */
+/**
+ * The events of both objects, or those for one record. The head of a series is left out: its events are stored besides.
+ */
 export async function readEvents(relatedId?: string): Promise<StoredEvent[]> {
   const read = (objectName: string) => readFrom(objectName, relatedId);
   const [events, packageEvents] = await Promise.all([read("Event"), read(packageEvent())]);
@@ -32,7 +34,8 @@ export async function readEvents(relatedId?: string): Promise<StoredEvent[]> {
 async function readFrom(objectName: string, relatedId?: string): Promise<StoredEvent[]> {
   if (!isTableInDatabase(objectName)) return []; // the technician may not have the right to see such events
   const field = fieldOf(objectName, "WhatId");
-  if (relatedId !== undefined && !(await shareFields(objectName)).some(({ name }) => name === field)) return []; // nor this
+  // nor the field that names the record
+  if (relatedId !== undefined && !(await shareFields(objectName)).some(({ name }) => name === field)) return [];
   const query =
     relatedId === undefined
       ? `SELECT * FROM ${sqlName(objectName)}`

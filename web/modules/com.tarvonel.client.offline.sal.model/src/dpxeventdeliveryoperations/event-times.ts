@@ -11,7 +11,9 @@ const DAY = 24 * 60;
 
 const TIMES = ["ActivityDateTime", "StartDateTime", "EndDateTime", "CreatedDate", "LastModifiedDate", "SystemModstamp"];
 
-/** The event with its times on the user's clock, also those in `otherFields`; whole days are the same everywhere. */
+/**
+ * The event with its times on the user's clock, and those in `otherFields`, too. Whole days are the same everywhere.
+ */
 export function withUserTimes<Row extends StoredEvent>(event: Row, otherFields: readonly string[] = []): Row & Times {
   const others = otherFields.filter((field) => !ownFields().includes(field));
   const own = event.IsAllDayEvent === "true" ? wholeDays(event) : userTimes(event);
@@ -35,7 +37,10 @@ function onUserClock(event: StoredEvent, fields: readonly string[]): Record<stri
   return Object.fromEntries(stored.map((field) => [field, DatetimeUtil.convertToTimezone(String(event[field] ?? ""))]));
 }
 
-/** An event of the CRM begins on its first and ends on its last day, both at midnight. One of the package has a length. */
+/**
+ * Whole days of a CRM event go from the midnight of the first to that of the last day. The package's own event has a
+ * length.
+ */
 function wholeDays(event: StoredEvent): Times {
   const { EventType, ActivityDate, StartDateTime, EndDateTime, DurationInMinutes } = event;
   if (EventType === "Event") {
@@ -44,7 +49,7 @@ function wholeDays(event: StoredEvent): Times {
       EndDateTime: DatetimeUtil.manipulateDatetime(String(EndDateTime ?? ""), "days", 1),
     };
   }
-  // the office may hide its day and its length, which only repeat the beginning and the end
+  // the office may hide the event's day and length, which only repeat what its beginning and end tell
   const [from, until] = [StartDateTime, EndDateTime].map((time) => String(time ?? "")) as [string, string];
   const day = ActivityDate || from.split(" ")[0];
   const minutes = Number(DurationInMinutes) || DatetimeUtil.getDurationBetween(from, until).asMinutes() || DAY;
@@ -52,12 +57,15 @@ function wholeDays(event: StoredEvent): Times {
   return { StartDateTime: start, EndDateTime: DatetimeUtil.manipulateDatetime(start, "minutes", minutes) };
 }
 
-/** Whether the office alone plans events: no sync would tell it of the technician's, or of their times. */
+/**
+ * Whether the office alone plans events. No sync would tell it of new ones that the technician makes, or not of their
+ * times.
+ */
 export async function isPlanningClosed(objectName: string): Promise<boolean> {
   return !(await mayMake(objectName)) || areTimesClosed(objectName, "createable");
 }
 
-/** Whether the office alone moves the event. */
+/** Whether the office alone may move the event. */
 export async function isMovingClosed(objectName: string, Id: string): Promise<boolean> {
   return !(await mayChange(Id)) || areTimesClosed(objectName, "updateable");
 }
@@ -67,7 +75,10 @@ async function areTimesClosed(objectName: string, right: "createable" | "updatea
   return (await shareFields(objectName)).some((field) => times.includes(field.name) && field[right] === false);
 }
 
-/** All fields that tell when an event is, which has times from now on. Both are in server time. */
+/**
+ * All fields that tell when an event takes place, for one that has times and not whole days. `start` and `end` are in
+ * server time.
+ */
 export function timesOf(objectName: string, start: string, end: string): Record<string, unknown> {
   return fieldsOf(objectName, {
     IsAllDayEvent: "false",
@@ -79,7 +90,7 @@ export function timesOf(objectName: string, start: string, end: string): Record<
   });
 }
 
-/** The same for one that takes all of the days on which it begins and ends by the user's clock. */
+/** The same for an event that takes the whole of each day from `start` to `end`, by the user's clock. */
 export function wholeDaysOf(objectName: string, start: string, end: string): Record<string, unknown> {
   const lastMinute = DatetimeUtil.manipulateDatetime(end, "minutes", -1); // who is done at midnight needs no other day
   const moments = [start, lastMinute > start ? lastMinute : start];

@@ -2,8 +2,8 @@ import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { execQuery } from "../utils/query.ts";
 
 /**
- * For the operations of others: puts the values in the places that the text names, such as "{{ids}}", a list with commas between
- * its items. Whoever asks writes the quotes. Answers null when the query fails.
+ * For other modules' operations: puts values in the places that the query names, such as "{{ids}}", which takes a list
+ * with commas between its items. The caller writes the quotes. Answers null when the query fails.
  */
 export function executeQuery<Row extends object>(
   text: string,

@@ -3,12 +3,13 @@ import { getConsole } from "../utils/colleagues.ts";
 import { type Changes, writeSyncRecords } from "../utils/sync-data/change-log.ts";
 
 /**
- * Writes a change down for the next data sync. That one begins at once where the org wants it, unless there is nothing to
- * tell the server; but first the screen has its answer.
+ * Logs a change for the next data sync. Where the org wants it, that sync begins as soon as the screen has its answer,
+ * unless there is nothing to tell the server.
  */
 export async function logChange(changes: Changes, concernsServer = true): Promise<void> {
   const synchronizer = concernsServer ? getConsole()?.getSyncImpl?.() : undefined;
   synchronizer?.onSaveStarted();
-  await withFallback(writeSyncRecords(changes), () => {}); // the write has left a note for later
+  // what isn't logged now will be later, since the write has left a note
+  await withFallback(writeSyncRecords(changes), () => {});
   KLOR.doLater(() => synchronizer?.onSaveCompleted());
 }

@@ -21,7 +21,7 @@ export interface RecordToEdit extends RecordToOpen {
 /** Pages made for changing an event; they are preferred to others. */
 const EVENT_PAGES = ["EVT_004", "KLOREVT_004"];
 
-/** Opens records for whoever doesn't wait for it, and without remembering that they were opened. */
+/** Opens records for callers that don't wait for it, without remembering that they were opened. */
 export class PlatformSpecifics extends BaseObject {
   readonly __getProcessId = RecordOpener.prototype.__getProcessId;
   readonly __getObjectName = RecordOpener.prototype.__getObjectName;
@@ -33,7 +33,7 @@ export class PlatformSpecifics extends BaseObject {
         const options = { KLOR_processId: process.process_unique_id, KLOR_recordId: key, KLOR_record: record };
         return void getConsole()!.launchConsoleApp("dpxdelivery", options);
       }
-      refuse().catch(() => {}); // nobody waits for it to be read
+      refuse().catch(() => {}); // nobody waits until the message is read
       this.triggerNoViewProcessEvent();
     });
   }

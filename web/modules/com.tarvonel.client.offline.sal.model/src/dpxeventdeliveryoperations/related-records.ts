@@ -22,7 +22,7 @@ export interface RelatedRecord {
 
 type Columns = Partial<Record<keyof RelatedRecord, string>>;
 
-/** Records by their ids, old or new. */
+/** Values by the id of their record, be it the device's or the server's. */
 export class ById<Value> {
   readonly #values = new Map<string, Value>();
 
@@ -67,16 +67,16 @@ export async function readConflicts(ids: readonly string[]): Promise<ById<string
   return new ById(rows.map(({ Id, error_type }) => [Id, error_type]));
 }
 
-/** What records are called: by their own tables where they are on the device, else as the server has told. */
+/** The names of records: from their own tables where they are on the device, else as the server has told. */
 export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   const objects = new Set(ids.flatMap((id) => getTableForId(id) ?? []));
   const tables = [...objects].filter((object) => isTableInDatabase(object));
   logger().info(`COUNT: ${tables.length}`);
-  // not one of them: then it isn't the ids
+  // where not a single id has an object, the lookup has failed and not the ids
   const isLookupBroken = ids.length > 0 && objects.size === 0;
   if (isLookupBroken) logger().error("Failed call to getTableForId from __getDisplayNames");
   const sources = [["SFRecordName", "Name"], ...tables.map((table) => [table, getNameField(table)])];
-  // each by itself: where one object has no such field, the others keep their names
+  // one query each: where one object has no such field, the others keep their names
   const answers = sources.map(([table, field]) => {
     const query = `SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)} WHERE Id IN (?)`;
     return readRows<{ Id: string; name: string }>({ query, queryBinds: [everyIdOf(ids)] });
@@ -85,7 +85,7 @@ export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   return new ById(rows.filter(({ name }) => name).map(({ Id, name }) => [Id, name]));
 }
 
-/** What can't be read is missing from the calendar, but keeps nobody from their appointments. */
+/** Goes on without what can't be read: the technician still sees the appointments. */
 export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row[]> {
   return withFallback(execQuery<Row>(query), (reason) => {
     logger().error(`The calendar does without some data: ${reason}`);
@@ -93,7 +93,7 @@ export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row
   });
 }
 
-/** Reads those of the columns that the org has given to the object. */
+/** Reads the columns that the org's object has. */
 async function readColumns(objectName: string, columns: Columns, ids: readonly string[]): Promise<RelatedRecord[]> {
   if (!getIdForTable(objectName)) {
     logger().warning(`Unable to get ObjectDescribe of ${objectName.replace(/^.+?__(.+)__c$/, "$1")}`);

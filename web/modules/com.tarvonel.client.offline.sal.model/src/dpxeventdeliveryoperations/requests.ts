@@ -1,8 +1,8 @@
 import type { UserInfo } from "../utils/colleagues.ts";
 
 /**
- * An appointment of either object, by the names of the CRM's own, with what a calendar shows of its work order or case.
- * Besides these it has every column that the device stores of it.
+ * An appointment, be it the CRM's or the package's own, with the names of the CRM's fields and with what a calendar
+ * shows of its work order or case. It also has every column that the device stores of it.
  */
 export interface EventRow {
   Id: string;
@@ -11,11 +11,14 @@ export interface EventRow {
   Subject: string | null;
   Description: string | null;
   Location: string | null;
-  /** On the user's clock; whole days of an event without times. */
+  /** On the user's clock, or the days of an event that takes whole ones. */
   StartDateTime: string;
   EndDateTime: string;
   IsAllDayEvent: string | null;
-  /** As stored: when the clock is set back, the user's time alone would name two moments. Empty for whole days. */
+  /**
+   * The times as they are stored: in the hour that the clock is set back, the user's time means two moments. Empty for
+   * whole days.
+   */
   ServerStart?: string;
   ServerEnd?: string;
   OwnerId: string | null;
@@ -35,7 +38,7 @@ export interface EventRow {
   /** "Other" for an event that is for no work order or case. */
   Priority: string | null;
   Color: string | null | undefined;
-  /** As the device stores it. */
+  /** The row as the device stores it. */
   stored: Readonly<Record<string, unknown>>;
   /** What the last sync has left open about the related record: "conflict" or "error". */
   isRecordInConflict: string | null;

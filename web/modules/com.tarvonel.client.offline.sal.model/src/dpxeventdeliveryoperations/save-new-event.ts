@@ -11,9 +11,9 @@ import type { EventFailure, NewEvent, NewEventAnswer } from "./requests.ts";
 
 type Name = "DPXEVENTDELIVERY.SAVE_NEW_EVENT";
 
-/** Adds an event to the calendar of who is signed in. */
+/** Adds an event to the calendar of the technician who is signed in. */
 export class SaveNewEvent extends Operation<Name> {
-  /** Requests of other types are for others. */
+  /** Leaves requests of other types to other operations. */
   override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
     if (request.type === "create") super.performAsync(request, waiting);
   }

@@ -4,7 +4,7 @@ import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { logger } from "./logger.ts";
 
-/** Most offices do without such events. */
+/** Most offices do without the package's own events. */
 const PACKAGE_EVENT =
   "Tarvonel Event, this is standard behavior and can safely be ignored if you have the Global Setting for Tarvonel Events " +
   "to behave as Salesforce Events (GLB025) or do not have permission to Tarvonel Events.";

@@ -13,7 +13,7 @@ type Move = Ask<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE">;
 
 const FAILURE: EventFailure = { error: "The event could not be moved." };
 
-/** Moves an event. One that took whole days has times from now on. */
+/** Moves an event. One that took whole days gets times by that. */
 export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE"> {
   protected override async perform({ recordId, startDate, endDate, shown }: Move): Promise<EventFailure | undefined> {
     if (!recordId || !startDate || !endDate) {

@@ -1,4 +1,4 @@
-/** What becomes of a document that was filled in and signed. */
+/** Finishes a document that was filled in and signed. */
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -48,7 +48,7 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
   }
 }
 
-/** Takes the request of a draft and leaves it at that: devices make no drafts. */
+/** Does nothing, since devices make no drafts. */
 export class CreatePDF extends Operation<"DPXOPDOCDELIVERY.CREATE_PDF"> {
   override performAsync(): void {}
 }

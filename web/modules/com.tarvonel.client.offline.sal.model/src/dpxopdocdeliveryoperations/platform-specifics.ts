@@ -39,7 +39,7 @@ export class PlatformSpecifics extends BaseObject {
       });
   }
 
-  /** The page closes by itself. */
+  /** Does nothing, since the page closes by itself. */
   navigateBack(_returnUrl?: unknown): void {}
 
   /** Nothing is set for documents that are signed later. */

@@ -1,4 +1,4 @@
-/** What an output document is made of. */
+/** Reads what an output document is made of. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translate } from "#toolkit/core/texts";
@@ -51,7 +51,7 @@ export class GetDocumentData extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_DA
   }
 }
 
-/** Of an object that the technician may not see, no field is known. */
+/** Describes an object. One that the technician may not see has no fields. */
 export class DescribeObject extends Operation<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT"> {
   protected override async perform({
     objectName,

@@ -4,7 +4,7 @@ import type { OfflineRecord } from "../utils/records/record.ts";
 
 /** The signed-in technician, with the words that templates have for days. */
 export interface DocumentUser extends UserInfo {
-  /** As the technician reads dates. */
+  /** In the form in which the technician reads dates. */
   Today: string;
   Tomorrow: string;
   Yesterday: string;
@@ -84,7 +84,7 @@ export interface SpecialField {
   /** The field, with the member of the related record before it: "Name" or "Relation.Name". */
   Key: string;
   Info: "date" | "datetime";
-  /** On the technician's clock, in the form in which records are stored. */
+  /** By the technician's clock, in the form in which records are stored. */
   Value: unknown;
 }
 
@@ -97,15 +97,17 @@ export interface DocumentKey {
   recordId: string;
 }
 
-/** The place in the document, and what may be signed there once. */
+/** A place in the document where somebody can sign once. */
 export interface SignaturePlace extends DocumentKey {
   uniqueName: string;
-  /** As in a style: "96px". */
+  /** As styles write it: "96px". */
   imgHeight: string;
   imgWidth: string;
 }
 
-/** Without a path there is no signature any more: the pad was left empty, or storing has failed. */
+/**
+ * A signature that was drawn. Without a path there is none any more: the pad was left empty, or storing it has failed.
+ */
 export interface CapturedSignature {
   uniqueName: string;
   path?: string;
@@ -113,9 +115,9 @@ export interface CapturedSignature {
   height?: string;
 }
 
-/** What the signature dialog is opened with; it hands the same back, with what was drawn. */
+/** What the signature dialog is opened with. The dialog hands it back together with the drawing. */
 export interface SignatureDialogRequest extends SignaturePlace {
-  /** Stands behind the drawing. */
+  /** The text behind the drawing. */
   watermark: string;
   callback(signature: CapturedSignature): void;
   handler(drawn: DrawnSignature): void;
@@ -143,11 +145,14 @@ export interface FinishedDocument {
   sourceRecord: OfflineRecord;
   /** Called when the document is stored: the screen may close. */
   requestClose?: Callback;
-  /** Called in its place when it isn't, with the reason for the technician: the screen stays, and Done works again. */
+  /**
+   * Called when the document can't be stored, with the reason for the technician: the screen stays, and Done works
+   * again.
+   */
   requestFailed?: Callback<[message: string]>;
 }
 
-/** An engine that has a draft made by the server, step by step. */
+/** An engine that lets the server make a draft, step by step. */
 export interface DraftEngine {
   onSubmitDocumentComplete(answer: { DocumentId: string }): void;
   onCreatePDFComplete(pdf: object): void;
@@ -176,7 +181,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     };
     /** An empty record when the object is not known. */
     "DPXOPDOCDELIVERY.DESCRIBE_OBJECT": { ask: { objectName: string }; answer: Partial<ObjectDescribe> };
-    /** Not answered when the technician has thought better of it. */
+    /** There is no answer when the technician closes the pad without a change. */
     "DPXOPDOCDELIVERY.CAPTURE_SIGNATURE": {
       ask: SignaturePlace & { handler?(signature: CapturedSignature): void };
       answer: CapturedSignature;
@@ -187,7 +192,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       ask: { handler?(): void; except?: DocumentKey };
       answer: { handler?(): void };
     };
-    /** Not answered: the document calls back itself when it is stored. */
+    /** There is no answer: the request's own callbacks tell when the document is stored. */
     "DPXOPDOCDELIVERY.FINALIZE": { ask: FinishedDocument };
     "DPXOPDOCDELIVERY.NOTIFY_DATA_CHANGE": { ask: { processId: string; recordId: string } };
     "DPXOPDOCDELIVERY.MISSING_TEMPLATE": { ask: { context: unknown } };

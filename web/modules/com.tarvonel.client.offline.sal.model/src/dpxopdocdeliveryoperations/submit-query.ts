@@ -11,7 +11,10 @@ interface ImageQuery {
   condition?: string;
 }
 
-/** Finds the pictures of templates. Whoever fills a document asks it directly; as an operation it does nothing. */
+/**
+ * Finds the pictures of templates. Whoever fills a document calls `submitQuery` directly; as an operation this does
+ * nothing.
+ */
 export class SubmitQuery extends Operation {
   override performAsync(): void {}
 

@@ -16,11 +16,14 @@ export interface Reference {
   member: string;
   table: string;
   columns: string[];
-  /** Those of the related record. */
+  /** The references that the related record has itself. */
   references: Reference[];
 }
 
-/** Sorts the fields of a template by the records that hold them. Records may be in the order of a field that nobody sees. */
+/**
+ * Sorts the fields of a template by the records that hold them. Fields by which records are sorted are read, too, also
+ * where nobody sees them.
+ */
 export function planAlias(fields: readonly TemplateField[], criteria: readonly SortCriterion[]): AliasPlan {
   const columns = new Set(fields.flatMap(({ FN }) => FN ?? []));
   const references: Reference[] = [];

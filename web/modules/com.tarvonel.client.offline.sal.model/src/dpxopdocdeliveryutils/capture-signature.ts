@@ -11,10 +11,10 @@ import { Data } from "../utils.ts";
 import { logger } from "./logger.ts";
 import { findSignatures, keepSignature, removeSignature } from "./signatures.ts";
 
-/** How long a device may take to say whether it has a signature pad. */
+/** How long a device may take to say whether it has a signature pad, in milliseconds. */
 const PATIENCE = 100;
 
-/** Lets the customer sign. There is no answer when nobody has signed and all is as before. */
+/** Lets the customer sign. There is no answer when the pad is closed without a change. */
 export async function captureSignature(place: SignaturePlace): Promise<CapturedSignature> {
   return (await usesDialog()) ? captureInDialog(place) : captureOnDevice(place);
 }
@@ -33,7 +33,7 @@ async function usesDialog(): Promise<boolean> {
   return (await Promise.race([answer, silence])) === "False";
 }
 
-/** The device has a pad of its own, and keeps what is signed there. */
+/** Opens the device's own signature pad. The device keeps the file with the signature. */
 export function captureOnDevice(place: SignaturePlace): Promise<CapturedSignature> {
   const { recordId, processId, uniqueName, imgWidth: width, imgHeight: height } = place;
   return new Promise((resolve) => {
@@ -44,7 +44,7 @@ export function captureOnDevice(place: SignaturePlace): Promise<CapturedSignatur
   });
 }
 
-/** The application shows a pad. */
+/** Opens the application's signature pad. */
 export async function captureInDialog(place: SignaturePlace): Promise<CapturedSignature> {
   const watermark = await watermarkFor(place.recordId);
   return new Promise((callback, fail) => {
@@ -54,7 +54,7 @@ export async function captureInDialog(place: SignaturePlace): Promise<CapturedSi
   });
 }
 
-/** So that nobody can use a signature for something else. */
+/** A text behind the signature, so that nobody can use it for something else. */
 async function watermarkFor(recordId: string): Promise<string> {
   const record = await withFallback(Data.getRecord({ Id: recordId }), () => undefined);
   const name = unwrap(record?.["Name"]) || unwrap(record?.["CaseNumber"]);

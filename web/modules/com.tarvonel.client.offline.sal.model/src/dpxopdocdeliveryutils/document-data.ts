@@ -65,7 +65,10 @@ async function readAlias(detail: Detail, recordId: string, component?: Component
   };
 }
 
-/** None where the technician may not see the object, or the field by which its records belong to the document. */
+/**
+ * The records of one alias. None where the technician may not see their object, or the field that ties them to the
+ * document.
+ */
 async function readRows({ object_name, header_ref_fld }: Detail, recordId: string): Promise<DocumentRecord[]> {
   if (!getIdForTable(object_name) || !isTableInDatabase(object_name)) return [];
   if (!fieldNamed((await shareDescribe(object_name)).fields, header_ref_fld)) return [];
@@ -74,10 +77,10 @@ async function readRows({ object_name, header_ref_fld }: Detail, recordId: strin
 }
 
 async function qualifying(rows: DocumentRecord[], expressionId: string, type: string): Promise<DocumentRecord[]> {
-  // conditions look at the names of related records
+  // conditions compare the names of related records
   const data = await Data.getAllReferences({ data: rows.map((row) => ({ ...row, attributes: { type } })) });
   const verdicts = (await Expressions.evaluate({ expressionId, data, returnMessage: true })) as Reasoned[];
-  // only an expression that was read has a message, be it an empty one
+  // a verdict without a message means that the expression could not be read
   if (verdicts.some((verdict) => !("message" in verdict)) && (await isConfigured(expressionId))) {
     throw new Error(`The expression ${expressionId} can't be read`);
   }
@@ -88,7 +91,7 @@ async function isConfigured(expression_id: string): Promise<boolean> {
   return (await execQuery({ query: selectFrom("SFExpression", { expression_id }) })).length > 0;
 }
 
-/** What the template reads. The answers of a checklist are in it without being named. */
+/** The members that the template reads. A checklist's answers are among them without being named. */
 function shownMembers({ columns, references }: AliasPlan, type: string): string[] {
   const answers = type === packageName("Checklist__c") ? ["ChecklistJSON__c", "ChecklistMetaJSON__c"] : [];
   return [...columns, ...references.map(({ member }) => member), ...answers.map(packageName)];

@@ -2,7 +2,7 @@ import { withFallback } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { execQuery } from "../utils/query.ts";
 
-/** Where the page finds a picture; nothing for one that the device doesn't have. */
+/** The address of a picture; nothing for one that the device doesn't have. */
 export async function findImage(query: string): Promise<string | undefined> {
   const rows = execQuery<{ Id: string; DeveloperName: string; Type: string }>({ query });
   const [image] = await withFallback(rows, () => []);

@@ -8,7 +8,10 @@ import { selectFrom } from "../utils/statements.ts";
 import { findDocumentProcess } from "./document-process.ts";
 import { logger } from "./logger.ts";
 
-/** Reads the markup of a process's template; false without one. While its latest file is on its way, the one before it holds. */
+/**
+ * Reads the markup of a process's template; false without one. While the latest version is still to be downloaded, the
+ * one before it counts.
+ */
 export async function readTemplate(processId: string): Promise<DocumentTemplate | false> {
   const process = await findDocumentProcess(processId);
   if (!process?.templateId) return missing(`Unable to retrieve o/p doc template for process.id: ${processId}`);
@@ -32,7 +35,7 @@ function missing(reason: string): false {
   return false;
 }
 
-/** The files that hang at the template, the latest first. */
+/** The files that are attached to the template, the latest first. */
 async function findTemplateFiles(templateId: string): Promise<string[]> {
   try {
     const files = await execQuery<Row<"SFAttachments">>({
@@ -46,7 +49,7 @@ async function findTemplateFiles(templateId: string): Promise<string[]> {
   }
 }
 
-/** Reads by which names a template knows records, and which of their fields it shows. */
+/** Reads which aliases a template uses, and which fields it shows of their records. */
 export async function readDocumentMetadata(processId: string): Promise<DocumentMetadata> {
   const details = await readTemplateDetails((await findDocumentProcess(processId))?.templateId);
   return {

@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import type { DocumentUser } from "../dpxopdocdeliveryoperations/requests.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
 
-/** The technician, and today's words in the form in which the technician reads dates. */
+/** The technician, with today, tomorrow and the like in the form in which they read dates. */
 export function documentUser(): DocumentUser {
   const user = getUserInfo();
   const DateFormat = String(user["DateFormat"] || DatetimeUtil.getDefaultDateFormat());

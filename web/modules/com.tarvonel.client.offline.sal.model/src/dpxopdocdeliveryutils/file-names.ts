@@ -1,6 +1,6 @@
 /**
- * What the name of a file can hold and what stands the same in its address: documents find their signatures by the last
- * part of an address.
+ * Characters that a file's name can't hold, or that look different in its address: documents find their signatures by
+ * the last part of an address.
  */
 const UNFIT = /[^\w.-]/g;
 

@@ -20,9 +20,9 @@ const PATIENCE = 120_000;
 type Finished = Omit<FinishedDocument, "requestClose" | "requestFailed">;
 
 /**
- * Keeps a document that the technician has finished, in one piece with what its process changes in the record: if anything
- * comes in between, neither is there, and the document can be finished once more. Answers what remains to be done when
- * its page has closed. `sfProcessId` is the server's id of the process. Where the server makes the PDF, it is `isRemote`.
+ * Stores a document that the technician has finished together with what its process changes in the record. If anything
+ * goes wrong, neither is stored, and the document can be finished once more. Answers what remains to be done when its
+ * page has closed. `sfProcessId` is the server's id of the process; `isRemote` means that the server makes the PDF.
  */
 export async function finishDocument(
   document: Finished,
@@ -40,10 +40,10 @@ function isMadeByServer(): boolean {
   return String(client.getApplicationParameter("klor-mobile")) === "true" && !client.isLaptop();
 }
 
-/** Runs statements together with the change of the record. */
+/** Runs statements in one transaction with the change of the record. */
 type Store = (statements: () => string[]) => PromiseLike<void>;
 
-/** The next sync takes the text and its signatures to the server, which makes the PDF. */
+/** Stores the document's text. The next sync sends it with its signatures to the server, which makes the PDF. */
 async function keepForServer({ processId, recordId, htmlContent }: Finished, store: Store): Promise<() => void> {
   const time = DatetimeUtil.getFormattedDatetime(new Date(), "YYYYMMDDHHmmss");
   const name = documentFileName([processId, recordId, time], "html");
@@ -70,7 +70,7 @@ async function keepForServer({ processId, recordId, htmlContent }: Finished, sto
   return () => {};
 }
 
-/** The device makes the PDF itself. It is a file of the record like any other, and the technician sees it at once. */
+/** Lets the device make the PDF. It becomes a file of the record like any other, and the technician sees it at once. */
 async function keepPdf(document: Finished, store: Store): Promise<() => void> {
   const { processId, recordId } = document;
   const { file, size } = await copyReport(await makePdf(document));
@@ -83,7 +83,7 @@ async function keepPdf(document: Finished, store: Store): Promise<() => void> {
   };
 }
 
-/** Another program does it, and the page is covered until then. */
+/** Lets another program make the PDF, and covers the page until then. */
 function makePdf({ processId, recordId, sourceRecord, htmlContent }: Finished): Promise<string> {
   return new Promise((resolve, reject) => {
     const limit = setTimeout(reject, PATIENCE, new Error("The PDF takes too long"));

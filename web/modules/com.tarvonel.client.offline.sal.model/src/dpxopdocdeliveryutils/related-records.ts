@@ -9,13 +9,13 @@ import type { Reference } from "./alias-plan.ts";
 type Related = Partial<DocumentRecord>;
 
 /**
- * Makes the records that others refer to members of those. Each is read once, however many refer to it, with one statement
- * for each table. One that isn't on the device is an empty record.
+ * Adds to each record those that it refers to, as members. Each of them is read once, however many refer to it, with
+ * one statement for each table. One that isn't on the device becomes an empty record.
  */
 export async function attachRelated(records: readonly Related[], references: readonly Reference[]): Promise<void> {
   const found = await readRelated(records, references);
   for (const { field, member } of references) {
-    // two fields may refer to one record, and each show something else of what that refers to
+    // two fields may refer to the same record and show different fields of what that refers to, so each gets a copy
     const own = new Map(found.map((record) => [currentIdOf(record.Id), { ...record }]));
     for (const record of records) record[member] = own.get(currentIdOf(record[field] as string)) ?? {};
   }
@@ -35,7 +35,7 @@ async function readRelated(records: readonly Related[], references: readonly Ref
   return (await Promise.all(found)).flat();
 }
 
-/** Of a record that isn't on the device the name may be known all the same, as pages show it. */
+/** The name of a record that isn't on the device may be known all the same, as pages show it. */
 async function readRecords(table: string, Id: string[], columns: string[]): Promise<DocumentRecord[]> {
   if (Id.length === 0) return [];
   // names of fields that the technician may not see are no columns here

@@ -1,4 +1,4 @@
-/** Signatures that were drawn for a document which isn't finished yet: a picture in the upload folder and a row for each. */
+/** The signatures of documents that aren't finished yet. For each there is a picture in the upload folder and a row. */
 import { type Outcome, withFallback } from "#lib/utils";
 import { bindSqlValues, sqlLiteral } from "#lib/utils/sql-literal";
 import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
@@ -15,7 +15,7 @@ import { logger } from "./logger.ts";
 
 type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
 
-/** By this a signature belongs to no finished document. */
+/** Holds for signatures that belong to no finished document. */
 export const IS_UNBOUND = "ifnull(html_name, '') = ''";
 
 /** Begins the keys of drafts that hold what a document said when it was opened to be signed. */
@@ -25,7 +25,7 @@ export function keyOfReadText({ processId, recordId }: DocumentKey): string {
   return `${READ_TEXT}${recordId}.${processId}`;
 }
 
-/** Stores a drawn signature, and answers where the page finds its picture. The one before it goes only then. */
+/** Stores a drawn signature, and answers the address of its picture. Only then does the earlier signature go. */
 export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
   const { processId, recordId, uniqueName } = place;
   const time = timeForId();
@@ -53,7 +53,7 @@ export function removeSignature({ uniqueName, ...document }: Place, exceptFile =
   return removeUnbound(`${isIn(document)} AND ${isThere}`);
 }
 
-/** What was signed in a document that isn't finished. */
+/** The signatures of a document that isn't finished. */
 export async function findSignatures(document: DocumentKey): Promise<CapturedSignature[]> {
   const query = `SELECT name, unique_id FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${isIn(document)}`;
   const rows = await execQuery<Row<"QuillsheetSignature">>({ query });
@@ -66,7 +66,10 @@ export async function findSignatures(document: DocumentKey): Promise<CapturedSig
   );
 }
 
-/** Removes the signatures of all documents that were given up. Their texts would look like unsent work for ever. */
+/**
+ * Removes the signatures of all documents that were given up, and those documents' texts, which would look like unsent
+ * work for ever.
+ */
 export function removeOrphanSignatures(except?: DocumentKey): Outcome<void> {
   const texts = `DELETE FROM ClientCache WHERE key LIKE '${DRAFT}${READ_TEXT}%'`;
   if (!except) return removeUnbound("1 = 1", [texts]);
@@ -78,7 +81,9 @@ function isIn({ processId, recordId }: DocumentKey): string {
   return bindSqlValues("process_id = ? AND record_id IN (?)", [processId, allIdsOf(recordId)]);
 }
 
-/** The rows go first: a document that is just being finished may have taken its signatures meanwhile. */
+/**
+ * Deletes the rows before the files: a document that is just being finished may have taken its signatures meanwhile.
+ */
 function removeUnbound(condition: string, alongside: readonly string[] = []): Outcome<void> {
   const statement = `DELETE FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${condition} RETURNING name`;
   const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([...alongside, statement]).then(async (rows) => {

@@ -3,18 +3,18 @@ import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
 import { compareNames } from "../utils/alphabetical-order.ts";
 import { numberedLast } from "../utils/records/numbered-last.ts";
 
-/** By what the records of a document are sorted. */
+/** What the records of a document are sorted by. */
 export interface SortCriterion {
   fieldAPIName?: string;
-  /** Of a field of a related record: "Relation.Name". */
+  /** A field of a related record: "Relation.Name". */
   queryField?: string;
   queryfield?: string;
   dataType?: string;
-  /** "ASC"; anything else is from the last to the first. */
+  /** "ASC"; anything else means the last one first. */
   sortingOrder?: string;
 }
 
-/** What is equal in all criteria stays in its order, and what has no value comes first either way. */
+/** Records that are equal in all criteria keep their order. Those without a value come first in both directions. */
 export function sortRecords(records: readonly DocumentRecord[], criteria: readonly SortCriterion[]): DocumentRecord[] {
   return records.toSorted((a, b) => {
     for (const criterion of criteria) {

@@ -1,6 +1,6 @@
 const STYLE_END = "</style>";
 
-/** Makes a page of a document's markup. Its first block of styles belongs into the head. */
+/** Turns a document's markup into a whole page, with its first block of styles in the head. */
 export function wrapDocument(content: string): string {
   const start = content.indexOf("<style");
   const end = content.indexOf(STYLE_END, start);
@@ -13,12 +13,15 @@ export function wrapDocument(content: string): string {
   ].join("");
 }
 
-/** The server puts what it gets into a page of its own. */
+/** Takes the page around the markup away again: the server puts the markup into a page of its own. */
 export function withoutPage(markup: string): string {
   return markup.replace(/<\/?(html|head)>/gi, "");
 }
 
-/** Names the device's pictures as they lie around the file with the markup: only the page knows their addresses. */
+/**
+ * Replaces the addresses of the device's pictures, which only the page knows, by their paths from the file with the
+ * markup.
+ */
 export function withPicturesAround(file: string, markup: string): string {
   const from = file.split("/");
   return markup.replace(/(?<=\ssrc=")(?!\/\/)[^"]*/g, (address) => {

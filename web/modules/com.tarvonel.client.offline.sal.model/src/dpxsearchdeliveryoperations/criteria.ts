@@ -5,8 +5,8 @@ import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { criterionFor } from "./criterion.ts";
 
 /**
- * Joins the conditions of a configured search by their numbers, as "(1 OR 2) AND 3" says. Without such words all of them
- * have to hold.
+ * Joins the conditions of a configured search as "(1 OR 2) AND 3" says by their numbers. Without such a text all of
+ * them have to hold.
  */
 export function joinCriteria(
   rows: readonly SearchFieldRow[],
@@ -27,7 +27,10 @@ export function joinCriteria(
   return [...conditions.values()].join(" AND ") || undefined;
 }
 
-/** The conditions by their numbers, or else by their places. Where several have the same one, all of them have to hold. */
+/**
+ * The conditions by their numbers, or by their places where they have none. Conditions with the same number all have to
+ * hold.
+ */
 export function byNumber(criteria: readonly { sequence: unknown; condition?: string }[]): ReadonlyMap<number, string> {
   const conditions = new Map<number, string>();
   for (const [at, { sequence, condition }] of criteria.entries()) {
@@ -39,7 +42,10 @@ export function byNumber(criteria: readonly { sequence: unknown; condition?: str
   return conditions;
 }
 
-/** Puts each condition in the place of its number. What can't be decided, as of an empty field, is false, and "NOT" of it true. */
+/**
+ * Replaces each number by its condition. A condition that can't be decided, such as one on an empty field, is false,
+ * and "NOT" of it true.
+ */
 export function joinByLogic(logic: string, conditionOf: (number: number) => string): Sql {
   if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
   const joined = logic.replace(/\d+/g, (number) => `IFNULL((${conditionOf(Number(number))}), 0)`);

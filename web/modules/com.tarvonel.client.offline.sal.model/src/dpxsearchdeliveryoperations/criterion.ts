@@ -1,4 +1,3 @@
-/** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
@@ -8,8 +7,9 @@ import { sqlName } from "../utils/statements.ts";
 import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
 import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
 import { idMeantBy, valueMeantBy } from "./operand.ts";
+/** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
 
-/** Nothing for an operator that nobody knows. Fails where the condition can't be checked. */
+/** The SQL of a condition; nothing for an unknown operator. Fails where the condition can't be checked. */
 export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): string | undefined {
   const operator = packageField(row, "Operator__c")!.toLowerCase();
   const configured = packageField(row, "Operand__c") ?? "";
@@ -20,7 +20,9 @@ export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescr
   return listed.map((item) => `(${conditionFor(item)})`).join(joint);
 }
 
-/** These take several values, as in "Order Status notin Closed,Canceled": one of them is to be found, or none. */
+/**
+ * Operators that take several values, as in "Order Status notin Closed,Canceled": one of them has to match, or none.
+ */
 const LIST_JOINTS: Record<string, string> = { in: " OR ", notin: " AND " };
 
 type Match = (column: string) => string;
@@ -29,7 +31,7 @@ interface Criterion {
   field: string;
   operand: string;
   isNumber: boolean;
-  /** A moment is compared with a whole day. */
+  /** Whether a moment is compared with a whole day. */
   isDay: boolean;
   where(matches: Match): string;
 }
@@ -73,7 +75,7 @@ function readCriterion(row: SearchFieldRow, configured: string, searched: Readon
 
 const asNumber: Match = (column) => `(IFNULL(NULLIF(${column}, ''), 0) + 0)`;
 
-/** What an empty field counts as. Whole numbers are stored as texts. */
+/** How values of each type are compared, and what an empty field counts as. Whole numbers are stored as texts. */
 const SHAPES: Record<string, Match> = {
   ...Object.fromEntries(NUMBER_TYPES.map((type) => [type, asNumber])),
   boolean: (column) => `IFNULL(NULLIF(${column}, ''), 'false') COLLATE NOCASE`,
@@ -88,7 +90,7 @@ function equalTo(criterion: Criterion): Match {
   };
 }
 
-/** Something empty is neither less nor greater than anything. */
+/** An empty field is neither less nor greater than anything. */
 function compare(criterion: Criterion, comparison: "<" | "<=" | ">" | ">="): Sql {
   const { isNumber, isDay, operand } = criterion;
   return criterion.where((column) => {
@@ -117,7 +119,10 @@ function textIn({ isNumber }: Criterion, column: string): string {
   return isNumber ? numberAsText(column) : column;
 }
 
-/** The operand is one of what the field holds: items with commas, or choices with semicolons between them. */
+/**
+ * Finds the operand among several values that the field holds: items with commas between them, or choices with
+ * semicolons.
+ */
 function listing(criterion: Criterion): Match {
   return (column) => {
     const items = `(',' || REPLACE(${textIn(criterion, column)}, ';', ',') || ',')`;

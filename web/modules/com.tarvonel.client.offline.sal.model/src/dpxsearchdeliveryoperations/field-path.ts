@@ -1,5 +1,3 @@
-/** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
-
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -7,20 +5,23 @@ import { columnOfRecord, referredTable } from "../utils/data/reading/referred-re
 import { type DescribedField, fieldNamed, type ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { sqlName } from "../utils/statements.ts";
+/** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
 
 export interface FieldPath {
-  /** Each a lookup, and the table of the records to which it leads. */
+  /** The lookups on the way, each with the table of the records to which it leads. */
   lookups: { field: string; table: string }[];
   field: string;
-  /** Unless it is the name of a record. */
+  /** Missing where the path leads to the name of a record. */
   fldDescribe?: DescribedField;
   isNumber?: boolean;
 }
 
-/** What the device knows of records that it doesn't hold. */
+/** The names of records that the device doesn't hold. */
 export const NAMES = "SFRecordName";
 
-/** Nothing where the device has no such field, or no records of the objects on the way. */
+/**
+ * The path to a configured field. Nothing where the device has no such field, or no records of the objects on the way.
+ */
 export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): FieldPath | undefined {
   const lookupName = packageField(row, "Lookup_Field_API_Name__c");
   if (!lookupName) return isOwnField(row, searched) ? namedPathTo(row) : undefined;
@@ -37,7 +38,7 @@ export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescr
   return Boolean(packageField(row, "Object_Name2__c")) && fields.some(({ name }) => name === field);
 }
 
-/** From the record that has the field. A reference leads on to the name of another record. */
+/** The same from the record that has the field. A reference leads on to the name of the record that it points to. */
 export function namedPathTo(row: SearchFieldRow): FieldPath {
   const field = packageField(row, "Field_Name__c") ?? "";
   const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
@@ -45,12 +46,14 @@ export function namedPathTo(row: SearchFieldRow): FieldPath {
     return { lookups: [], field, fldDescribe: row.fldDescribe, isNumber: NUMBER_TYPES.includes(type) };
   }
   const named = packageField(row, "Object_Name__c") ?? "";
-  // an owner may be a queue, too, which no device knows; of other records it may know the names only
+  // an owner may also be a queue, which no device knows; of other records the device may know only the names
   const table = isTableInDatabase(named) ? named : (referredTable(row.fldDescribe) ?? NAMES);
   return { lookups: [{ field, table }], field: getNameField(table) };
 }
 
-/** Finds records by what the field holds. The records on the way are looked at once, and not for each searched record. */
+/**
+ * The condition that a field's value matches. The records on the way are read once, and not for each searched record.
+ */
 export function whereField({ lookups, field }: FieldPath, matches: (column: string) => string, owner = "MAIN"): Sql {
   const [lookup, ...rest] = lookups;
   if (!lookup) return matches(`${owner}.${sqlName(field)}`);
@@ -64,13 +67,13 @@ export function whereField({ lookups, field }: FieldPath, matches: (column: stri
   return `${owner}.${sqlName(lookup.field)} IN (${found.join(" UNION ALL ")})`;
 }
 
-/** What the field holds. */
+/** The SQL that reads what the field holds. */
 export function valueAt({ lookups, field }: FieldPath): Sql {
   const last = lookups.at(-1);
   return last ? columnOfRecord(last.table, field, referenceAt(lookups)) : `MAIN.${sqlName(field)}`;
 }
 
-/** What is shown of the field. A record that isn't on the device may still be known by name. */
+/** The SQL that reads what is shown of the field. A record that isn't on the device may still be known by name. */
 export function shownAt(path: FieldPath): Sql {
   const last = path.lookups.at(-1);
   if (!last || path.field !== getNameField(last.table)) return valueAt(path);

@@ -8,7 +8,7 @@ import { execQuery } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 import type { SearchLimits } from "./requests.ts";
 
-/** Screens only get the fields that they show. */
+/** Answers the searches, with only the fields that screens show. */
 export class GetSearchInfo extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_INFO"> {
   protected override async perform(): Promise<SearchDefinition> {
     const { lstSearchInfo, stringMap } = await readSearchDefinition();

@@ -5,7 +5,10 @@ import { dayOf, isDateWord, meaningFor } from "../utils/data/mapping/date-words.
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { wholeId } from "../utils/whole-id.ts";
 
-/** A record type is configured by its name, and some words mean the technician or the stock in their van. */
+/**
+ * The id that a configured text stands for: a record type is configured by its name, and some words mean the technician
+ * or the stock in their van.
+ */
 export function idMeantBy(
   configured: string,
   field: string,
@@ -24,7 +27,10 @@ export function idMeantBy(
   return ids.get(configured.toLowerCase());
 }
 
-/** "today" and "klor.today" mean a day, and times of day may be written as the org does it; any other text is what it says. */
+/**
+ * The value that a configured text stands for: "today" and "klor.today" mean a day, times of day may be written as the
+ * org does it, and any other text means itself.
+ */
 export function valueMeantBy(configured: string, type: string): string {
   if (type === "time") return String(toTimeOfDay(configured));
   const word = configured.toLowerCase().replace(/^klor\./, "");

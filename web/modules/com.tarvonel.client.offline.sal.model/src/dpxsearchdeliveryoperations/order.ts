@@ -1,4 +1,4 @@
-/** In which order records are found, which also decides which of many are shown. */
+/** How found records are sorted, which also decides which of many are shown. */
 import { packageField } from "#lib/utils";
 import { readable } from "../dpxsearchutils/choices.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -11,7 +11,10 @@ export interface SortedField {
   direction: "ASC" | "DESC";
 }
 
-/** The first counts most: what the technician has chosen, and then what the search is configured for. */
+/**
+ * The fields to sort by, the most important first: what the technician has chosen, and then what the search is
+ * configured for.
+ */
 export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: ResultOrder): SortedField[] {
   const uses = (use: string) =>
     fields.filter(
@@ -28,8 +31,8 @@ export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: Resu
 }
 
 /**
- * What is empty stands together, however it is stored. Whole numbers are stored as texts, in which a 10 stands before a 9.
- * Choices stand where the technician looks for what they are called.
+ * The SQL to sort by. Empty values stand together, however they are stored. Whole numbers are stored as texts, where 10
+ * would come before 9. Choices are sorted by the words that the technician reads.
  */
 export function sortKey({ fldDescribe, isNumber, ...path }: FieldPath): string {
   const value = `NULLIF(${shownAt(path)}, '')`;

@@ -15,9 +15,9 @@ export interface SearchQuestion {
   KeyWord?: string;
   Operator?: MatchOperator;
   RecordLimit: number;
-  /** How the technician wants the records of the device sorted, if not as the search is configured. */
+  /** How the technician has sorted the device's records, if not as the search is configured. */
   order?: ResultOrder;
-  /** Tells the server's answer what is shown, and under which names. */
+  /** Tells what is shown, and under which names the server has to answer it. */
   searchDetail: SearchDetail;
 }
 
@@ -40,9 +40,9 @@ export interface SearchResultSet {
 }
 
 export interface SearchResult {
-  /** Of a record on the device. */
+  /** The id of a record on the device. */
   id?: string;
-  /** Of a record that only the server has. */
+  /** The id of a record that only the server has. */
   Id?: string;
   /** "Id", the shown fields by their full names, and then "isRecordInConflict", or "online" for the server's records. */
   valueMap: ResultValue[];
@@ -51,22 +51,22 @@ export interface SearchResult {
 export interface ResultValue {
   key: string;
   value?: unknown;
-  /** The record that the value names. */
+  /** The id of the record whose name the value is. */
   value1?: string;
   /** In capitals, such as "DATETIME". */
   type?: string | null;
 }
 
 export interface SearchLimits {
-  /** As the org has set it, if it has. */
+  /** The org's own limit, if it has set one. */
   maxLimit: string | null;
   defaultLimit: number;
 }
 
-/** What is to be brought to the device. */
+/** A record that is to be downloaded. */
 export interface RecordDownload {
   data: { recordId: string; objectName: string };
-  /** Rejecting it cancels the download, also afterwards. Who cancels hears no answer any more. */
+  /** Rejecting it cancels the download, also later. A caller that cancels gets no answer any more. */
   dodDefer?: Outcome;
 }
 
@@ -76,9 +76,9 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPXSEARCHDELIVERY.GET_SEARCH_INFO": { ask: object | undefined; answer: SearchDefinition };
     "DPXSEARCHDELIVERY.GET_USERINFO": { ask: object | undefined; answer: UserInfo };
     "DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS": { ask: object | undefined; answer: SearchLimits };
-    /** Looks on the device. */
+    /** Searches the device. */
     "DPXSEARCHDELIVERY.GET_SEARCH_RESULTS": { ask: SearchQuestion; answer: SearchResultSet };
-    /** Looks on the server. No answer: that has failed. An empty one: nothing was found. */
+    /** Searches the server. There is no answer when that has failed, and an empty one when nothing was found. */
     "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS": { ask: SearchQuestion; answer: Partial<SearchResultSet> | undefined };
     /** Fails with {`isSuccess`: false, `error`}. */
     "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND": {

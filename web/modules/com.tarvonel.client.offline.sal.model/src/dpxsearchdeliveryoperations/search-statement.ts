@@ -13,7 +13,7 @@ import { logger } from "./logger.ts";
 import { sortedFields, sortKey } from "./order.ts";
 import type { SearchQuestion } from "./requests.ts";
 
-/** Besides these, a row holds what each shown field holds: "value2", and "record2" for the record that it names. */
+/** A row also holds the value of each shown field: "value2", with "record2" for the id of the record that it names. */
 export interface FoundRow {
   Id: string;
   conflict: string | null;
@@ -21,7 +21,7 @@ export interface FoundRow {
   [column: string]: unknown;
 }
 
-/** All records are looked at once; only for those that are shown the rest is read. */
+/** Searches all records for their ids, and reads the rest only for those that are shown. */
 export function searchStatement(
   object: Readonly<SearchedObject>,
   describe: Readonly<ObjectDescribe>,
@@ -84,7 +84,10 @@ function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<Obje
   });
 }
 
-/** An appointment of whole days begins at a midnight of the CRM's own: by the technician's clock it may be the day before. */
+/**
+ * The SQL that reads what is shown of a field. The times of appointments that take whole days are shown as days: they
+ * are midnights of the CRM's own, which by the technician's clock may be the day before.
+ */
 function withoutMidnight(path: FieldPath, { name, fields }: Readonly<ObjectDescribe>): string {
   const value = shownAt(path);
   const isTime = name === "Event" && path.lookups.length === 0 && TIMES_OF_EVENTS.includes(path.field);

@@ -1,4 +1,4 @@
-/** What only the server can answer. */
+/** Questions that only the server can answer. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
@@ -6,17 +6,17 @@ import { getSyncManager } from "../utils/colleagues.ts";
 type Search = "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS";
 type Download = "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND";
 
-/** Finds what the device lacks. */
+/** Searches the server for records that the device lacks. */
 export class GetOnlineResults extends Operation<Search> {
   protected override async perform(question: Ask<Search>): Promise<Answer<Search>> {
     return (await getSyncManager()!.getOnlineSearchResults({ data: question })).data;
   }
 
-  /** The results of the device stand without the server's. */
+  /** A failure leaves the device's own results as they are. */
   protected override recover(): undefined {}
 }
 
-/** Brings a found record to the device. Who gives a download up hears no more of it. */
+/** Downloads a found record. A caller that cancels the download gets no answer. */
 export class DownloadRecordOnDemand extends Operation<Download> {
   protected override perform(request: Ask<Download>): PromiseLike<Answer<Download>> {
     return getSyncManager()!.downloadRecordOnDemand(request);

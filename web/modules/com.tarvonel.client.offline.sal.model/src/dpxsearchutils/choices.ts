@@ -4,24 +4,24 @@ import type { DescribedField } from "../utils/meta-data/describes.ts";
 import type { SearchFieldRow } from "./definition-format.ts";
 
 export interface Choice {
-  /** As records keep it. */
+  /** As records store it. */
   value: string;
   /** As the technician reads it. */
   label: string;
 }
 
-/** What can be chosen in a field. A single choice may have come without a list around it. */
+/** The choices of a field. A single one may have come without a list around it. */
 export function choicesOf({ fldDescribe }: Pick<SearchFieldRow, "fldDescribe">): Choice[] {
   return listOf(fldDescribe?.["picklistValues"] as Choice | Choice[] | undefined);
 }
 
-/** What the technician reads of the column. */
+/** The SQL that reads a column as the technician sees it. */
 export function readable(column: string, fldDescribe?: DescribedField): Sql {
   const [label] = fldDescribe ? labelIn(column, fldDescribe) : [];
   return label ? `IFNULL(${label}, ${column})` : column;
 }
 
-/** What the technician reads in the place of the column's value. Nothing where all choices are called as they are stored. */
+/** The SQL that reads the label of a column's choice. Nothing where all choices are shown as they are stored. */
 export function labelIn(column: string, fldDescribe: DescribedField): Sql[] {
   const choices = choicesOf({ fldDescribe });
   const renamed = choices.filter(({ value, label }) => label !== value);

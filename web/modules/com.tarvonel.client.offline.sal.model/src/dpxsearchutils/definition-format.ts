@@ -1,6 +1,6 @@
 import type { DescribedField } from "../utils.ts";
 
-/** Every configured search with what it looks through, as the device has put it together. */
+/** All configured searches with the objects and fields that they search, as the device has put them together. */
 export interface SearchDefinition {
   lstSearchInfo: SearchEntry[];
   /** Settings that a server may add, such as "SEARCH_OPERATOR". */
@@ -14,7 +14,7 @@ export interface SearchEntry {
 
 export interface SearchedObject {
   objectDetails: ConfigurationRow & {
-    /** As the describe calls it: the name of its table, and the field that names its records. */
+    /** From the object's describe: the name of its table, and the field that names its records. */
     objectApiName: string;
     objectNameField?: string;
   };
@@ -37,12 +37,12 @@ export interface ConfigurationRow {
 
 declare module "#lib/utils" {
   interface PackageFields {
-    /** Of a searched object: the search that it belongs to. */
+    /** For a searched object: the search that it belongs to. */
     Module__c: string;
     ProcessID__c: string;
     IsDefault__c: boolean | string | null;
     Target_Object_Name__c: string;
-    /** "(1 OR 2) AND 3" over the conditions of a searched object. */
+    /** How the conditions of a searched object are joined, such as "(1 OR 2) AND 3". */
     Parent_Object_Criteria__c: string | null;
     /** The searched object that a field belongs to. */
     Expression_Rule__c: string;
@@ -51,7 +51,7 @@ declare module "#lib/utils" {
     /** The searched object's lookup that leads to another owner. */
     Lookup_Field_API_Name__c: string | null;
     Display_Type__c: string | null;
-    /** "Ascending"; anything else descends. */
+    /** "Ascending"; anything else means descending. */
     Sort_Order__c: string | null;
     Operand__c: string | null;
   }

@@ -1,7 +1,7 @@
 import { packageField } from "#lib/utils";
 import type { SearchFieldRow } from "./definition-format.ts";
 
-/** A field as answers and columns name it: with the lookup that leads to it, when it is another record's. */
+/** The name of a field in answers and columns. Another record's field has the lookup that leads to it in front. */
 export function fieldKey({ fieldName, parentReferenceName }: LookedUpField): string {
   return parentReferenceName ? `${parentReferenceName}-${fieldName}` : fieldName;
 }

@@ -9,7 +9,9 @@ declare module "#lib/core" {
   }
 }
 
-/** Opens records for every screen. Whoever asks may accept the next tap when the answer is there, also after a failure. */
+/**
+ * Opens records for all screens. The answer, which also comes after a failure, tells the caller to accept the next tap.
+ */
 export class PlatformSpecifics extends BaseObject {
   protected readonly source: string = "DPXSearch : PlatformSpecifics";
 
@@ -18,7 +20,10 @@ export class PlatformSpecifics extends BaseObject {
     return Deferred.of(openRecord(record)).promise();
   }
 
-  /** The view in which the record opens. Without one, the technician is told and this fails, or it answers null. */
+  /**
+   * The id of the view in which the record opens. Without a view, the technician is told so; then this fails, or
+   * answers null.
+   */
   __getProcessId(
     record: OfflineRecord,
     objectName: string,

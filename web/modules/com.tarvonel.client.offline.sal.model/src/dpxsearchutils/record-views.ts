@@ -5,7 +5,7 @@ import { translateWords } from "#toolkit/core/texts";
 import { getConsole, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 
-/** What is to be opened. The id tells the object, if nobody else does. */
+/** The record to open. Its id tells the object where `objectName` is missing. */
 export interface RecordToOpen {
   key: string;
   objectName?: string;
@@ -24,7 +24,7 @@ export async function openRecord({ key: recordId, objectName: named }: RecordToO
   getConsole()!.launchConsoleApp("dpxdelivery", options);
 }
 
-/** Puts the view of a record in the place of what is shown now. */
+/** Shows a record in its view, in place of what is shown now. */
 export async function replaceByRecord(recordId: string): Promise<void> {
   const options = await readView(recordId, objectOf(recordId));
   const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");

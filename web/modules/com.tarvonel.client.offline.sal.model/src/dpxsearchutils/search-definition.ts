@@ -1,4 +1,4 @@
-/** Puts the configured searches together, once for all who need them: they leave the definition as it is. */
+/** Puts the configured searches together. All callers share the result, and leave it as it is. */
 import { packageField, packageFields, packageName } from "#lib/utils";
 import { registerJSCache, shareFromJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { readObjectFromDBCache } from "../utils/cache/table-cache.ts";
@@ -16,7 +16,7 @@ import type {
 import { logger } from "./logger.ts";
 import { usableFields } from "./usable-fields.ts";
 
-/** Forgotten with everything else that came with an old configuration. */
+/** This cache is emptied when a new configuration comes. */
 const CACHE = "SearchDefinition";
 const STORED = "F1-DPXSEARCH-INFO";
 
@@ -41,13 +41,13 @@ function keep(definition: SearchDefinition): Readonly<SearchDefinition> {
   return definition;
 }
 
-/** As it was read last. */
+/** The searches as they were read last. */
 export async function getSearchDefinition(): Promise<Readonly<SearchDefinition>> {
   registerJSCache(CACHE, 1);
   return shareFromJSCache<SearchDefinition>(CACHE, STORED) ?? readSearchDefinition();
 }
 
-/** With all its fields, also those that are only searched. */
+/** A searched object with all its fields, also those that are searched but not shown. */
 export async function findSearchedObject(objectId: string): Promise<Readonly<SearchedObject> | undefined> {
   const { lstSearchInfo } = await getSearchDefinition();
   return lstSearchInfo
@@ -81,7 +81,7 @@ function idsOf(rows: ConfigurationRow[]): string[] {
   return rows.map(({ Id }) => Id);
 }
 
-/** Those that the technician may see. */
+/** The describes of those objects that the technician may see. */
 async function describe(objectNames: (string | undefined)[]): Promise<Describes> {
   const names = new Set(objectNames.flatMap((name) => name || []));
   let open = names.size;

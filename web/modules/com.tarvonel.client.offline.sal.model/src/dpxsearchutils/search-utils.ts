@@ -17,7 +17,7 @@ interface SearchedDescribe extends ObjectDescribe {
   objectNameField?: string;
 }
 
-/** What searches are made of, for the operations of others. Whoever asks is called back with a copy of their own. */
+/** Tells other modules' operations how searches are configured. Each caller gets a copy. */
 export class Utils extends BaseObject {
   getSearchDefinition(
     params: { clearCache?: boolean } | null | undefined,
@@ -27,7 +27,7 @@ export class Utils extends BaseObject {
     void tell(params?.clearCache ? readSearchDefinition() : getSearchDefinition(), NO_SEARCHES, callback, context);
   }
 
-  /** Nothing when no search has the object. */
+  /** Calls back with nothing when no search has the object. */
   getSearchDefinitionFor(
     { ObjectId }: { ObjectId: string },
     callback: Callback<SearchedObject | undefined>,
@@ -40,12 +40,12 @@ export class Utils extends BaseObject {
     void tell(buildSearchDefinition(), NO_SEARCHES, callback, context);
   }
 
-  /** False when the query fails. */
+  /** Calls back with false when the query fails. */
   executeQuery<Row extends object>(query: string, callback: Callback<Row[] | false>, context?: unknown): void {
     void tell<Row[] | false>(execQuery<Row>({ query }), false, callback, context);
   }
 
-  /** Null when the device doesn't know the object. */
+  /** Calls back with null when the device doesn't know the object. */
   describeObject(objectName: string, callback: Callback<SearchedDescribe | null>, context?: unknown): void {
     void tell<SearchedDescribe | null>(describe(objectName), null, callback, context);
   }

@@ -14,7 +14,7 @@ interface ServiceRequestOptions {
   context?: unknown;
 }
 
-/** The activator of the offline data layer, which its operations also ask for a few things. */
+/** Starts the offline data layer. Its operations also ask this class for a few things. */
 export class Module extends ModuleActivator {
   static instance: Module;
 

@@ -16,17 +16,17 @@ import {
 } from "./page-data.ts";
 
 export interface DeletedLine {
-  /** The section. */
+  /** The layout id of the section. */
   alias: string;
   id: string;
 }
 
 export interface RawValuesOptions {
-  /** One part of wrapped values in their place. */
+  /** Replaces wrapped values by their key or by their value. */
   referenceValue?: "key" | "value";
-  /** A line, in place of the header. */
+  /** The record to copy, such as a line; otherwise the header. */
   data?: TransactionRecord;
-  /** By object and field: turns texts into what they mean. */
+  /** The types of fields by object: texts become what they mean to a field of that type. */
   fieldTypes?: Record<string, Record<string, string>>;
 }
 
@@ -38,7 +38,7 @@ const RECORD_TYPES = "DPXDELIVERY.RecordTypes";
  */
 export class DPXDeliveryData extends EventDispatcher {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-SAL_DATA");
-  /** Lines that are still in the database. The save takes them out of this list as it deletes them. */
+  /** Deleted lines that are still in the database. The save takes them off this list as it deletes them. */
   readonly __deletedRecords: DeletedLine[] = [];
   readonly #sourceRecordId?: string;
   readonly #error?: unknown;
@@ -68,8 +68,8 @@ export class DPXDeliveryData extends EventDispatcher {
   }
 
   /**
-   * Takes over what a code snippet has made of the records. What its answer leaves out stays as it is. Of the lines that it
-   * takes off the page, the next save deletes only those that it names as deleted.
+   * Takes over what a code snippet has made of the records. What its answer leaves out stays as it is. Of the lines
+   * that the snippet takes off the page, the next save deletes only those that the snippet names as deleted.
    */
   copyFromTargetRecord({ headerRecord, detailRecords }: SaveRequest): void {
     const deleted = listOf(detailRecords).flatMap((section) => this.#deletedIn(section));
@@ -97,7 +97,7 @@ export class DPXDeliveryData extends EventDispatcher {
     this.updateFromEvent(pageData);
   }
 
-  /** Only lines that the section still has. */
+  /** The lines that the snippet has deleted, as far as the section still has them. */
   #deletedIn({ aliasName: alias, deleteRecID }: DetailSection): DeletedLine[] {
     const { lines = [] } = this.#record.details?.[alias] ?? {};
     return lines.flatMap(({ Id: id }) => (id && listOf(deleteRecID).includes(id) ? { alias, id } : []));
@@ -138,7 +138,7 @@ export class DPXDeliveryData extends EventDispatcher {
     return found;
   }
 
-  /** A value whose path breaks off is put where it does. */
+  /** Where a record on the path is missing, the value is put at that place. */
   setValueToPath(path: string, value: unknown): void {
     let holder = this.#record;
     const steps = path.split(".");
@@ -160,7 +160,7 @@ export class DPXDeliveryData extends EventDispatcher {
     return copy;
   }
 
-  /** Positions count as they are after the earlier deletions of the same call. */
+  /** Each position counts after the deletions before it in the same call. */
   deleteDetailRecords(records: { rowIndex: number }[], alias: string): void {
     const lines = this.#linesOf(alias);
     const gone = records.flatMap(({ rowIndex }) => lines.splice(rowIndex, 1)[0]?.Id ?? []);
@@ -169,7 +169,7 @@ export class DPXDeliveryData extends EventDispatcher {
     for (const id of gone) this.#dropElsewhere(alias, id);
   }
 
-  /** Sections may overlap. */
+  /** Sections may overlap: takes the line out of the others, too. */
   #dropElsewhere(alias: string, id: string): void {
     for (const [other, { lines }] of Object.entries(this.#record.details ?? {})) {
       const rowIndex = lines.findIndex((line) => currentIdOf(line.Id) === currentIdOf(id));
@@ -218,7 +218,7 @@ export class DPXDeliveryData extends EventDispatcher {
   }
 }
 
-/** Puts the values that are shown in their own way into the record. */
+/** Puts the values of `bubbleInfo` into the record. */
 function complete({ sobjectinfo, bubbleInfo, sourceRecordID }: PageDataSet): TransactionRecord {
   const record = sobjectinfo as TransactionRecord;
   for (const { fieldapiname, fieldvalue } of listOf<Bubble>(bubbleInfo)) {
@@ -260,10 +260,13 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
   return copy;
 }
 
-/** The pair "Id" ends as the record's plain id. The attributes hold what a save has to know of the record as it was read. */
+/**
+ * Of the pairs, "Id" becomes the record's plain id. The attributes hold what a save has to know of the record as it was
+ * read.
+ */
 function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionRecord = {}): PageDataSet {
   const attributes = { url: "TODO", type: objectName, ...earlier.attributes };
-  // a sum that has come to nothing is no value, and nobody could save it
+  // a computed value that is no number is left out: nobody could save it
   const values = changed.filter(({ value }) => typeof value !== "number" || Number.isFinite(value));
   const pairs = new Map([...pairsOf(earlier), ...values.map(storedPair)].map((pair) => [pair.key, pair]));
   return {
@@ -275,11 +278,14 @@ function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionReco
   };
 }
 
-/** Snippets often change a value and leave the old text beside it. Only of references that may be right: names repeat. */
+/**
+ * The value that a field gets from a snippet. Snippets often change what is stored and leave the old text beside it.
+ * Only for references may that text still be right, since different records may share a name.
+ */
 function takenValue({ value: key, value1 }: Pair, earlier: unknown): Bubble["fieldvalue"] {
   const { fieldvalue: before = { key: earlier, value: earlier } } = (earlier ?? {}) as Partial<WrappedValue>;
   const isOldText = value1 === before.value && before.value === before.key;
-  const known = before.key === key ? before : undefined; // also whether the device has the record
+  const known = before.key === key ? before : undefined; // this also tells whether the device has the record
   return { ...known, key, value: isOldText ? key : value1 || key };
 }
 

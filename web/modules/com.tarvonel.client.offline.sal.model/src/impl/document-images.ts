@@ -53,7 +53,7 @@ export function provideImages({ data }: Event<{ jsee: ExpressionEngine }>): void
   });
 }
 
-/** By its name the server finds the image again when it prints the document. */
+/** The server finds the image by its name when it prints the document. */
 function showImage(place: Element, name: string, path: string): void {
   place.setAttribute("src", path);
   place.setAttribute("klor-data", name);

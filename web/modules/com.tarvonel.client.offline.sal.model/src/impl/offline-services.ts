@@ -31,7 +31,7 @@ export interface ServiceManagerParameters {
   nameSpace?: string | null;
 }
 
-/** Stands where a service of the server would be, for operations that ask for one and do without. */
+/** Takes the place of a server's service, for operations that ask for one and can do without. */
 export class Placeholder extends BaseObject {
   bind(_event: string, callback: (event: { data: string }) => void, context?: unknown): void {
     callback.call(context, { data: "Not implemented" });

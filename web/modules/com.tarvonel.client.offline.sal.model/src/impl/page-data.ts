@@ -12,7 +12,7 @@ export interface PageData {
   dpxData?: TransactionRecord;
 }
 
-/** A record with the values that are shown in a way of their own. */
+/** A record, with those of its values that are shown differently from how they are stored. */
 export interface PageDataSet {
   sobjectinfo: DataRecord | Record<string, unknown>;
   bubbleInfo?: Bubble | Bubble[];
@@ -32,7 +32,7 @@ export interface Bubble {
   fieldvalue?: {
     key?: unknown;
     value?: unknown;
-    /** Filled by events: then `value` is what is stored. */
+    /** The shown text, where an event has filled the field; `value` is then what is stored. */
     value1?: unknown;
     isNameSyncData?: boolean;
     hasViewDPX?: boolean;
@@ -45,10 +45,13 @@ export interface TransactionRecord {
   attributes?: { type?: string; url?: string; [attribute: string]: unknown };
   /** The lines by section; the header has them. */
   details?: Record<string, { lines: TransactionRecord[] }>;
-  /** The record that this one is made from: saves read one name, save requests and screens the other. */
+  /** The record that this one is made from. Saves read the first name, save requests and screens the second. */
   sourceRecordId?: string;
   sourceRecordID?: string;
-  /** A line that nobody has confirmed yet. One that was "begun" has come back after an interruption, with what was typed into it. */
+  /**
+   * Set for a line that the technician hasn't confirmed yet. "begun" marks one that has come back after an
+   * interruption, with what was typed into it.
+   */
   __new?: true | "begun";
   RecordTypeId?: WrappedValue | string | null;
   [field: string]: unknown;

@@ -11,7 +11,7 @@ import { type Qualification, qualify } from "./qualification.ts";
 
 export type { Qualification };
 
-/** The transaction engine, as far as it is opened and closed from here. */
+/** What this file needs of the transaction engine. */
 export interface TransactionEngine {
   returnUrl?: unknown;
   nextStepId?: unknown;
@@ -43,7 +43,7 @@ const page = globalThis as {
   klor_dpx_delivery_attachments_enabled?: boolean;
 };
 
-/** What transactions do differently without a connection: decided from what is on the device. */
+/** What transactions do differently on a device, where they decide from the local data. */
 export class PlatformSpecifics extends RecordOpener {
   protected override readonly source = "DPXDelivery : PlatformSpecifics";
   readonly #clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
@@ -56,7 +56,7 @@ export class PlatformSpecifics extends RecordOpener {
     return withFallback(answer, () => "False");
   }
 
-  /** Only code snippets run on the device. */
+  /** Of all events, only code snippets run on the device. */
   isEventSupported(event: Record<string, unknown>): boolean {
     return event[`${KLOR.OrgNamespace}__Event_Call_Type__c`] === "JAVASCRIPT";
   }
@@ -102,7 +102,7 @@ export class PlatformSpecifics extends RecordOpener {
     });
   }
 
-  /** Calls back with whether the process may open on the record. What can't be found out is no obstacle. */
+  /** Calls back with whether the process may open on the record. Where that can't be found out, it may. */
   getQualificationInfo(
     recordId: string | null,
     record: OfflineRecord | null,
@@ -119,7 +119,7 @@ export class PlatformSpecifics extends RecordOpener {
     return {};
   }
 
-  /** Opens a process again, for a new record. */
+  /** Opens a process again to make another record. */
   performNewAfterSave({ data }: { data: { processId: string } }, engine: TransactionEngine): void {
     const { returnUrl, nextStepId, onEngineReady, onEngineRendered, requestClose } = engine;
     engine.__loadInternal({
@@ -174,12 +174,12 @@ export class PlatformSpecifics extends RecordOpener {
     return value || "";
   }
 
-  /** Puts the view of a record in the place of what is shown now. */
+  /** Shows a record in its view, in place of what is shown now. */
   createNavigation({ recordId }: { recordId: string }): Outcome<void> {
     return Deferred.of(replaceByRecord(recordId)).promise();
   }
 
-  /** Never says anything: null when there is no view. */
+  /** Shows no message: answers null when there is no view. */
   override __getProcessId(record: OfflineRecord, objectName: string): Outcome<string | null> {
     return super.__getProcessId(record, objectName, undefined, true);
   }

@@ -18,7 +18,7 @@ export interface QualificationRequest {
   defaultMessage(): string;
 }
 
-/** Calls back with whether the process may open on the record. What can't be found out is no obstacle. */
+/** Calls back with whether the process may open on the record. Where that can't be found out, it may. */
 export function qualify(
   { recordId, record: data, processId, defaultMessage }: QualificationRequest,
   callback: (qualification: Qualification) => void,

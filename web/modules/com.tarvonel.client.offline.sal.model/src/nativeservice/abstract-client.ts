@@ -5,7 +5,7 @@ import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.m
 /** What a request asks of the container. */
 export interface Command {
   type: RequestType | "LOG" | "CLIENT_INFO";
-  /** What to do with the other application's data; other types have no choice. */
+  /** What to do with the other application's data. Other types take no method. */
   method?: string;
   /** The method of a type that implies none. */
   operation?: string;
@@ -13,7 +13,7 @@ export interface Command {
   callback?: { handler: (response: ServiceResponse) => void; context?: unknown };
 }
 
-/** `async` false says that the caller would rather wait. The answer comes later all the same. */
+/** `async` false means that the caller would rather wait. The answer comes later all the same. */
 export type CommandParameters = Record<string, unknown> & { async?: boolean };
 
 export type RequestType =

@@ -1,4 +1,4 @@
-/** Reads the records that another application of the laptop has answered; none unless it reports success. */
+/** Reads the records that a laptop's other application has answered; none unless it reports success. */
 export function readDataAccessReply(reply: string): Record<string, string>[] {
   const lines = valuesOf(JSON.parse(reply), " : ");
   if (lines["Response Code"] !== "1" || !lines["Output"]) return [];

@@ -4,8 +4,8 @@ import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/s
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
 
 /**
- * What can be done with the device's files: what it takes beside the operation, and what its answer's `data` hold.
- * A path begins with the token of its folder, such as "{DownloadDirectory}/".
+ * The operations on the device's files: what each takes beside its name, and what the answer's `data` hold. A path
+ * begins with the token of its folder, such as "{DownloadDirectory}/".
  */
 export interface FileOperations {
   READ: Operation<{ file: string }, string>;
@@ -19,7 +19,7 @@ export interface FileOperations {
   INFO: Operation<{ file: string }, FileInfo>;
   /** Lets the technician choose files and copies them to the target. */
   SELECT: Operation<{ multiSelect?: boolean; targetPath?: string }, { OriginalFileName: string; FilePath: string }[]>;
-  /** Answers the JSON text of {FileList} for a bare token. */
+  /** Answers the JSON text of {FileList} for a token alone. */
   LIST: Operation<{ file: string }, string>;
   /** These three are for a laptop's own log and its usage reports. */
   READOPENFILE: Operation<{ file: string }, string>;
@@ -33,7 +33,7 @@ interface Operation<Asked, Data = string> {
 }
 
 export interface FileInfo {
-  /** Where the page can load the file from. */
+  /** The address from which the page can load the file. */
   FilePath: string;
   FileSizeInBytes: number;
   IsReadOnly: string;

@@ -4,7 +4,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import type { FileCall, FileInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file-request";
 import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
 
-/** Takes the success flag and what belongs to it: the answer, or the reason of the failure. */
+/** Takes the success flag, and the answer or the reason of the failure. */
 export type FileCallback<Data = unknown> = (success: boolean, data: Data) => void;
 
 /** What `info` tells about a file. */
@@ -24,13 +24,13 @@ interface Task {
 }
 
 /**
- * One file or folder of the device, by its path. It does what it is asked for one after the other. Every outcome holds
- * the success flag and the data, also after a failure; only that of `info` is rejected.
+ * One file or folder of the device, by its path. Its operations run one after the other. Every outcome holds the
+ * success flag and the data, also after a failure; only that of `info` is rejected.
  */
 export class File extends BaseObject {
   readonly #request = Facade.createFileRequest();
   #path: string;
-  /** The first one is under way. */
+  /** The first task is the one under way. */
   #tasks: Task[] = [];
   #isBusy = false;
 
@@ -117,14 +117,14 @@ export class File extends BaseObject {
     return outcome.promise();
   }
 
-  /** Gives up everything that was asked for. What is under way on the device goes on to its end. */
+  /** Drops all waiting tasks. What is under way on the device goes on to its end. */
   cancel(): void {
     const canceled = this.#tasks;
     this.#tasks = [];
     for (const task of canceled) settle(task, false, "Canceled by cancelRequest Call");
   }
 
-  /** The one path that the device has for the file. */
+  /** Finds the path that the device itself gives the file, which may be named in several ways. */
   #findPlace(): Promise<string> {
     return new Promise((resolve, reject) => {
       this.info((_, { path }) => resolve(path)).fail(reject);

@@ -7,16 +7,16 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
 
 const JSON_TYPE = "application/json";
-/** The server can break off in the middle of an answer, and then writes this behind what it has said so far. */
+/** The server can break off in the middle of an answer, and then adds this text to it. */
 const BROKEN_OFF = '[{"message":"An unexpected error occurred.","errorCode":"UNKNOWN_EXCEPTION"}]';
 
 export interface HttpCall {
   /** A path on the org's server, or a full address; `url` says the same. */
   uri?: string;
   url?: string;
-  /** "GET" unless told otherwise. */
+  /** "GET" if missing. */
   method?: string;
-  /** Without a "Content-Type" the data go and come as JSON. */
+  /** Without a "Content-Type" the data are sent and answered as JSON. */
   headers?: Record<string, string>;
   data?: unknown;
   isNonSalesforceUrl?: boolean;
@@ -28,7 +28,7 @@ export interface HttpAnswer<Body = unknown> {
   headers: Record<string, string>;
 }
 
-/** Asks a server, through the container, which adds the technician's session where it belongs. */
+/** Asks a server through the container, which adds the technician's session for the org's addresses. */
 export class HTTPRequest extends ServiceRequest<HttpCall, HttpAnswer> {
   override execute<Body = unknown>(call: HttpCall): Outcome<ServiceResponse & HttpAnswer<Body>> {
     return super.execute(call) as Outcome<ServiceResponse & HttpAnswer<Body>>;

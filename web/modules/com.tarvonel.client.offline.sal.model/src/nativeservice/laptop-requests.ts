@@ -39,7 +39,7 @@ export interface DataAccess {
   recordIds?: string[];
 }
 
-/** Reads or changes the other application's data. `data` is a text for the asker to take apart. */
+/** Reads or changes the other application's data. `data` is a text, which `readDataAccessReply` reads. */
 class DataAccessAPIRequest extends ServiceRequest<DataAccess, { data: string }> {
   override _commandFor({ method, ...parameters }: DataAccess): Command {
     return { type: "DATAACCESSAPI", method, parameters };

@@ -3,10 +3,13 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import type { HttpAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/http-request";
 import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
 
-/** Of other types than plain JSON, texts go and come as they are. */
+/** Texts of other types than plain JSON are sent and answered as they are. */
 const JSON_TEXT = "application/json; charset=UTF-8";
 
-/** A request to the org for scripts that know the web view's own requests only. It leaves through the container, as all others. */
+/**
+ * A request to the org, for scripts that only know the web view's own requests. Like all others, it goes through the
+ * container.
+ */
 class OrgRequest {
   status = 0;
   readonly statusText = "";

@@ -1,4 +1,7 @@
-/** A laptop runs two applications side by side. Each may ask whether the other is there, and for its data. */
+/**
+ * A laptop runs two applications side by side: Ferrodesk with the work orders, and the explorer of machines. Each may
+ * ask whether the other is there, and for its data.
+ */
 import { KLOR } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import type { DataAccess } from "./laptop-requests.ts";
@@ -10,7 +13,10 @@ export async function isInstalled(appName: string): Promise<boolean> {
   return application?.Installed === "true";
 }
 
-/** Takes one step after the other in the name of who has logged in, and answers what each has brought. */
+/**
+ * Reads and changes the other application's data, one step after the other, in the name of the technician who has
+ * logged in. Answers the reply to each step.
+ */
 export async function accessData(...steps: DataAccess[]): Promise<string[]> {
   const { data: login } = await Facade.createLoginInfoRequest().execute(undefined);
   const replies: string[] = [];

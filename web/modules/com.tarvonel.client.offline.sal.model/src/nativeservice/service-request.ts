@@ -17,8 +17,8 @@ export abstract class ServiceRequest<Asked = undefined, Answer extends object = 
   }
 
   /**
-   * Sends the request. Handlers bound to it hear of the outcome; straight-line code awaits it, and catches a
-   * `ServiceRequestError` when it fails.
+   * Sends the request. Handlers bound to it hear of the outcome. Code that awaits it catches a `ServiceRequestError`
+   * when it fails.
    */
   execute(...[asked]: Arguments<Asked>): Outcome<ServiceResponse & Answer> {
     this.unbind("CALLBACK_ERROR", this.callbackErrorHandler);
@@ -37,7 +37,7 @@ export abstract class ServiceRequest<Asked = undefined, Answer extends object = 
     }
   }
 
-  /** What is sent. Requests of others hand `execute` the command itself. */
+  /** The command that is sent. Other modules' requests hand `execute` the command itself. */
   _commandFor(asked: Asked): Command {
     return asked as Command;
   }

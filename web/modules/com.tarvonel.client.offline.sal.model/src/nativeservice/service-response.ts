@@ -10,7 +10,7 @@ export interface ServiceResponse {
   /** The HTTP status. */
   status?: number;
   fileLocation?: string | [];
-  /** Why the device does not tell where it is. */
+  /** Why the device doesn't tell its position. */
   permission?: string;
   /** What was asked. */
   parameters?: CommandParameters;

@@ -14,7 +14,7 @@ const sessionRequests = {
   GetSettingValueRequest: plainRequest<{ settingName: string }, { data: { Key: string; Value: string } }>(
     "GETSETTINGVALUE",
   ),
-  /** A key with which others may read the technician's data. */
+  /** A key with which other programs may read the technician's data. */
   GenerateApiKeyRequest: plainRequest<undefined, { data: string }>("GENERATEAPIKEY"),
   /** The address of the folder for downloads, from which the page can load them. */
   InstallationsRequest: plainRequest<undefined, { data: string }>("INSTALLATIONS"),
@@ -24,7 +24,10 @@ const sessionRequests = {
   ExitRequest: plainRequest("EXIT"),
 };
 
-/** For the question whether there is a connection. Waiting makes the answer surer, but not while somebody has tapped a button. */
+/**
+ * Asks for the connection without a delay. A longer delay makes the answer surer, but not while somebody has tapped a
+ * button and waits.
+ */
 export const AT_ONCE = { delay: 1 };
 
 export interface SessionRequests extends RequestsOf<typeof sessionRequests> {}

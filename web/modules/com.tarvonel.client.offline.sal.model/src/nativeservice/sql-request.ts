@@ -16,7 +16,7 @@ export interface Statement {
   queryParams?: Record<string, unknown>;
   /** Statements that run in one transaction, in place of the query. */
   queryArray?: string[];
-  /** Whether a failing statement undoes the others of its transaction; else it is skipped. */
+  /** Whether a failing statement undoes the others of its transaction; otherwise only that statement is skipped. */
   doRollBack?: boolean;
   /** What `total_changes()` was before: the statements only run if nobody has written since. */
   writesBefore?: number;
@@ -57,7 +57,7 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
     return isText ? { ...response, data: readJsonWithLineBreaks(data) } : response;
   }
 
-  /** A screen may hang on the handler that fails here, so the failure is an event of its own. */
+  /** A screen may wait for the handler that fails here, so the failure is an event of its own. */
   override _executeSuccess(response: ServiceResponse): void {
     try {
       super._executeSuccess(response);

@@ -6,10 +6,10 @@ import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { Access, RecentAccess } from "./requests.ts";
 
-/** Created records of an object, and as many others, are remembered. */
+/** So many created records of an object are remembered, and as many others. */
 export const MOST = 25;
 
-/** Notes that a record was opened, edited or created. Whoever fires it doesn't wait, and has nothing to tell. */
+/** Notes that a record was opened, edited or created. Nobody waits for it or gets an answer. */
 export class AddRecents extends Operation<"RECENTS.ADD_RECENTS"> {
   protected override async perform(access: RecentAccess): Promise<undefined> {
     await runAsOne(statementsFor(access));
@@ -34,7 +34,7 @@ function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: 
   ];
 }
 
-/** Lets the oldest go, also where the record itself is among them already. */
+/** Forgets the oldest records, even where the record itself is among them already. */
 function makingRoom(objectName: string, type: Access): Sql {
   const group = `ObjectName = ${sqlLiteral(objectName)} AND Type ${type === "CREATE" ? "=" : "<>"} 'CREATE'`;
   return `DELETE FROM RecentItems WHERE RecordId IN (

@@ -15,7 +15,10 @@ interface NamedItem extends RecentItem {
   label: string | null;
 }
 
-/** Answers what was opened or created lately, is still on the device, and isn't hidden from the technician since. */
+/**
+ * Answers the records that were opened or created lately, as far as they are still on the device and not hidden from
+ * the technician.
+ */
 export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
   protected override async perform(): Promise<RecentRecords> {
     const stored = await execQuery<StoredItem>({
@@ -36,9 +39,9 @@ export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
   }
 }
 
-/** What the records are called, by id; those that are gone have no entry. */
+/** The names of the records by id. Those that are gone have no entry. */
 async function readNames(items: StoredItem[]): Promise<Map<string, string>> {
-  // screens of others may name a field that there isn't, or none: that must not hide the items of ours
+  // other modules' screens may name a field that doesn't exist, or none: that must not hide the other records
   const fields = new Map(items.map((item) => [`${item.ObjectName}.${item.NameField}`, item]));
   const found = await Promise.all(
     Array.from(fields.values(), ({ ObjectName, NameField }) => {

@@ -1,4 +1,4 @@
-/** How a technician came to a record. Created ones are listed on their own, whatever is done with them later. */
+/** What a technician did with a record. Created ones are listed on their own, whatever is done with them later. */
 export type Access = "VIEW" | "EDIT" | "CREATE";
 
 export interface RecentAccess {

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { Feed, FeedEntry, FeedItem, Person, RawComment, RawFeed, RawFeedItem } from "./feeds.ts";
 
-/** Turns a conversation as the server gives it into one that can be shown without further checks. */
+/** Completes a conversation as the server gives it, so that it can be shown without further checks. */
 export class FeedInfoParser extends BaseObject {
   /** Nothing where there is no conversation at all. */
   static parse(feed?: RawFeed): Feed | undefined {

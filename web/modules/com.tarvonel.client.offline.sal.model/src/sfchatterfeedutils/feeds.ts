@@ -50,7 +50,7 @@ export interface RawFeedItem extends RawEntry {
 
 export interface RawComment extends RawEntry {
   user?: Person;
-  /** The post that it belongs to. */
+  /** The post that a comment belongs to. */
   feedElement?: { id?: string };
 }
 

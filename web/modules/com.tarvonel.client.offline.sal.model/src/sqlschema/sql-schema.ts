@@ -16,7 +16,7 @@ export type Values = Record<string, unknown>;
 export class SQLSchema extends BaseObject {
   static readonly tables = fixedSchemas();
 
-  /** Adds the table of a CRM object, or puts a new describe in the place of the one that is known. */
+  /** Adds the table of a CRM object, or replaces the describe that is known of it. */
   static addSObjectSchema(describe?: ObjectFields | null): void {
     if (describe) SQLSchema.tables[describe.name] = objectSchema(describe, KLOR.OrgNamespace);
   }
@@ -55,14 +55,14 @@ export class SQLSchema extends BaseObject {
     return `INSERT INTO ${target} (${columns.map(sqlName).join(",")}) VALUES ${rows.join(",")}`;
   }
 
-  /** Inserts those records whose ids a SELECT doesn't name. */
+  /** Inserts the records whose ids a SELECT doesn't name. */
   static getInsertUnlessQuery(name: string, records: Values[], ids: string): Sql {
     const id = `column${insertedColumns(SQLSchema.getTableSchema(name)).indexOf("Id") + 1}`;
     const query = SQLSchema.getInsertQuery(name, records, true).replace(" VALUES ", " SELECT * FROM (VALUES ");
     return `${query}) WHERE ${id} NOT IN (${ids})`;
   }
 
-  /** As `getInsertQuery`; a row with the same key makes way. */
+  /** As `getInsertQuery`, but replaces a row with the same key. */
   static getInsertReplaceQuery(name: string, records: Values | Values[], isMany = false, table?: string): string {
     return SQLSchema.getInsertQuery(name, records, isMany, table).replace("INSERT", "INSERT OR REPLACE");
   }
@@ -81,14 +81,14 @@ export class SQLSchema extends BaseObject {
     return `DELETE FROM ${target} WHERE Id IN (${ids.length > 0 ? sqlLiteral(ids) : "''"})`;
   }
 
-  /** The rows that hold the given values; values of columns that the table lacks are left aside. */
+  /** Selects the rows that hold the given values. Values of columns that the table lacks are ignored. */
   static getSelectQuery(name: string, values: Values, columns?: readonly string[], table?: string): Sql {
     const schema = SQLSchema.getTableSchema(name);
     const conditions = equalities(schema, values).join(" AND ") || "1 = 1";
     return `SELECT ${columns?.join(",") || "*"} FROM ${sqlName(table ?? schema.table)} WHERE ${conditions}`;
   }
 
-  /** Puts a filled copy in the place of the table. */
+  /** Replaces a table by its filled copy. */
   static getRenameTableQuery(copy: string, table: string): Sql {
     return `DROP TABLE IF EXISTS ${sqlName(table)}; ALTER TABLE ${sqlName(copy)} RENAME TO ${sqlName(table)}`;
   }
@@ -100,7 +100,7 @@ export class SQLSchema extends BaseObject {
   }
 }
 
-/** All but those that the database fills by itself. */
+/** The columns that an INSERT names: all but those that the database fills by itself. */
 function insertedColumns({ fields }: TableSchema): string[] {
   return Object.keys(fields).filter((column) => !fields[column]!.auto);
 }

@@ -23,7 +23,7 @@ export function toStoredValues<Records extends Values | Values[]>(objectName: st
   return records;
 }
 
-/** Values that the org sends as an object. What they consist of also comes in fields of its own. */
+/** Values that the org sends as an object, with the fields that also hold their parts. */
 const PARTS: Record<string, string[]> = {
   address: ["street", "postalCode", "city", "state", "country"],
   location: ["latitude", "longitude"],

@@ -58,7 +58,7 @@ export function objectSchema({ name: table, fields }: ObjectFields, namespace: s
   return { table, fields: columns, indexes };
 }
 
-/** The org names its objects and fields so. Any other text would be no name, but a part of the statements. */
+/** Whether a text can be the name of an object or a field. Any other text would change the statement it stands in. */
 function isPlainName(name: string): boolean {
   return /^\w+$/.test(name);
 }

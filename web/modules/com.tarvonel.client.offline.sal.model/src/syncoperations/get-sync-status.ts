@@ -4,7 +4,7 @@ import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "../utils/query.ts";
 
 export interface SyncStatus {
-  /** When the last sync of the kind ran; a blank when none has, "-" when that cannot be read. */
+  /** When the last sync of the kind ran; a blank when none has run, and "-" when that can't be read. */
   statusTime: Date | string;
   statusToUpdate: string;
 }

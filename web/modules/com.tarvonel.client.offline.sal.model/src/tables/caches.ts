@@ -1,10 +1,10 @@
 import { integer, key, table, text } from "./table.ts";
 
-/** What the application remembers, and what it can tell about its own state. */
+/** What the application remembers between its starts, and its own log. */
 export const cacheTables = {
   ClientCache: table("device", { key, value: text }),
 
-  /** Read whole at start. One row per pair of name and key. */
+  /** Read as a whole at the start. One row per pair of name and key. */
   SynchronousCache: table("device", {
     cache_name: text,
     cache_key: text,
@@ -22,6 +22,6 @@ export const cacheTables = {
   SFUsageData: table("device", { key, value: text }),
   ErrorLog: table("device", { key, value: text }),
 
-  /** Made by the first message that is logged to it. */
+  /** Created by the first message that is logged to it. */
   UserLog: table("never", { source: text, level: text, text, json: text, created_at: text }),
 };

@@ -4,7 +4,7 @@ const life = "config";
 
 /** CRM objects that the configuration consists of, and the files of records. */
 export const configurationObjects = {
-  /** Also of document templates, which have no table of their own. */
+  /** Also the files of document templates, which have no table of their own. */
   Attachment: object(
     { ParentId: reference(), Description: string, ContentType: string, BodyLength: int },
     { indexes: ["ParentId"] },
@@ -16,7 +16,7 @@ export const configurationObjects = {
     { life },
   ),
 
-  /** `Name` is what all conditions and settings compare. */
+  /** All conditions and settings compare the `Name`. */
   RecordType: object({ SobjectType: string }, { life }),
 
   User: object({ FirstName: string, LastName: string }, { life }),
@@ -27,7 +27,7 @@ export const configurationObjects = {
 
   ZAVAZ__Code_Snippet__c: object({ ZAVAZ__Data__c: textarea }, { life }),
 
-  /** Which snippet needs which. */
+  /** Tells which snippet needs which. */
   ZAVAZ__Code_Snippet_Manifest__c: object(
     {
       ZAVAZ__Code_Snippet__c: reference("ZAVAZ__Code_Snippet__c"),
@@ -41,7 +41,7 @@ export const configurationObjects = {
     {
       /** "SRCH_NAMED_SEARCH" for a search. */
       ZAVAZ__Rule_Type__c: string,
-      /** Of a searched object: its search. */
+      /** For a searched object: its search. */
       ZAVAZ__Module__c: string,
       ZAVAZ__Name__c: string,
       ZAVAZ__ProcessID__c: string,
@@ -49,7 +49,7 @@ export const configurationObjects = {
       ZAVAZ__IsDefault__c: boolean,
       ZAVAZ__Target_Object_Name__c: string,
       ZAVAZ__Sequence__c: double,
-      /** "(1 OR 2) AND 3" over the criteria of a searched object. */
+      /** How the criteria of a searched object are joined, such as "(1 OR 2) AND 3". */
       ZAVAZ__Parent_Object_Criteria__c: textarea,
       ZAVAZ__Advance_Expression__c: textarea,
       ZAVAZ__Record_Type_Name__c: string,

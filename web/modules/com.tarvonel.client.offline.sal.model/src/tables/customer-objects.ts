@@ -76,7 +76,7 @@ export const customerObjects = {
     ZAVAZ__SM_Attr_Type_Template__c: string,
   }),
 
-  /** Which template fits a product: by the product, else its line, else its family. */
+  /** Tells which template a product gets: by the product, else by its line, else by its family. */
   ZAVAZ__SM_Product_Attributes__c: object({
     ZAVAZ__SM_Attribute_Template_Id__c: reference("ZAVAZ__SM_Attributes_Template__c"),
     ZAVAZ__SM_Product__c: reference("Product2"),

@@ -19,7 +19,7 @@ export const documentTables = {
       /** Bytes. */
       content_length: text,
       last_modified_date: text,
-      /** Below "{DownloadDirectory}/" or "{UploadDirectory}/". */
+      /** Begins with "{DownloadDirectory}/" or "{UploadDirectory}/". */
       file_path: text,
       /** "true" when the file is on the device. */
       downloaded: flag,

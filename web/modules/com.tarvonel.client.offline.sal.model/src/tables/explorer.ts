@@ -8,15 +8,19 @@ const change = {
   Operation: oneOf("insert", "update"),
   /** In ISO form. */
   LastModifiedDate: text,
-  /** "true" holds the record back from the upload. */
+  /** "true" keeps the record from being uploaded. */
   Pending: flag,
-  /** JSON: the names of the changed fields; of a new record, those changed since it was made. Empty for all of them. */
+  /**
+   * JSON with the names of the changed fields; for a new record, of those changed since it was made. Empty for all of
+   * them.
+   */
   Fields: text,
 };
 
 /**
- * The installed-base explorer's own database, for when it runs as a page of its own. Some tables share their name with
- * one of the main application and differ in their columns. Every table also has a column `RecordId` that numbers rows.
+ * The database that the explorer of machines has where it runs as a page of its own. Some of its tables share their
+ * name with one of Ferrodesk's, but differ in their columns. Every table also has a column `RecordId` that numbers
+ * rows.
  */
 export const explorerTables = {
   ObjectDescribe: table("config", { ObjectName: key, DescribeResult: text }),

@@ -24,7 +24,7 @@ export const lookupTables = {
   SFNamedSearchCriteria: table("config", {
     id: key,
     named_search: text,
-    /** "SRCH_OBJECT" always holds, "SRCH_CRITERIA" is a filter to choose. */
+    /** "SRCH_OBJECT" always applies, "SRCH_CRITERIA" is a filter that the technician may switch. */
     rule_type: oneOf("SRCH_OBJECT", "SRCH_CRITERIA"),
     name: text,
     /** In the server's query language. */

@@ -12,7 +12,10 @@ export const metadataTables = {
     label: text,
   }),
 
-  /** Which list values each record type allows: a row for each three record types of an object, to be joined. */
+  /**
+   * The choices that each record type allows. An object has a row for every three record types, which have to be put
+   * together.
+   */
   SFObjectLayoutDescribe: table("config", { object_name: text, object_layout_describe: text }),
 
   /** The fields of all describes, as rows. */

@@ -1,7 +1,9 @@
-/** Words to describe a CRM object with: one for each type of field. */
+/** Functions that describe a CRM object: one for each type of field. */
 import type { Column, Columns, Life, Table } from "./table.ts";
 
-/** Empty values are the empty text when a sync has written them, and NULL when the technician has cleared them. */
+/**
+ * An empty value is the empty text where a sync has written it, and NULL where the technician has cleared the field.
+ */
 type Flag = "true" | "false" | "" | null;
 type Quantity = number | "" | null;
 

@@ -3,9 +3,9 @@ import { automatic, fieldName, flag, key, objectName, oneOf, table, text, textWi
 /** Configured transactions, checklists, documents and wizards. Rows are shown and applied in the order of the table. */
 export const processTables = {
   SFProcess: table("config", {
-    /** The server's id: what other configuration refers to. */
+    /** The server's id, by which other configuration refers to the process. */
     process_id: key,
-    /** What screens and requests call the process id. */
+    /** The id that screens and requests mean by "process id". */
     process_unique_id: text,
     process_type: textWith(
       "VIEW RECORD",
@@ -35,7 +35,7 @@ export const processTables = {
       /** The field of a line that holds the id of its header. */
       parent_column: fieldName,
       parent_object: text,
-      /** What qualifies for the process; empty for everything. */
+      /** The expression that a record has to meet for this process; empty where every record may. */
       expression_id: text,
       object_mapping_id: text,
       /** Applies before the object mapping. */

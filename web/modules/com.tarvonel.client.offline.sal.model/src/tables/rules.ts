@@ -1,6 +1,6 @@
 import { key, objectName, oneOf, table, text, textWith } from "./table.ts";
 
-/** Conditions: what qualifies, what must not be saved, which fields follow from others. */
+/** Conditions: which records qualify for something, what must not be saved, and which fields follow from others. */
 export const ruleTables = {
   SFExpression: table("config", {
     expression_id: key,
@@ -30,7 +30,7 @@ export const ruleTables = {
     { indexes: ["expression_id"] },
   ),
 
-  /** The condition of a rule describes data that are not valid. */
+  /** Rules that describe invalid data: a save warns of a record that meets the conditions, or refuses it. */
   SFBusinessRule: table("config", {
     Id: key,
     name: text,

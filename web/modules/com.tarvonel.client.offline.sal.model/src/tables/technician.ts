@@ -75,7 +75,9 @@ export const technicianTables = {
     override_flag: oneOf("", "CLIENT_OVERRIDE", "SERVER_OVERRIDE", "CLIENT_DELETE"),
   }),
 
-  /** Fields that hold the id of a record which the other application has not sent yet: one row per record and field. */
+  /**
+   * Fields that hold the id of a record which the explorer of machines has not sent yet: one row per record and field.
+   */
   SyncDependentLog: table("device", {
     local_id: text,
     parent_object_name: text,
@@ -121,6 +123,6 @@ export const technicianTables = {
     Time_Recorded: text,
   }),
 
-  /** Records that the laptop application has locked; downloads leave them alone. */
+  /** Machines and places that Ferrodesk has locked on a laptop; downloads leave them alone. */
   InstallBaseLock: table("once", { Id: key, Object_Name: text }),
 };

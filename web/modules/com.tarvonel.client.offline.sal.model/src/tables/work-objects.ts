@@ -14,7 +14,7 @@ import {
   textarea,
 } from "./object.ts";
 
-/** Deadlines by which a customer must be helped, and when it was done. */
+/** Deadlines by which a customer must be helped, and the times at which that was done. */
 const serviceLevel = {
   /** Filled where such deadlines hold. */
   ZAVAZ__SLA_Terms__c: string,

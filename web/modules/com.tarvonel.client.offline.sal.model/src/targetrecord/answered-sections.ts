@@ -26,7 +26,7 @@ export function answeredSections(request: SaveRequest, answer: SaveRequest): Ans
   ];
 }
 
-/** Lines that are new have no id yet. */
+/** New lines have no id yet. */
 function answeredSection({ objName, records }: Section, answered?: Section): AnsweredSection {
   return {
     objName,

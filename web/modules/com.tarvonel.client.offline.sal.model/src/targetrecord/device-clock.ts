@@ -4,17 +4,17 @@ import { shareFields } from "../utils/meta-data/describes.ts";
 import { storedTime } from "./pairs.ts";
 import type { Pair, SaveRequest } from "./save-request.ts";
 
-/** As records hold a time. Formulas leave the seconds out, and who copies a day means its beginning. */
+/** A time as records hold it. Formulas leave the seconds out, and a copied day means its beginning. */
 const STORED_TIME = /^\d{4}-\d\d-\d\d( \d\d:\d\d(:\d\d)?)?$/;
 
 /**
- * Code snippets reckon by the technician's own clock, while records hold GMT. Turns the times of a request into the
- * device's, and answers what turns those of the snippet's answer back.
+ * Code snippets calculate with the technician's own clock, while records hold GMT. Turns the times of a request into
+ * the device's time, and answers a function that turns those of the snippet's answer back.
  */
 export async function readByDeviceClock(request: SaveRequest): Promise<(answer: SaveRequest) => void> {
   const names = await timeFieldsOf(request);
   const format = DatetimeUtil.getSaveFormat("dateTime");
-  // when the clocks go back, one reading stands for two times
+  // when the clocks go back, one time on the clock stands for two moments
   const stored = new Map<string, string>();
   changeTimes(request, names, (held, place) => {
     const time = storedTime(held);
@@ -25,7 +25,7 @@ export async function readByDeviceClock(request: SaveRequest): Promise<(answer: 
   });
   return (answer) =>
     changeTimes(answer, names, (time, place) => {
-      if (!isStored(time)) return storedTime(time); // what the language writes names its own zone
+      if (!isStored(time)) return storedTime(time); // a time that the script language has written names its own zone
       const known = stored.get(`${place} ${time}`);
       return known ?? DatetimeUtil.getFormattedUTCDatetime(DatetimeUtil.parseDate(time), format);
     });

@@ -4,8 +4,8 @@ import { answeredSections } from "./answered-sections.ts";
 import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
 
 /**
- * A page tells its lines apart by their ids, and copied ones by their sources. Where a code snippet has added lines, be it out
- * of nothing or out of others, gives ids to those that would be mistaken.
+ * A page tells its lines apart by their ids, and copied lines by their sources. Gives ids to lines that a code snippet
+ * has added, out of nothing or out of others, where the page would mistake them for another line.
  */
 export function identifyLines(request: SaveRequest, answer: SaveRequest): void {
   const [_header, ...sections] = answeredSections(request, answer);

@@ -1,12 +1,12 @@
 import { shareFields } from "../utils/meta-data/describes.ts";
 import type { SaveRequest } from "./save-request.ts";
 
-/** Where they are listed, a snippet takes them for known. */
+/** Listed without a value, these would look to a snippet as if they were known. */
 const ONLY_WITH_VALUE = ["Id", "RecordTypeId"];
 
 /**
- * A new line holds only what was filled in, but code snippets can write only to the fields that they find: its price would count
- * for the order, and stand nowhere in the line. Lists the others without a value.
+ * A new line holds only what was filled in, but code snippets can write only to the fields that they find: the line's
+ * price would count for the order, and stand nowhere in the line. Adds the other fields without a value.
  */
 export async function listAllFields({ detailRecords }: SaveRequest): Promise<void> {
   for (const { objName, records } of detailRecords) {

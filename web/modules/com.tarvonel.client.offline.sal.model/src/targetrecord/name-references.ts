@@ -5,8 +5,8 @@ import { type AnsweredSection, answeredSections } from "./answered-sections.ts";
 import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
 
 /**
- * Code snippets let a field refer to another record by its id alone, and leave the name of the earlier one beside it. Puts the
- * right names into a snippet's answer; a record that nobody knows here goes by its id.
+ * Code snippets make a field refer to another record by its id alone, and leave the name of the earlier one beside it.
+ * Puts the right names into a snippet's answer. A record whose name nobody knows here is shown by its id.
  */
 export async function nameNewReferences(request: SaveRequest, answer: SaveRequest): Promise<void> {
   await Promise.all(answeredSections(request, answer).map(nameIn));
@@ -22,7 +22,10 @@ async function nameIn({ objName, records }: AnsweredSection): Promise<void> {
   for (const { pairs, values } of changes) for (const pair of pairs) pair.value1 = values[pair.key];
 }
 
-/** Those with a new value, but no text of its own, and those that have lost their text. Some snippets write the id there, too. */
+/**
+ * The references that have a new value without a text of its own, or have lost their text. Some snippets write the id
+ * in place of the text.
+ */
 function changedPairs({ targetRecordAsKeyValue }: SavedRecord, before?: SavedRecord): Pair[] {
   const earlier = new Map(before?.targetRecordAsKeyValue.map((pair) => [pair.key, pair]));
   return listOf<Pair>(targetRecordAsKeyValue).filter(({ key, value, value1 }) => {

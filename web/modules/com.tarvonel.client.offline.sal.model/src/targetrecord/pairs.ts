@@ -3,14 +3,14 @@ import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data
 import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Pair } from "./save-request.ts";
 
-/** The whole value: a text may begin like this. */
+/** Matches only a whole value, since a text may begin with a time. */
 const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:?\d\d)?$/;
 
-/** The fields of a record, and what its page has put in besides, such as the answers of a checklist. */
+/** The fields of a record, and what its page has added, such as the answers of a checklist. */
 export function pairsOf(record: TransactionRecord): Pair[] {
   return fieldsOf(record).flatMap((key): Pair[] => {
     const value = record[key];
-    // a cell of a grid leaves what was chosen beside the field
+    // a grid leaves the chosen record beside the field
     const chosen = record[`${key}__key`] as WrappedValue["fieldvalue"] | undefined;
     const wrapped = chosen || (value as Partial<WrappedValue> | null | undefined)?.fieldvalue;
     if (wrapped) return [{ key, value: stored(wrapped.key), value1: wrapped.value }];
@@ -27,12 +27,12 @@ function fieldsOf(record: TransactionRecord): string[] {
   return [...names].filter((name) => !/^_|__key$/.test(name) && !/^(attributes|sourceRecordI[dD])$/.test(name));
 }
 
-/** Snippets also hand back times as objects of their language. */
+/** Turns a value that a snippet has answered into its stored form. Snippets also answer times as `Date` objects. */
 export function storedPair({ key, value, value1 }: Pair): Pair {
   return { key, value: stored(value), value1: stored(value1) };
 }
 
-/** A text stays as it is: only its field tells whether it means a time. */
+/** A text stays as it is, since only its field tells whether it means a time. */
 function stored(value: unknown): unknown {
   return value instanceof Date ? storedTime(value) : value;
 }
@@ -44,7 +44,7 @@ export function storedTime(value: unknown): unknown {
 
 const DAY = 24 * 60 * 60_000;
 
-/** The day of such a time by the device's clock. One made from a stored day begins at midnight in GMT, and means that day. */
+/** The day of a time by the device's clock. A time made from a stored day is midnight in GMT, and means that day. */
 export function storedDay(value: unknown): unknown {
   if (!isTime(value)) return value;
   const time = DatetimeUtil.parseGMTDate(value);

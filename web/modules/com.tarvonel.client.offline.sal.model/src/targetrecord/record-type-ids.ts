@@ -2,8 +2,8 @@ import { recordTypeNamed, shareDescribe } from "../utils/meta-data/describes.ts"
 import type { SaveRequest } from "./save-request.ts";
 
 /**
- * Mappings, formulas and other snippets set a record type by its name, and records hold that until they are saved. Code
- * snippets go by its id: a line without one gets no price.
+ * Mappings, formulas and other snippets set a record type by its name, which the record holds until it is saved. Code
+ * snippets need the id: a line without one gets no price.
  */
 export async function identifyRecordTypes({ headerRecord, detailRecords }: SaveRequest): Promise<void> {
   for (const { objName, records } of [headerRecord, ...detailRecords]) {

@@ -1,4 +1,4 @@
-/** What code snippets and web services get to see of a transaction. */
+/** A transaction as code snippets and web services see it. */
 export interface SaveRequest {
   dpxProcessId?: string;
   eventType?: string;
@@ -11,7 +11,7 @@ export interface SaveRequest {
 export interface HeaderSection {
   objName: string;
   pageLayoutId: string;
-  /** Exactly one. */
+  /** Holds exactly one. */
   records: SavedRecord[];
 }
 
@@ -33,7 +33,7 @@ export interface SavedRecord {
   targetRecordAsKeyValue: Pair[];
 }
 
-/** A field. `value1` is what is shown, where that is not what is stored. */
+/** A field with its stored value. `value1` is what is shown, where that differs. */
 export interface Pair {
   key: string;
   value?: unknown;

@@ -6,7 +6,7 @@ import type { TransactionRecord } from "../impl/page-data.ts";
 import { pairsOf } from "./pairs.ts";
 import type { DetailSection, SavedRecord, SaveRequest } from "./save-request.ts";
 
-/** A transaction's page layout, as far as it says what the records are. */
+/** The parts of a transaction's page layout that tell what its records are. */
 export interface PageLayout {
   page: {
     header: { hdrLayoutId: string; headerLayout: object };
@@ -134,7 +134,7 @@ function sequenceOf({ DetailLayout }: DetailLayout): number {
   return Number(packageField(DetailLayout, "Sequence__c"));
 }
 
-// snippets and web services each know it by a name of their own
+// snippets and web services know this class by different names
 for (const name of ["offline.sal.model.dpxdelivery.targetrecord.impl", "dpxdelivery.operationutils"]) {
   KLOR.Package(`com.tarvonel.client.${name}`).Class("DPXTargetRecord", DPXTargetRecord);
 }

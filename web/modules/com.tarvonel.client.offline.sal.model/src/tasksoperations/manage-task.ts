@@ -19,14 +19,14 @@ type Name = "TASKS.MANAGE_TASK";
 /** A reason that the technician reads. */
 class Refusal extends Error {}
 
-/** Creates, changes or deletes a task. Whoever writes one down owns it. */
+/** Creates, changes or deletes a task. The technician owns the tasks that they create. */
 export class ManageTask extends Operation<Name> {
   protected override async perform(request: Ask<Name>): Promise<Answer<Name>> {
     if (request.type === "delete") return remove(request.recordId);
     return write(request.type === "edit" ? await edit(request) : fieldsOf(request));
   }
 
-  /** The screen stays as it is, with all that was typed. */
+  /** After a failure the screen stays as it is, with all that was typed. */
   protected override recover(reason: unknown, { type }: Ask<Name>): never {
     const failure = type === "delete" ? "deleteRecord on Task failed!" : "Create/Update Task Failed!";
     alert(reason instanceof Refusal ? reason.message : failure);
@@ -49,7 +49,7 @@ async function remove(recordId: string): Promise<Answer<Name>> {
 }
 
 /**
- * What the technician has changed, over the task as it is stored now: the office may have changed it while it was open
+ * The task as it is stored now, with what the technician has changed: the office may have changed it while it was open
  * here.
  */
 async function edit({ record: opened, ...input }: TaskEdit): Promise<RecordData> {
@@ -73,7 +73,10 @@ function isListed(task: Task | ListedTask): task is ListedTask {
   return typeof task.getData === "function";
 }
 
-/** Where the device can't say, the list's copy has to do. One that the office has deleted must not come back. */
+/**
+ * Reads the task as it is stored now. Where that fails, the list's copy has to do. One that the office has deleted must
+ * not come back.
+ */
 async function readTask(record: Task): Promise<Task> {
   const query = selectFrom("Task", { Id: allIdsOf(record.Id) });
   const [stored] = await withFallback(execQuery<Task>({ query }), () => [record]);
@@ -85,7 +88,10 @@ function fieldsOf({ description, date, priority }: TaskInput) {
   return { Subject: description, ActivityDate: date, Priority: priority, OwnerId: getUserInfo().UserId };
 }
 
-/** The synchronizer hears of it, and may send it at once. A log that can't be written has left a note for later. */
+/**
+ * Logs the changes, which the synchronizer may send at once. If the log can't be written now, a note makes up for it
+ * later.
+ */
 async function logChanges(changes: Changes): Promise<void> {
   const synchronizer = getConsole()?.getSyncImpl?.();
   synchronizer?.onSaveStarted();

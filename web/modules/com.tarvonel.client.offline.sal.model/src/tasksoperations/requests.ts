@@ -9,7 +9,7 @@ export interface Task {
   [column: string]: unknown;
 }
 
-/** What a technician says of a task. */
+/** What a technician types for a task. */
 export interface TaskInput {
   description: string;
   /** In storage form. */

@@ -15,7 +15,7 @@ import { DeviceFiles, type FileCommand } from "./device-files.ts";
 
 export const USERNAME = "tech@demo.example";
 
-/** Only the database, its files and the org are real. Everything else answers at once, so that a sync takes no longer than it must. */
+/** Only the database, its files and the org are real. Everything else answers at once, so that syncs run fast. */
 const answersOf = (UserName: string, uuid: string): Record<string, unknown> => ({
   DEVICEINFO: { "client-type": "mobile", details: { uuid } },
   LOGININFO: { UserName, AppVersion: "1.0.0", TimeZone: "Europe/Berlin", TimeZoneOffSet: "+01:00" },
@@ -29,7 +29,7 @@ const answersOf = (UserName: string, uuid: string): Record<string, unknown> => (
   },
 });
 
-/** What a page has below it: the container's own encrypted database, and a technician signed in at an org. */
+/** The device below a page: the container's own encrypted database, and a technician signed in at an org. */
 export class ContainerDevice {
   static #current: ContainerDevice;
 
@@ -104,13 +104,16 @@ export class ContainerDevice {
     rmSync(this.#folder, { recursive: true });
   }
 
-  /** In the middle of something. What the page has begun comes to its end, before another one begins. */
+  /** Cuts the power in the middle of something. What the page has begun comes to its end before another page begins. */
   async losePower(): Promise<void> {
     this.endPage();
     await this.comeToRest();
   }
 
-  /** All pages of a test share one: what one of them has begun must not reach the database of the next. */
+  /**
+   * Waits until the page has nothing under way. All pages of a test share one device, and work of one page must not
+   * reach the database of the next.
+   */
   async comeToRest(): Promise<void> {
     for (let seen = -1; seen !== this.#requests || this.#underWay > 0; ) {
       seen = this.#requests;
@@ -118,7 +121,7 @@ export class ContainerDevice {
     }
   }
 
-  /** Until it is done, the device hasn't come to rest. */
+  /** Counts work as under way until it is done. */
   async accompany<Result>(work: Promise<Result>): Promise<Result> {
     this.#underWay++;
     try {
@@ -143,11 +146,11 @@ export class ContainerDevice {
   async #execute({ type, parameters = {}, callback }: Command): Promise<void> {
     this.#requests++;
     const answer = (response: object) => {
-      this.#underWay++; // whoever waits for the answer goes on when it is there
+      this.#underWay++; // whoever waits for the answer goes on as soon as it is there
       setImmediate(() => {
         this.#underWay--;
         if (this.requestsLeft <= 0 && ["HTTP", "CONNECTIVITY"].includes(type)) return; // syncs would try again and again
-        // a page without power is gone; here the next one would wait for what this one never hears
+        // a page without power is gone; in a test it goes on, and must not wait for ever
         const heard = this.requestsLeft > 0 ? response : { success: false, data: "The power is gone" };
         callback?.handler.call(callback.context, { headers: {}, parameters, ...heard });
       });

@@ -9,7 +9,7 @@ export interface FileCommand {
 
 /** The files of a test device: their contents by path. */
 export class DeviceFiles extends Map<string, string> {
-  /** What the technician picks when the device asks for a file; without it they change their mind. */
+  /** The file that the technician picks when the device asks for one. Without it, they pick none. */
   picked?: { name: string; content: string };
 
   /** Does what a request for files asks, and answers its data. */
@@ -26,7 +26,7 @@ export class DeviceFiles extends Map<string, string> {
     return operation === "INFO" ? { FilePath: file, FileSizeInBytes: content.length } : "true";
   }
 
-  /** What stands for a PDF, and where it is. */
+  /** Stores the markup as a "PDF", and answers its path. */
   print({ htmlContent }: { htmlContent: string }): string {
     this.set("Prepared/report.pdf", htmlContent);
     return "Prepared/report.pdf";

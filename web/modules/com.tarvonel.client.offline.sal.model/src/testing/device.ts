@@ -53,7 +53,7 @@ export class TestDevice {
     return device;
   }
 
-  /** As the framework does when it loads. */
+  /** Reads the metadata, as the framework does when it loads. */
   async readMetadata(): Promise<void> {
     await new SetupTableInDBExtension().perform();
     await new SetupTableIdPrefixExtension().perform();
@@ -73,7 +73,7 @@ export class TestDevice {
     for (const row of rows) this.run(insertInto(table, row));
   }
 
-  /** What the last power cut has left. */
+  /** Opens what the last power cut has left of the database. */
   restart(): void {
     this.#database.close();
     this.#database = this.#open();

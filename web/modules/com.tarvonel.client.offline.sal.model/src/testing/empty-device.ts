@@ -16,7 +16,7 @@ const OBJECTS = {
   a2S: "ZAVAZ__Code_Snippet__c",
 };
 
-/** What creates it. */
+/** The statements that create it. */
 export function emptyDevice(): string[] {
   KLOR.OrgNamespace = "ZAVAZ";
   const describes = Object.entries(OBJECTS).map(([prefix, name]) => describeOf(name, prefix));

@@ -59,7 +59,10 @@ export class GetProductManual extends FindDocuments {
 }
 
 export class GetAllDocuments extends Operation<All> {
-  /** One that is on the device may help with several products: its row names the last one, its keywords name them all. */
+  /**
+   * A document on the device may help with several products: its row names the last one, and its keywords name them
+   * all.
+   */
   protected override perform({ parentId, productName, offlineRecordsOnly }: Ask<All>): Outcome<ProductDocument[]> {
     const queryBinds = [parentId];
     const helpsHere = productName && matchesPattern("Keywords", `%${literally(productName)}%`);

@@ -21,7 +21,7 @@ export class GetFeedInfo extends Operation<Reading> {
     const feedJSON = JSON.stringify(answer.data);
     const data = parse(feedJSON);
     if (!data) return { isSuccess: false };
-    // one that can't be kept can still be read
+    // a conversation that can't be stored can still be shown
     const isStored = await storeFeed(recordId, feedJSON);
     return isStored ? { isSuccess: true, data } : { isSuccess: false, data };
   }
@@ -31,7 +31,10 @@ export class GetFeedInfo extends Operation<Reading> {
   }
 }
 
-/** Nothing waits for a connection: who is offline keeps the text and is told. */
+/**
+ * Sends what the technician writes. Nothing is kept for later: without a connection, they are told so and keep the
+ * text.
+ */
 export class SaveFeedInfo extends Operation<Writing> {
   protected override async perform(post: Ask<Writing>): Promise<Answer<Writing>> {
     if (!(await isConnected())) return { isSuccess: false };
@@ -58,7 +61,7 @@ async function lastFeed(Id: string): Promise<FeedReply> {
   }
 }
 
-/** A server that doesn't answer takes nothing away from the technician. */
+/** Adds what was read last to a failure, so that the technician still sees it. */
 async function withLastFeed(failure: FeedReply & { isSuccess: false }, recordId: string): Promise<FeedReply> {
   const last = await lastFeed(recordId);
   return "data" in last ? { ...failure, data: last.data } : failure;

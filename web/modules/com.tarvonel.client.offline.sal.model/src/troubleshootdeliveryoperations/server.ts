@@ -7,7 +7,7 @@ export function isConnected(): Outcome<boolean> {
   return succeeds(getSyncManager()!.checkConnectivity(AT_ONCE));
 }
 
-/** What the server has answered, also where that is a failure. */
+/** Answers what the server has said, be it a failure. */
 export function answerOf<Reply>(work: Outcome<Reply>): Outcome<Reply | Failure> {
   return withFallback(work, (failure) => failure as Failure);
 }

@@ -13,8 +13,9 @@ const FURTHER = lettersFrom("Ā", "ž").map(plainFor).join("");
 export const compareNames = alphabet.compare;
 
 /**
- * Names without such letters, also those in other scripts, cost next to nothing. Each letter that may stand anywhere takes its
- * time: of those beyond Western Europe only the one with which a name begins counts.
+ * The SQL to sort a column by. Names without such letters cost next to nothing, also those in other scripts. Each
+ * letter that may stand anywhere in a name costs time, so letters from beyond Western Europe count only at the
+ * beginning.
  */
 export function inAlphabet(column: string): Sql {
   const place = `unicode(${column}) - ${"Ā".charCodeAt(0) - 1}`;
@@ -28,7 +29,7 @@ function withoutMarks(text: string): Sql {
   return marked.reduce((changed, [letter, plain]) => `replace(${changed}, '${letter}', '${plain}')`, text);
 }
 
-/** The letter beside which another one stands. A Swedish "ö" comes after the "z", and stays what it is. */
+/** The plain letter beside which another letter is sorted. A Swedish "ö" comes after the "z", and has none. */
 function plainFor(letter: string): string {
   if (alphabet.compare(`${letter}a`, "zb") > 0) return letter;
   return PLAIN.findLast((plain) => alphabet.compare(plain, letter) <= 0) ?? letter;

@@ -1,6 +1,6 @@
 import { Deferred, type Outcome } from "#lib/utils";
 
-/** Tells the end of asynchronous work to callbacks and to who awaits it. A failure is a text that says why. */
+/** Tells callbacks how asynchronous work has ended, and whoever awaits it. A failure is a text that says why. */
 export function answer<Result>(
   work: PromiseLike<Result>,
   onSuccess?: (result: Result) => void,

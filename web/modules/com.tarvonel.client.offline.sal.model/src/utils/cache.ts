@@ -4,7 +4,7 @@ import * as memory from "./cache/memory-cache.ts";
 import * as synchronous from "./cache/synchronous-cache.ts";
 import * as table from "./cache/table-cache.ts";
 
-/** Three stores for what others need again and again. */
+/** Three caches. They differ in how long they keep a value, and how fast it is read. */
 export class Cache extends BaseObject {
   /** In memory, by the name of a cache: gone with the page, and after a new configuration. */
   static readonly registerJSCache = memory.registerJSCache;

@@ -1,6 +1,6 @@
 /**
- * What the data layer asks of the console and of the sync manager. Both stand above it, so it finds them at run time,
- * and does without them where a page has none.
+ * The console and the sync manager, as far as the data layer needs them. Both are built on this layer, so it looks for
+ * them at run time, and does without them where a page has none.
  */
 import type { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
@@ -11,7 +11,7 @@ export interface Console extends AbstractApplication {
   getSyncImpl?(): Synchronizer | undefined;
   getRoot?(): { hideLoading?(): void } | undefined;
   launchConsoleApp(appId: string, options: LaunchOptions): void;
-  /** Nothing where the device doesn't have the application. */
+  /** Answers nothing where the device doesn't have the application. */
   getAppConfig(appId: string): object | undefined;
   findConsoleAppByWindowId(windowId: string): { __opener?: unknown } | undefined;
   showConsoleApp(windowId: string): void;
@@ -36,21 +36,21 @@ export interface Message {
   text: string;
   title?: string;
   buttons?: (string | { text: string; itemId: string })[];
-  /** Gets the button that was pressed. */
+  /** Called with the button that was pressed. */
   handler?(buttonId: string): void;
-  /** The handler also hears, with an empty id, when the back key has closed the message. */
+  /** Calls the handler, with an empty id, also when the back key has closed the message. */
   backAnswers?: true;
 }
 
 export interface Synchronizer {
-  /** True while a sync is running. */
+  /** Whether a sync is running, so that changes wait for the one after it. */
   isSuccessiveSyncEnabled(): boolean;
-  /** Called before something is written, and after it: then it may go to the server at once. */
+  /** Call one before a save is written, and the other after it: then the save may go to the server at once. */
   onSaveStarted(): void;
   onSaveCompleted(): void;
-  /** Sends what was saved at once, where the org wants that. */
+  /** Sends what was saved right away, where the org wants that. */
   performAggressiveSync(): void;
-  /** Syncs whatever the org wants, and watches the connection meanwhile. */
+  /** Syncs also where the org doesn't want that after every save, and watches the connection meanwhile. */
   performSync(type: "AGGRESSIVE", scheduleInfo?: undefined, state?: { BRINGS_PRICES: true }): unknown;
 }
 
@@ -76,7 +76,7 @@ export function getConsole(): Console | undefined {
   return KLOR.getCurrentApplication<Console>();
 }
 
-/** Everybody gets a copy of their own; empty while nobody is signed in. */
+/** Each caller gets a copy. It is empty while nobody is signed in. */
 export function getUserInfo(): UserInfo {
   return getConsole()?.getUserInfo?.() ?? {};
 }

@@ -1,8 +1,16 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { deleteFrom, insertIfNotUpdated, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
+import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
+import {
+  deleteFrom,
+  insertIfNotUpdated,
+  selectFrom,
+  update,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
@@ -14,9 +22,6 @@ import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
 import { deletedOnTheirWay, isRefusal, notingAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
-import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
-import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
-import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
 
 /** An answer may get lost although there is a connection. */
 const ATTEMPTS = 3;

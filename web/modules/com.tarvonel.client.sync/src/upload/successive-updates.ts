@@ -1,6 +1,8 @@
 import { KLOR, succeeds } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { type Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
+import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -8,8 +10,6 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { deleteHere } from "../download/forget-records.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { UploadStep } from "./upload-step.ts";
-import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
-import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 
 type Waiting = Row<"ClientSuccSyncLog">;
 

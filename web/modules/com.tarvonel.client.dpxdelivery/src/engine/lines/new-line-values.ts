@@ -17,7 +17,11 @@ import { objectNameIn } from "../layout-fields.ts";
 import type { DPXPageModel } from "../page-model.ts";
 import { pairOf } from "../values.ts";
 
-/** Fills new lines with what the configuration has for them and the page knows best, such as the header as it is now. */
+/**
+ * Completes new lines. They already hold the template and the value mapping of their section, which the device knows by itself. Only the
+ * page can add what is copied from the header as it is being typed. It also applies the fixed values of the section's object mapping,
+ * which go before those of the value mapping.
+ */
 export async function completeNewLines(model: DPXPageModel, lines: TransactionRecord[], path: string): Promise<void> {
   const page = model.getModelRoot();
   const alias = path.replace("details.", "");
@@ -55,23 +59,24 @@ class NewLine {
     for (const { key: field, value } of mappedValues) {
       const held = pairOf(this.line[field]);
       const type = this.#typeOf(field);
-      // the line has the moment that a day's text stands for
+      // empty fields stay empty, and a date-time already holds the moment that the text stands for
       const isDone = isEmpty(held.value) || type === "datetime" || (held.value === value && type !== "reference");
       if (!isDone) this.#set(field, this.#namedPair(field, value, held));
     }
-    // what is copied from the line itself may be one of the others
+    // what is copied from the line itself comes last: it may be one of the other values
     const isOwn = ({ value }: { value: string }) => Number(mappedField(value)?.isOfHeader === false);
     for (const { key: field, value } of [...mappedLiterals].sort((a, b) => isOwn(a) - isOwn(b))) {
       this.#set(field, this.#meaningOf(value, this.#typeOf(field)));
     }
   }
 
-  /** References have their ids already. */
+  /** The id of a reference is in the line already; here comes the name. */
   #namedPair(field: string, value: string, held: Pair): Pair {
     if (field !== "RecordTypeId") return { key: this.#typeOf(field) === "reference" ? held.key : value, value };
     const recordTypes = this.model.getModelRoot().getRecordTypesFor(this.#objectName);
     const recordType = recordTypes.find(({ fixedName }) => fixedName === value);
-    return recordType ? { key: recordType.recordTypeId, value: recordType.name } : held; // found by its id already
+    // the line has found it by its id
+    return recordType ? { key: recordType.recordTypeId, value: recordType.name } : held;
   }
 
   #meaningOf(text: string, type?: string): Pair {

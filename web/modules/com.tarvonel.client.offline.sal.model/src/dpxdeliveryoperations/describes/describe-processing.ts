@@ -61,11 +61,11 @@ function hasBit(bytes: string, index: number): boolean {
   return (bytes.charCodeAt(index >> 3) & (0x80 >> (index & 7))) !== 0;
 }
 
-/** `values` are those of each field. */
+/** `values` holds the choices of each field, by its name. */
 function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>): RecordType {
   const positionsOf = ({ picklistName, picklistValues }: AllowedValues): Positions =>
     listOf(picklistValues)
-      // "true" has come as a truth value
+      // the server sends the choice "true" as a truth value
       .map(({ value }) => values.get(picklistName)?.indexOf(String(value)) ?? -1)
       .filter((position) => position >= 0) // the field may have lost the value
       .join(";");

@@ -9,10 +9,10 @@ import type { RecordType, TransactionDescribe } from "./transaction-describe.ts"
 
 const DESCRIBES = "DPXDELIVERY.ParsedObjectDescribeLayout";
 const RECORD_TYPES = "DPXDELIVERY.RecordTypes";
-/** More than one page has. */
+/** So many are kept, which is more than one page needs. */
 const OBJECTS = 10;
 
-/** The caller's own to change. */
+/** Each caller gets a copy. */
 export async function describeForTransactions(objectName: string): Promise<TransactionDescribe> {
   registerJSCache(DESCRIBES, OBJECTS);
   const known = readFromJSCache<TransactionDescribe>(DESCRIBES, objectName);

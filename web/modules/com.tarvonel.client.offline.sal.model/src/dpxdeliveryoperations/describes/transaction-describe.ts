@@ -25,7 +25,7 @@ export interface Choice {
   label: string;
   value: string;
   validFor?: string | null;
-  /** On the values of a controlling field: the choices that each dependent field has then. */
+  /** Stands at the choices of a controlling field, and tells which choices each dependent field has then. */
   dependendPicklist?: { fieldAPIName: string; value: Positions }[];
 }
 

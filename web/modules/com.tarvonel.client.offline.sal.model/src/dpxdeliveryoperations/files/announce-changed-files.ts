@@ -2,7 +2,10 @@ import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { logger } from "../logger.ts";
 
-/** Lets the screens that show a record's files read them anew. What was done with the files holds, whatever they make of it. */
+/**
+ * Lets the screens that show a record's files read them anew. An error in one of them doesn't undo what was done with
+ * the files.
+ */
 export function announceChangedFiles(recordId: string): void {
   try {
     const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");

@@ -5,7 +5,7 @@ import { addFile, timeForId } from "../../utils/files/new-files.ts";
 import { storeAttachment } from "../../utils/files/store-attachment.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
 
-/** How devices call it when the technician leaves the choice. */
+/** The device's message when the technician picks no file. */
 const NOTHING_CHOSEN = "No file was chosen";
 
 interface PickedFile {

@@ -23,7 +23,7 @@ export class EditAttachment extends Operation<"DPXDELIVERY.EDIT_ATTACHMENT"> {
     record.setValue("Description", description);
     const { isInsert, change } = await record.writeRecord();
     const changes = change ? { [isInsert ? "insertRecords" : "updateRecords"]: [change] } : {};
-    await withFallback(writeSyncRecords(changes), () => {}); // the change is not lost, and logged later
+    await withFallback(writeSyncRecords(changes), () => {}); // the change isn't lost: it is logged later
     try {
       await execQuery({ query: update("SFAttachments", { name, description }, { Id: allIdsOf(Id) }) });
     } catch {

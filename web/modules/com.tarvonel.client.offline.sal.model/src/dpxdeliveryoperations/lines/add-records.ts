@@ -32,7 +32,10 @@ export class AddRecords extends Operation<"DPXDELIVERY.ADD_RECORDS"> {
   }
 }
 
-/** What every new line of the section begins with: its template, then the values that the process gives. */
+/**
+ * What every new line of the section begins with: its template, then its value mapping. The page completes the line with what only the
+ * page knows, such as the header as it is being typed.
+ */
 async function firstLine({ processId = "", alias, objectName }: Question): Promise<OfflineRecord> {
   const { components } = await getTransaction(processId);
   const component = components.find(({ layout_id }) => layout_id === alias);
@@ -50,7 +53,7 @@ async function firstLine({ processId = "", alias, objectName }: Question): Promi
   return line;
 }
 
-/** It goes again when the technician cancels it. */
+/** By "__new" the page knows the line that goes again when the technician cancels its editor. */
 function newLine(line: OfflineRecord): OfflineRecord {
   return Object.assign(line, { __new: true });
 }

@@ -2,7 +2,10 @@ import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { TransactionRecord } from "../../impl/page-data.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 
-/** Makes a new line one of the page's record, whatever a mapping has put there: lookups in the line may depend on it. */
+/**
+ * Makes a new line belong to the page's record, whatever a mapping has put into that field. Lookups in the line may
+ * depend on it.
+ */
 export function nameParent(
   line: TransactionRecord,
   fieldapiname: string,

@@ -12,7 +12,7 @@ export function rememberRecordTemplates(processId: string, sections: readonly Li
   }
 }
 
-/** The values that new lines begin with, the caller's own to change. Some sections have no template. */
+/** The values that new lines begin with. Each caller gets a copy. Some sections have no template. */
 export function getRecordTemplate(processId: string, layoutId: string): Record<string, unknown> | undefined {
   const text = templates.get(keyOf(processId, layoutId));
   return text ? JSON.parse(text) : undefined;

@@ -9,18 +9,18 @@ type FilterRow = Row<"SFNamedSearchCriteria">;
 
 /** Which records a lookup may find, whatever its keyword is. */
 export interface Filters {
-  /** Nobody can switch it off. */
+  /** The technician can't switch it off. */
   preFilter?: Criteria;
   switchedOn: SwitchedOnFilter[];
   placeholders: Placeholders;
 }
 
-/** Without criteria it keeps nothing away. */
+/** Without criteria it lets every record through. */
 export interface SwitchedOnFilter extends LookupFilter {
   criteria?: Criteria;
 }
 
-/** Where no field looks up, somebody wants to see a certain record, and gets it in any case. */
+/** Without a lookup field, somebody wants to see a certain record, and gets it whatever the filters say. */
 export function filtersFor({ field, filtersToQuery, userTrunk }: LookupQuestion, filters: FilterRow[]): Filters {
   const placeholders = (name: string) => {
     const [, source, fieldName] = name.split(".");

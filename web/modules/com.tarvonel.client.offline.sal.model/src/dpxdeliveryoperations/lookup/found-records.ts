@@ -9,7 +9,10 @@ export function relatedNameColumn(fieldName: string): string {
   return `${fieldName.replace(/__c$/, "")}__r`;
 }
 
-/** Of a record that several sources know, the first one's row counts. The limit does too, before they are sorted. */
+/**
+ * Puts the rows of several sources together. The first source counts for a record that several have, and for the limit,
+ * too.
+ */
 export function merge(rows: FoundRow[], limit: number): FoundRow[] {
   const byId = new Map<unknown, FoundRow>();
   for (const row of rows) if (row["Id"] && !byId.has(row["Id"])) byId.set(row["Id"], row);

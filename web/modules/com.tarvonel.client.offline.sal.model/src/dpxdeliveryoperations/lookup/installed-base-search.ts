@@ -4,12 +4,12 @@ import { accessData } from "../../nativeservice/other-application.ts";
 import { logger } from "../logger.ts";
 import type { FoundRow } from "./found-records.ts";
 
-/** Laptops have an application of its own for installed products and their locations, which may know more of them. */
+/** Laptops have the explorer for machines and their places, whose database may hold more of them. */
 export function isInInstalledBase(objectName: string): boolean {
   return [packageName("Installed_Product__c"), packageName("Site__c")].includes(objectName);
 }
 
-/** Runs the statement on that application's database. Devices without it find nothing there. */
+/** Runs the statement on the explorer's database. Devices without the explorer find nothing there. */
 export async function searchInstalledBase(statement: string, objectName: string): Promise<FoundRow[]> {
   try {
     const [reply = ""] = await accessData({ method: "SELECT", objectName, query: statement });

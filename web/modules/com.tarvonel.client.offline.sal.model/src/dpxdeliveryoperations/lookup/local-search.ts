@@ -16,7 +16,7 @@ import type { Filters, SwitchedOnFilter } from "./filters.ts";
 import { type FoundRow, relatedNameColumn } from "./found-records.ts";
 import type { NamedSearch } from "./named-search.ts";
 
-/** "%" and "_" in a keyword are the technician's own jokers. */
+/** "%" and "_" in a keyword are the technician's own wildcards. */
 const MATCHES: Record<SearchOperator, (column: string, keyword: string) => string> = {
   contains: (column, keyword) => matchesTyped(column, `%${patternOf(keyword)}%`),
   sw: (column, keyword) => matchesTyped(column, `${patternOf(keyword)}%`),
@@ -38,8 +38,8 @@ export async function searchDevice(statement: string): Promise<FoundRow[]> {
 }
 
 /**
- * Finds records together with the names of those that they refer to. Where there are more than the limit, it takes the first
- * by name: the screen shows them by name, and any others would look like all there are.
+ * Finds records together with the names of those that they refer to. Where more fit than the limit allows, the first
+ * ones by name are taken: the screen sorts by name, and a random choice would look like all there are.
  */
 export async function searchStatement(
   question: LookupQuestion,
@@ -65,7 +65,7 @@ export async function searchStatement(
     WHERE ${conditions.filter(Boolean).join(" AND ") || 1} ${name.type ? `ORDER BY ${inAlphabet(name.sql)}` : ""} LIMIT ${limit}`;
 }
 
-/** Records that fit to another field of the page, such as the contacts of its customer. */
+/** Limits the search to records that fit another field of the page, such as the contacts of its customer. */
 function contextOf({ field, LookupContext, LookupQueryField }: LookupQuestion): Criteria | undefined {
   if (!field || !LookupQueryField || LookupContext === null || LookupContext === undefined) return undefined;
   const value = { kind: "text" as const, text: String(LookupContext) };
@@ -81,13 +81,13 @@ async function keywordCondition(
   { searched, shown, filters }: NamedSearch,
 ): Promise<string | undefined> {
   if (!KeyWord) return undefined;
-  // by all that the rows show
+  // by every column that the rows show
   const columns = searched.flatMap(({ field }) => {
     const column = `MAIN.${sqlName(field.name)}`;
     if (field.type === "reference") return referredName(field, column);
     return [column, ...labelIn(column, field)];
   });
-  // where only records of certain types are found, the names of the types find them too
+  // where filters name record types, a keyword may be the name of a type
   const isByType = filters.some((filter) => {
     return filter.rule_type === "SRCH_OBJECT" && filter.parent_object_criteria?.includes("RecordType.Name");
   });

@@ -36,7 +36,7 @@ export async function findNamedSearch(
   const id = LookupRecordId || (await findDefaultSearch(ObjectName));
   const search = id ? await readNamedSearch(id, ObjectName, fields) : searchByName(ObjectName, fields);
   if (!search) return undefined;
-  // the chosen record is shown by one field, and fills others from the rest
+  // one field shows the chosen record, and the others are copied to the page
   const needed = [...formFillFields, search.defaultColumn];
   const copied = fields.filter((field) => {
     return needed.includes(field.name) && !search.shown.some((shown) => shown.field === field);

@@ -45,7 +45,7 @@ export async function searchServer(
   }
 }
 
-/** Moments and truth values as the device has them: screens show them, and a choice copies them to other fields. */
+/** Writes moments and truth values as the device does: screens show them, and a choice copies them to other fields. */
 function toStoredRow(row: FoundRow, brought: readonly SearchField[]): FoundRow {
   const stored = { ...row };
   for (const { field } of brought) {
@@ -59,14 +59,19 @@ function toStoredRow(row: FoundRow, brought: readonly SearchField[]): FoundRow {
   return stored;
 }
 
-/** What a field refers to comes as its name alone, or as a record like those in answers to queries: none if it is hidden. */
+/**
+ * The name of a referenced record comes alone, or in a record as in answers to queries. There is none if the record is
+ * hidden.
+ */
 function nameIn(referred: unknown, field: DescribedField): unknown {
   if (typeof referred !== "object" || !referred) return referred;
   const record = referred as FoundRow;
   return record[nameBehind(field)] ?? record["Name"];
 }
 
-/** As the office has written them: what takes the places of placeholders is somebody's record. */
+/**
+ * Logs the filters as the office has written them. The values that take the places of placeholders are somebody's data.
+ */
 function noteFilters(search: NamedSearch, { preFilter, switchedOn }: Filters): void {
   for (const { criteria, filterName, filterCriteria } of switchedOn) {
     if (criteria) logger().info(`Online Advanced filter name: ${filterName} - ${filterCriteria}`);
@@ -111,7 +116,7 @@ async function requestFor(question: LookupQuestion, search: NamedSearch, filters
   };
 }
 
-/** Of a field that may refer to several objects, the server knows the name under this word only. */
+/** Where a field may refer to several objects, the server knows the name only as that of a "Name" record. */
 function nameBehind({ referenceTo }: DescribedField): string {
   return referenceTo?.length === 1 ? getNameField(referenceTo[0]!) : "Name";
 }

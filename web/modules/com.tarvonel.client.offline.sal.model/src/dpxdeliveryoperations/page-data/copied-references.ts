@@ -5,7 +5,10 @@ import { fieldsIn } from "../page-layout/sections.ts";
 import type { LayoutRecord, PageDescription } from "../page-layout.ts";
 import type { PageRecords } from "./page-records.ts";
 
-/** Where a mapping has copied a reference into a text that the page shows, that is its name. Other texts may be meant for ids. */
+/**
+ * Where a mapping has copied a reference into a text field that the page shows, the field gets the record's name.
+ * Fields that aren't shown may be meant for ids.
+ */
 export function nameCopiedReferences({ header, sections }: PageRecords, page: PageDescription): void {
   takeNames([header], fieldsIn(page.header.sections));
   for (const { component, lines } of sections) {

@@ -1,4 +1,4 @@
-/** When an event is, on pages: their fields hold moments, while some events take whole days. */
+/** The times of events on pages, whose fields hold moments while some events take whole days. */
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { type DataRecord, wrap } from "#modules/com.tarvonel.client.data/src/impl";
@@ -15,7 +15,10 @@ import { asIfRead, knownRow, rememberRow } from "../../utils/records/row-as-read
 import type { FieldValues } from "../../utils/sync-data/change.ts";
 
 const ENDS = ["StartDateTime", "EndDateTime"] as const;
-/** Whole days count from any minute of the first one: only those after it move the end. */
+/**
+ * In minutes. An event of whole days may begin at any minute of the first day; only what goes beyond that day moves the
+ * end.
+ */
 const FIRST_DAY = 24 * 60 - 1;
 /** In minutes. No calendar shows an event that never ends. */
 const USUAL_LENGTH = 60;
@@ -36,8 +39,9 @@ export function showWholeDays(record: TransactionRecord, type: string, row = kno
 }
 
 /**
- * Who gives an event another beginning or end, or has it take whole days or no longer, sees it there at once. The server works
- * out the other times of new events, except for whole days. Answers what is to be stored.
+ * Completes the times of an event where the technician has changed its beginning or end, or whether it takes whole
+ * days, so that they see the result at once. The server works out the other times of new events, except for whole days.
+ * Answers what is to be stored.
  */
 export function completeTimes(record: RecordData, type: string, isOpen: (field: string) => boolean): RecordData {
   if (!isEvent(type)) return record;
@@ -58,12 +62,12 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
   const fitting = Object.entries(times).filter(([field]) => !known || field in known);
   const values = { ...record, ...Object.fromEntries(fitting) };
   if (!was) return values;
-  // in Britain the midnight at which the page lets a day end is the one at which the CRM stores the next day
+  // in Britain, the midnight that ends a day on the page is also how the CRM stores the next day
   const stored = wholeDaysOf(type, ...(fields.map((field) => String(known![field])) as [string, string]));
   return asIfRead(values, Object.fromEntries(fields.map((field) => [field, stored[field]])));
 }
 
-/** The event as rules judge it: with the end that a save would work out. */
+/** The event as rules have to judge it: with the end that a save would work out. */
 export function withWorkedOutEnd(
   record: TransactionRecord,
   type: string,
@@ -74,7 +78,10 @@ export function withWorkedOutEnd(
   return end ? { ...record, [fieldOf(type, "EndDateTime")]: end } : record;
 }
 
-/** Whether the technician has an event end before it begins. One that is like that already mustn't hold up what else they change. */
+/**
+ * Whether the technician has made an event end before it begins. An event that was like that already mustn't stop other
+ * changes.
+ */
 export function isTurnedRound(record: TransactionRecord): boolean {
   const type = record.attributes?.type ?? "";
   if (!isEvent(type)) return false;
@@ -85,10 +92,13 @@ export function isTurnedRound(record: TransactionRecord): boolean {
   if (!isMoved || end === "" || end >= start) return false;
   const isWholeDay = fieldOf(type, "IsAllDayEvent");
   const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
-  return !is || (was === true && !areDays(start, end)); // whole days have at least one
+  return !is || (was === true && !areDays(start, end)); // an event of whole days takes at least one
 }
 
-/** Where the technician gives a length in place of an end, or moves an event whose end the page doesn't let them change. */
+/**
+ * The end that follows from the length, where the technician has typed a length and no end, or moves an event whose end
+ * the page keeps closed.
+ */
 function endByLength(
   record: RecordData,
   type: string,
@@ -100,7 +110,7 @@ function endByLength(
   const lengthField = fieldOf(type, "DurationInMinutes");
   const [start, end, length] = [startField, endField, lengthField].map((field) => storedPart(record[field]) ?? "");
   const lasting = (minutes: number) => DatetimeUtil.manipulateDatetime(String(start), "minutes", minutes);
-  // a mapping has planned the new one, and the technician only sees its beginning
+  // a mapping has planned the new event, and the page keeps its end closed
   if (!known && end && String(end) < String(start) && !isOpen(endField)) return lasting(Number(length) || USUAL_LENGTH);
   if (String(end) !== String(known?.[endField] ?? "")) return undefined;
   if (Number(length) > 0 && Number(length) !== Number(known?.[lengthField])) {
@@ -111,8 +121,8 @@ function endByLength(
 }
 
 /**
- * A page that stays open after its save goes on with the times that were stored, and with whole days by the user's clock. Its
- * fields show them: who changes one of them sees what the other holds.
+ * A page that stays open after its save goes on with the times that were stored, and with whole days by the user's
+ * clock. The fields show these times, so that a technician who changes one of them sees the other.
  */
 export function takeTimes(data: DPXDeliveryData, page: TransactionRecord, stored: RecordData, type: string): void {
   if (!isEvent(type)) return;
@@ -126,12 +136,12 @@ export function takeTimes(data: DPXDeliveryData, page: TransactionRecord, stored
   data.triggerEvent(new Event("MODEL_UPDATED", data, {}));
 }
 
-/** An event of whole days has times from now on once somebody gives it one. */
+/** Whether these are the ends of whole days. An event has times from the moment that somebody gives it one. */
 function areDays(...ends: string[]): boolean {
   return ends.every(isMidnight);
 }
 
-/** By the user's clock. Where it goes forward at midnight, a day begins at one. */
+/** By the user's clock. Where the clock goes forward at midnight, the day begins at one. */
 function isMidnight(serverTime: string): boolean {
   const time = DatetimeUtil.convertToTimezone(serverTime);
   return time === DatetimeUtil.convertToTimezone(storedStartOf(time.split(" ")[0]!));

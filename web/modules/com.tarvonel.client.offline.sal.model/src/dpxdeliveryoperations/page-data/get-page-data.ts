@@ -23,7 +23,7 @@ import { editRecord, showRecord } from "./stored-records.ts";
 
 type Question = Ask<"DPXDELIVERY.GET_PAGEDATA">;
 
-/** How each type of process comes to its records. */
+/** How the page of each type of process gets its records. */
 const ways: Partial<Record<ProcessType, (request: PageRequest) => Promise<PageRecords>>> = {
   "VIEW RECORD": showRecord,
   "STANDALONE EDIT": editRecord,
@@ -34,17 +34,17 @@ const ways: Partial<Record<ProcessType, (request: PageRequest) => Promise<PageRe
   CHECKLIST: (request) => (request.question.targetId ? continueChecklist(request) : createFromSource(request)),
 };
 
-/** How those that make records come to them again, once they are saved. */
+/** How pages that make records get them again, once they are saved. */
 const waysBack: typeof ways = {
   "STANDALONE CREATE": showRecord,
   "SOURCE TO TARGET ALL": continueFromSource,
   "SOURCE TO TARGET CHILD": continueFromSource,
 };
 
-/** Their records are not edited, or nobody else can have them yet. */
+/** Pages whose records nobody edits, or nobody else can have yet. */
 const KEEPS_NOTHING_OPEN: ProcessType[] = ["VIEW RECORD", "STANDALONE CREATE", "SOURCE TO TARGET ALL"];
 
-/** The data sync asks too, for what web services are told. It shows records and opens none. */
+/** The data sync asks as well, for what it tells web services. It only looks at records, and holds none open. */
 const SYNC = "SYNC";
 
 /** Answers the records of a page, stored or new. What goes wrong is an error in the answer. */

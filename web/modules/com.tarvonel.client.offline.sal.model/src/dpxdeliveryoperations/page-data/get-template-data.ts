@@ -39,7 +39,7 @@ interface Checklist extends Process {
 
 type Request = Ask<"DPXDELIVERY.GET_TEMPLATEDATA">;
 
-/** Answers the checklists of a record in the only field of a record that is made up for them. */
+/** Answers the checklists of a record as a page: in the single field of a record that exists only for them. */
 export class GetTemplateData extends Operation<"DPXDELIVERY.GET_TEMPLATEDATA"> {
   protected override async perform(request: Request): Promise<DPXDeliveryData> {
     if (!getIdForTable(packageName("Checklist__c"))) return pageWith([], request); // the technician may not see any
@@ -67,7 +67,7 @@ function readStartable(recordId: string): PromiseLike<Checklist[]> {
   return execQuery<Checklist>({ query, queryBinds: [getTableForId(recordId)] });
 }
 
-/** The office may hide what says how far they are. */
+/** The office may hide the fields that tell how far a checklist is. */
 async function readAnswered(recordId: string): Promise<Checklist[]> {
   const column = (name: string) => `answered.${sqlName(packageName(name))}`;
   const fields = await shareFields(packageName("Checklist__c"));

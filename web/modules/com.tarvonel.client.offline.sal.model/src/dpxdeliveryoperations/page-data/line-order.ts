@@ -18,7 +18,8 @@ export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): S
   const terms = entries.flatMap((entry) => {
     const column = columnFor(entry, fields);
     const direction = isDescending(entry) ? "DESC" : "ASC";
-    if (column === "MAIN.`Name`") return [`${column} = '' ${direction}`, `${inAlphabet(column)} ${direction}`]; // as numberedLast
+    // as numberedLast
+    if (column === "MAIN.`Name`") return [`${column} = '' ${direction}`, `${inAlphabet(column)} ${direction}`];
     return column ? `${inAlphabet(column)} ${direction}` : [];
   });
   return terms.length > 0 ? ` ORDER BY ${terms.join(", ")}` : "";
@@ -56,7 +57,7 @@ function isDescending({ sortingOrder = "" }: SortEntry): boolean {
   return sortingOrder.toUpperCase() === "DESC";
 }
 
-/** None is as much as 0. Texts may stand for numbers. */
+/** An empty value counts as 0. Texts may stand for numbers. */
 function comparable(value: unknown, hasNumbers: boolean): string | number {
   const shown = unwrap(value);
   if (typeof shown === "number") return shown || "";
@@ -65,7 +66,7 @@ function comparable(value: unknown, hasNumbers: boolean): string | number {
   return Number.isNaN(number) ? shown : number || "";
 }
 
-/** A word is neither before nor behind a number. */
+/** A word comes neither before nor after a number. */
 function compare(a: string | number, b: string | number): number {
   if (typeof a === "string" && typeof b === "string") return compareNames(a, b);
   if (a < b) return -1;

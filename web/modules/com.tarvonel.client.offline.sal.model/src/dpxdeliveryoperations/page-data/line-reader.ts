@@ -15,9 +15,9 @@ import { type LineRow, namedReferences, readLineRows } from "./line-rows.ts";
 
 interface LinesWanted {
   sorting?: readonly SortEntry[];
-  /** The expression that they meet. */
+  /** The expression that the lines have to meet. */
   expressionId?: string | null;
-  /** The ids of those that need not meet it. */
+  /** The ids of lines that need not meet it. */
   edited?: readonly string[];
   displayFields?: DisplayFields;
 }
@@ -63,7 +63,7 @@ export class LineReader {
   }
 }
 
-/** Those that meet an expression. One that the device doesn't know hides nothing. */
+/** The items that meet an expression. One that the device doesn't know hides nothing. */
 export async function qualifying<Item>(
   items: Item[],
   recordOf: (item: Item) => OfflineRecord | Record<string, unknown>,

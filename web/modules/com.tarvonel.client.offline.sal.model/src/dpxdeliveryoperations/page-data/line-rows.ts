@@ -14,11 +14,11 @@ import { execQuery } from "../query.ts";
 export interface LineRow {
   /** As the table holds it. */
   stored: StoredRow;
-  /** As pages hold it: nothing is an empty text, and references have names. */
+  /** As pages hold it: null becomes an empty text, and references have names. */
   values: Record<string, unknown>;
 }
 
-/** A reference field, and where the names of what it refers to stand: a piece of SQL, or nothing. */
+/** A reference field, with the SQL that reads the name of what it refers to, if that is on the device. */
 export interface NamedReference {
   field: string;
   names: string;
@@ -42,8 +42,8 @@ export function namedReferences(
 }
 
 /**
- * Names are looked up by themselves, each once: hundreds of lines refer to a handful of records, and joins would repeat
- * these for every line.
+ * Reads rows, and then the names of what they refer to, each once: hundreds of lines refer to a handful of records,
+ * whose names a join would read again for every line.
  */
 export async function readLineRows(query: string, references: readonly NamedReference[]): Promise<LineRow[]> {
   const rows = await execQuery<StoredRow>({ query });
@@ -54,7 +54,7 @@ export async function readLineRows(query: string, references: readonly NamedRefe
     for (const column in stored) if (stored[column] === null) values[column] = "";
     for (const { field, names } of references) {
       const id = stored[field];
-      // a blank tells an id that has no name from one that is still to be looked up
+      // the blank marks an id whose name nobody knows, as against one that is still to be looked up
       const otherName = known.get(String(id)) || (id && `${id} `);
       values[field] = referenceTo(field, id, names && known.get(`${names}${id}`), otherName);
     }

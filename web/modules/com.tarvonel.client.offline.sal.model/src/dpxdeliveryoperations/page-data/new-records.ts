@@ -40,8 +40,9 @@ export async function addLinesFromSource(request: PageRequest): Promise<PageReco
 }
 
 /**
- * Such pages go on with the lines that they have saved: the conditions of their sections choose sources, and need not hold for
- * what has become of these. A new record also shows what others have added to it since.
+ * Pages that make lines out of others go on with the lines that they have saved: the conditions of their sections
+ * choose sources, and the new lines need not meet them. The page of a new record also shows what others have added to
+ * it since.
  */
 export async function continueFromSource(request: PageRequest): Promise<PageRecords> {
   const { question, process } = request;
@@ -73,7 +74,7 @@ async function newHeader({ process }: PageRequest): Promise<OfflineRecord> {
   return header;
 }
 
-/** Fixed values for such records stand among the copied ones. */
+/** The object mapping holds the fixed values for such records, too. */
 async function copyFields({ process }: PageRequest, source: OfflineRecord, target: OfflineRecord): Promise<void> {
   await executeObjectMapping({
     targetData: { sobjectinfo: target },

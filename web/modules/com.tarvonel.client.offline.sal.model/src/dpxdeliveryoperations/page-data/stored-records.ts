@@ -44,12 +44,12 @@ export async function readHeader({ question }: PageRequest, recordId: string): P
     showWholeDays(record, record.getTableName()!);
     return record;
   } catch (reason) {
-    // in place of a reason come the rows that were found
+    // a read that has found no row fails with the rows in place of a reason
     throw Array.isArray(reason) ? new Error("This record is not on the device") : reason;
   }
 }
 
-/** Fills a record with fixed values, and then with values of its own. */
+/** Fills a record with fixed values, and then copies some of its own fields to others. */
 export async function completeHeader({ process }: PageRequest, header: OfflineRecord): Promise<void> {
   await executeObjectMapping({
     targetData: { sobjectinfo: header },
@@ -59,7 +59,7 @@ export async function completeHeader({ process }: PageRequest, header: OfflineRe
   });
 }
 
-/** What nobody owns belongs to the technician, whose name need not be among the records of the device. */
+/** Makes the technician the owner of a record without one. Their name need not be among the records of the device. */
 export function nameOwner(record: OfflineRecord): void {
   if (!record.getFieldDef("OwnerId")) return;
   const { UserId: key = "", UserName: value = "" } = getUserInfo();

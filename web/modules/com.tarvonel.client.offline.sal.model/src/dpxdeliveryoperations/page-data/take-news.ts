@@ -11,7 +11,7 @@ import { currentIdOf } from "../../utils/sync-data/open-records.ts";
 import { computedInLines } from "./computed-in-lines.ts";
 
 /**
- * Takes over into an open page what others have changed since it was read. What was changed on the page itself stays.
+ * Brings into an open page what others have changed since it was read. What was changed on the page itself stays.
  * `computed` names the fields that formulas fill, those of lines by section.
  */
 export async function takeNews(
@@ -25,7 +25,7 @@ export async function takeNews(
   const known = Object.values(shown.details ?? {}).flatMap(({ lines }) => lines);
   const computedIn = computedInLines(shown.details, computed.details);
   for (const [alias, { lines }] of Object.entries(shown.details ?? {})) {
-    // hidden since: that none are read says nothing
+    // the office has hidden such lines since: that none were read doesn't mean they are gone
     if (lines.length > 0 && !getIdForTable(lines[0]!.attributes?.type ?? "")) continue;
     const news = new Map(latest.details?.[alias]?.lines.map((line) => [currentIdOf(line.Id!), line]));
     for (const line of [...lines]) {
@@ -34,7 +34,7 @@ export async function takeNews(
       news.delete(id);
     }
     for (const [id, line] of news) {
-      // a page that makes lines out of others has just made them anew
+      // a page that makes lines out of others has made them once more
       if (removed.has(id) || !knownRow(line as RecordData)) continue;
       const elsewhere = known.find((each) => currentIdOf(each.Id ?? "") === id);
       if (elsewhere) await takeInput(line, elsewhere);
@@ -43,7 +43,7 @@ export async function takeNews(
   }
 }
 
-/** Another section of the page shows the same line, in which somebody has changed something. */
+/** Another section of the page shows the same line, with changes that somebody has typed there. */
 async function takeInput(line: TransactionRecord, changed: TransactionRecord): Promise<void> {
   const describe = await shareDescribe(line.attributes?.type ?? "");
   const known = knownRow(changed as RecordData) ?? {};
@@ -52,14 +52,14 @@ async function takeInput(line: TransactionRecord, changed: TransactionRecord): P
   }
 }
 
-/** Answers false for a record that is gone, and in which nobody has changed anything here. */
+/** Answers false for a record that is gone and holds no input from this page. */
 async function renew(record: TransactionRecord, latest?: TransactionRecord, computed: object = {}): Promise<boolean> {
   const known = knownRow(record as RecordData);
   if (!known) return true; // made here, and not saved yet
   const describe = await shareDescribe(record.attributes?.type ?? "");
   const changed = changedValues(record as RecordData, known as RecordData, describe);
   const input = Object.fromEntries(Object.entries(changed).filter(([name]) => !(name in computed)));
-  // who changes one end of an appointment sees the other one, and means both
+  // whoever changes one end of an appointment sees the other, and means both
   const typed = Object.keys(withBothEnds(input, known as StoredRow));
   if (!latest) return typed.length > 0;
   const row = knownRow(latest as RecordData) ?? {};

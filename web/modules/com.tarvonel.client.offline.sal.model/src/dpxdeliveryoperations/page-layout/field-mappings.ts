@@ -8,7 +8,7 @@ import { fieldsOf, fieldsOnPage, spelled } from "./field-names.ts";
 import { referredObject } from "./references.ts";
 import { fieldsIn } from "./sections.ts";
 
-/** Tells the page which fields a chosen record fills. */
+/** Tells the page which of its fields a chosen record fills. */
 export async function addFieldMappings(page: PageDescription): Promise<void> {
   const fields = [...fieldsIn(page.header.sections), ...fieldsIn(page.details)];
   const lookups = fields.filter((field) => packageField(field, "Field_Mapping__c"));

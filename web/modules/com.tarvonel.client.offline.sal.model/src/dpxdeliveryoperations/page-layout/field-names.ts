@@ -3,7 +3,7 @@ import { type DescribedField, fieldNamed, shareFields } from "../../utils/meta-d
 import type { PageDescription } from "../page-layout.ts";
 import { fieldsIn } from "./sections.ts";
 
-/** Names the fields as their object does. */
+/** Spells the names of a page's fields as their object does: configurations may write them in another letter case. */
 export async function spellFieldNames({ header, details }: PageDescription): Promise<void> {
   await Promise.all([
     spell(header.headerLayout, header.sections),

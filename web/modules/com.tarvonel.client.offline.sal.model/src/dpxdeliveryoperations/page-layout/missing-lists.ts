@@ -1,6 +1,6 @@
 import type { PageDescription } from "../page-layout.ts";
 
-/** A page may do without any of these. */
+/** Adds empty lists for what a page goes without, so that nobody has to check. */
 export function addMissingLists(page: PageDescription): void {
   const { header } = page;
   page.details ??= [];

@@ -6,7 +6,7 @@ import { fieldsIn } from "./sections.ts";
 
 type Question = Row<"SFQuestionBank"> & Pick<Row<"SFQBResponseSet">, "Response_Set_Values">;
 
-/** How pages call the columns. */
+/** The names that pages have for the columns. */
 const NAMES: Partial<Record<keyof Question, string>> = {
   Short_Name: "shortname",
   Scale: "scale",
@@ -44,14 +44,17 @@ export async function addQuestions({ header }: PageDescription): Promise<void> {
   }
 }
 
-/** Answers are stored by this name. What is asked anew, such as on each floor, has an answer of its own each time. */
+/**
+ * Answers are stored by this name. A question that a checklist asks several times, such as on each floor, has a name
+ * for each time.
+ */
 function answerName(questionId: string, timesBefore: number): string {
   return timesBefore > 0 ? `${questionId}_${timesBefore + 1}` : questionId;
 }
 
 function infoOf(question: Question): object {
   const { Id: questionID, Response_Set_Values: answers } = question;
-  // a checklist is stored with its page, and the text of many questions hardly fits there: what is empty stays out
+  // a checklist is stored with its page, where the text of many questions hardly fits: empty values stay out
   const columns = Object.entries(NAMES).map(([column, name]) => [
     name,
     question[column as keyof Question] || undefined,
@@ -60,7 +63,8 @@ function infoOf(question: Question): object {
     question: { ...Object.fromEntries(columns), active: true },
     questionResponses: (answers ?? "")
       .split(";")
-      .map((response, sequence) => ({ questionID, response: response.trim(), sequence })) // "Yes; No", as people write lists
+      // "Yes; No", as people write lists
+      .map((response, sequence) => ({ questionID, response: response.trim(), sequence }))
       .filter(({ response }) => response),
   };
 }

@@ -10,7 +10,7 @@ import type { SectionsByComponent } from "./sections.ts";
 type Rule = Row<"SFBusinessRule">;
 type Condition = Row<"SFExpressionComponent">;
 
-/** By which names those who check the rules read the columns. */
+/** The names under which those who check the rules read the columns. */
 const RULE_FIELDS: Record<string, keyof Rule> = {
   ProcessID__c: "process_ID",
   Description__c: "description",
@@ -45,7 +45,7 @@ export async function addRules(page: PageDescription, processId: string, section
   ]);
   if (uses.length === 0) return;
   const fields = await fieldsOnPage(page);
-  // repeated rows count once: the last one, in the place of the first
+  // of repeated rows the last one counts, in the place of the first
   const distinct = new Map(
     conditions.map((row, at) => [`${row.expression_id} ${row.sequence || `without number ${at}`}`, row]),
   );
@@ -67,7 +67,10 @@ export async function addRules(page: PageDescription, processId: string, section
   });
 }
 
-/** What a condition asks of a field that nobody knows would never be wrong. */
+/**
+ * Spells the fields of a condition as their objects do: a rule would never notice anything in a field that nobody
+ * knows.
+ */
 function withSpelledFields(condition: Condition, fields: readonly DescribedField[]): Condition {
   const { source_field_name, parameter_type, value, formula } = condition;
   return {

@@ -1,7 +1,9 @@
 import type { LayoutField, LayoutRecord, LineSectionDescription, PageDescription } from "../page-layout.ts";
 import type { ProcessComponent } from "../process-components.ts";
 
-/** What configuration attaches to a line section, it attaches to the component of the process. The header has none. */
+/**
+ * The line section of each component of a process: configuration names the component. The header's component has none.
+ */
 export type SectionsByComponent = ReadonlyMap<string, LineSectionDescription | undefined>;
 
 export function sectionsByComponent({ details }: PageDescription, components: ProcessComponent[]): SectionsByComponent {

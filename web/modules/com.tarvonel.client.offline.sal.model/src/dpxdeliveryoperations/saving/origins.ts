@@ -1,4 +1,7 @@
-/** No stored record knows which one it is made from. Its page does, also when it has read it again. */
+/**
+ * Which record each one on a page is made from. Nothing stored tells that, so the page keeps it, also when it reads its
+ * records again.
+ */
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { RecordData } from "../../utils/data/writing/column-values.ts";
 import { currentIdOf } from "../../utils/sync-data/open-records.ts";
@@ -8,13 +11,13 @@ export interface Origin {
   sourceId: string;
   /** What the record has given its source, by line of the configuration. */
   given: Record<number, string>;
-  /** The technician has removed the record again. Its page may still show what a source had from it. */
+  /** The technician has removed the record again. Its page may still show what the source had got from it. */
   isRemoved?: boolean;
 }
 
 const whenRead = new WeakMap<DPXDeliveryData, Origin[]>();
 const sinceSave = new WeakMap<DPXDeliveryData, Origin[]>();
-/** As the page has found them, or left them with its last save. */
+/** The sources as the page has found them, or left them with its last save. */
 const sources = new WeakMap<DPXDeliveryData, RecordData[]>();
 
 export function originsOf(data: DPXDeliveryData): Origin[] {

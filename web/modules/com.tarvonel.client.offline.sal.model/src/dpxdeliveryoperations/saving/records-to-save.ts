@@ -20,14 +20,14 @@ declare module "#lib/utils" {
   }
 }
 
-/** The objects of a page, by name. */
+/** The describes of a page's objects, by name. */
 export type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
 
 /** What there is to be written of a page. */
 export interface RecordsToSave {
   describes: Describes;
   header: WriteRequest;
-  /** New ones, and those that have changed. */
+  /** New lines, and changed ones. */
   lines: PageLine[];
   removed: RemovedLine[];
   /** What was changed in lines that the office has hidden since the page was opened: nobody can store it any more. */
@@ -54,15 +54,16 @@ interface Section {
   objectName: string;
   /** The field that points to the header. */
   parentColumn: string;
-  /** What it shows of each line. */
+  /** The fields that the section shows of each line. */
   fields: LayoutField[];
   lines: TransactionRecord[];
   removed: DeletedLine[];
 }
 
 /**
- * Fails where an object of the page is not as it should be: then nothing can be written. The page itself says what it is made
- * of, since a new configuration may have come while it was open.
+ * Finds out what there is to be written of a page. Fails where an object of the page is not as it should be: then
+ * nothing can be written. The page itself says what it is made of, since a new configuration may have come while it was
+ * open.
  */
 export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocument): Promise<RecordsToSave> {
   const record = data.getRawValues();
@@ -91,7 +92,7 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
   };
 }
 
-/** Without a describe, which would say what the values mean. */
+/** The changed lines of an object whose describe is gone, which would tell what the values mean. */
 function changedBlindly({ lines, objectName: type, title }: Section, computed: readonly unknown[]): PageLine[] {
   return lines.flatMap((record, index) => {
     const known = knownRow(record as RecordData);
@@ -102,7 +103,7 @@ function changedBlindly({ lines, objectName: type, title }: Section, computed: r
   });
 }
 
-/** Nobody has typed what stands there. */
+/** The fields that formulas fill: nobody has typed what they hold. */
 function formulaFields({ page }: PageLayoutDocument): unknown[] {
   return (page.businessRules ?? [])
     .flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails)
@@ -151,7 +152,7 @@ function headerValues(record: TransactionRecord, type: string, layout: PageLayou
   return values;
 }
 
-/** A service event that is nobody's would leave the device with the next sync. */
+/** Gives a service event to the technician: one without would leave the device with the next sync. */
 function nameTechnician(values: RecordData, type: string): void {
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
@@ -203,8 +204,9 @@ function linesOf(
 }
 
 /**
- * What a save makes of a record, whose page goes on showing its own. The page learns the id of a new one at once: another
- * save may come before this one has ended. What that has to know of this one lies in the attributes.
+ * The copy of a record that a save works on, while the page goes on showing its own. The page learns the id of a new
+ * record at once, since it may save again before this save has ended. What the next save has to know of this one lies
+ * in the attributes, which both share.
  */
 function valuesOf(record: TransactionRecord, type: string): RecordData {
   record.Id ||= newIdFor(type);

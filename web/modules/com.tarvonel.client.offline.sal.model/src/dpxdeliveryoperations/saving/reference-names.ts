@@ -7,8 +7,8 @@ import { getNameField, getTableForId, isTableInDatabase } from "../../utils/meta
 import type { Describes } from "./records-to-save.ts";
 
 /**
- * Keeps the names of the records to which writes refer. Technicians also find records at the server: then the device has
- * none that could tell the name.
+ * Stores the names of the records to which writes refer. Technicians also choose records that they have found at the
+ * server: the device has no row that could tell the name of those.
  */
 export function namesOfReferences(
   writes: readonly PlannedWrite[],
@@ -28,7 +28,7 @@ export function namesOfReferences(
   });
 }
 
-/** Of a record that is on the device, the page may show another field in the place of its name. */
+/** The own name of a record that is on the device goes first: the page may show another of its fields. */
 function notingName(Id: string, shown: string): Sql {
   const table = getTableForId(Id);
   const isHere = table && isTableInDatabase(table);

@@ -38,7 +38,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     const { data, metadata } = save;
     const { processId = "" } = save.additionalInfo;
     const actionTime = Date.now();
-    // whatever concerns the whole save fails here, before anything is written
+    // errors that concern the whole save come up here, before anything is written
     const records = await recordsOf(data, metadata);
     const requests = [records.header, ...records.lines.map(({ request }) => request)];
     const changed = await changedSources(save, requests).catch((reason) => {
@@ -72,7 +72,8 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     forgetRemoved(data, records, outcome);
     rememberSources(data, changed, outcome);
     const updateRecords = [...outcome.updateRecords, ...laterStatus(data, header.data, outcome.insertRecords)];
-    await withFallback(writeSyncRecords({ ...outcome, updateRecords }), () => {}); // the writes have left their notes for later
+    // what isn't logged now will be later, since the writes have left notes
+    await withFallback(writeSyncRecords({ ...outcome, updateRecords }), () => {});
     for (const { Id } of outcome.deleteRecords) {
       await deleteFilesOfUnsaved(Id).catch((reason) => logger().error(reason));
     }
@@ -101,7 +102,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
   }
 }
 
-/** What the process changes beside the page. */
+/** What the process changes in records that aren't on the page. */
 async function changedSources(save: Save, requests: readonly WriteRequest[]): Promise<ChangedSource[]> {
   const { dpxProcessType: type } = save.metadata.response;
   const isChecklist = type === "CHECKLIST" && save.doSourceObjectUpdate;
@@ -112,7 +113,7 @@ async function changedSources(save: Save, requests: readonly WriteRequest[]): Pr
   const latest = originsOf(save.data);
   const sourceOf = (record: TransactionRecord) => sourceIdOf(record) ?? originIn(latest, record)?.sourceId;
   const sourceId = sourceOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
-  // new lines learn whose they are only as they are written
+  // new lines get their header's id only as they are written
   const lines = save.metadata.response.stringMap.flatMap(({ key: alias, value: parentColumn }) =>
     (header.details?.[alias]?.lines ?? []).map((line) => ({ alias, record: { ...line, [parentColumn]: header.Id } })),
   );
@@ -133,14 +134,14 @@ async function changedSources(save: Save, requests: readonly WriteRequest[]): Pr
 
 function logFailures({ failures }: BundleOutcome, sources: readonly ChangedSource[]): void {
   for (const [request, reason] of failures) {
-    if (reason === null) continue; // the one that it waits for has a line
+    if (reason === null) continue; // the log already names the record that this one had to wait for
     if (!("data" in request)) logger().error(`Failed to delete record ${request.Id}: ${reason}`);
     else if (!sources.some((source) => source.request === request)) logger().error(`writeItem2 FAILED: ${reason}`);
     else logger().error(`Failed to write sourceObjectUpdate record ${request.data.Id}: ${reason}`);
   }
 }
 
-/** Code snippets may have made a pair of it. */
+/** Code snippets may have turned the id into a pair of key and value. */
 function sourceIdOf({ sourceRecordId, sourceRecordID }: TransactionRecord): string | undefined {
   const id = storedPart(sourceRecordId || sourceRecordID) as string | { key?: string } | undefined;
   return (typeof id === "object" ? id.key : id) || undefined;
@@ -158,14 +159,14 @@ function rememberSources(data: DPXDeliveryData, sources: readonly ChangedSource[
   );
 }
 
-/** Lines that are gone need not be removed by the next save. */
+/** Forgets the deleted lines, which the next save need not delete again. */
 function forgetRemoved(data: DPXDeliveryData, { removed }: RecordsToSave, { failures }: BundleOutcome): void {
   const gone = removed.filter(({ request }) => !failures.has(request)).map(({ entry }) => entry);
   const left = data.getDeletedRecords().filter((entry) => !gone.includes(entry));
   data.getDeletedRecords().splice(0, Number.POSITIVE_INFINITY, ...left);
 }
 
-/** The calls that the page's configuration wants with a save. One before an insert isn't possible any more. */
+/** The web services that the page's configuration calls with a save. "Before insert" would come too late by now. */
 function getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
   return events.flatMap((event) => {
     const [callType, eventType] = [packageField(event, "Event_Call_Type__c"), packageField(event, "Event_Type__c")];

@@ -1,4 +1,4 @@
-/** What a process changes in the records that its own are made from. */
+/** What a process changes in the records that those of its page are made from. */
 import { withFallback } from "#lib/utils";
 import type { TransactionRecord } from "../../impl/page-data.ts";
 import { copiedTo, isDateWord, meaningFor } from "../../utils/data/mapping/date-words.ts";
@@ -30,13 +30,13 @@ export interface Descendant {
   isHeader?: boolean;
   /** The section of a line. */
   alias?: string;
-  /** What it has added to its source goes with it. */
+  /** The page no longer has it, and what it has added to its source is taken back. */
   isRemoved?: boolean;
 }
 
 export interface ChangedSource {
   request: WriteRequest;
-  /** Of the records that are made from it. */
+  /** What the records that are made from it have given it. */
   origins: Origin[];
 }
 
@@ -82,7 +82,7 @@ export async function changeSources(
     source.origins.push({ Id: record.Id!, sourceId, given: wanted, isRemoved });
     return { record, source: recordIn(source.request.data), before, wanted };
   });
-  // a line of the configuration may go on from what an earlier one has set
+  // in the configured order, since one line may go on from what an earlier one has set
   for (const [place, update] of updates.entries()) {
     for (const { record, source, before, wanted } of gifts) {
       if (wanted[place] === before[place]) continue;
@@ -131,7 +131,8 @@ async function wishesOf(
   const isMeantFor = ({ isHeader = false, alias }: Descendant, update: SourceUpdate) => {
     const { component_type, layout_id, source_field_name: field } = update;
     if (isHeader || component_type === "TARGET") return isHeader && component_type === "TARGET";
-    // a section's lines also follow what is said of others, unless it has its own say on that field: nothing counts twice
+    // lines also follow what is configured for other sections, unless their own says something of that field: nothing
+    // counts twice
     return layout_id === alias || !updates.some((each) => each.layout_id === alias && each.source_field_name === field);
   };
   return (descendant, before) => {
@@ -168,7 +169,7 @@ export function changeSource(
   });
 }
 
-/** Those that are on the device. */
+/** The sources that are on the device. */
 async function readSources(ids: readonly string[]): Promise<WriteRequest[]> {
   const tables = new Set(ids.flatMap((id) => getTableForId(id) ?? []));
   const found = [...tables].map(async (type) => {

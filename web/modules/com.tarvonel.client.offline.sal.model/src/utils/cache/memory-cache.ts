@@ -11,7 +11,7 @@ interface Entry {
   /** Lists and maps are held as JSON text, so that nobody changes them by accident. */
   value: unknown;
   isObject: boolean;
-  /** What the text says, for readers that promise not to change it. */
+  /** The parsed text, for readers that promise not to change it. */
   read?: unknown;
 }
 
@@ -22,7 +22,7 @@ export function registerJSCache(name: string, limit: number): void {
   if (!caches.has(name)) caches.set(name, { limit, entries: new Map() });
 }
 
-/** Gives a copy of its own to everybody who reads a list or a map. */
+/** Every reader of a list or a map gets a copy. */
 export function readFromJSCache<Value>(name: string, key: string): Value | undefined {
   const entry = use(name, key);
   return (entry?.isObject ? JSON.parse(entry.value as string) : entry?.value) as Value | undefined;

@@ -23,7 +23,7 @@ export function readFromSynchronousDBCache<Value>(name: string, key: string): Va
   return (entry?.isObject ? JSON.parse(entry.value as string) : entry?.value) as Value | undefined;
 }
 
-/** Readers see the value at once; the table follows. */
+/** Readers see the value at once. The table gets it a little later. */
 export function writeToSynchronousDBCache(name: string, key: string, value: unknown): void {
   const isObject = typeof value === "object" && value !== null;
   const entry = { value: isObject ? JSON.stringify(value) : (value ?? ""), isObject };

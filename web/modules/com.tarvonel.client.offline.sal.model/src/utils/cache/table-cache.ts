@@ -1,15 +1,14 @@
-/** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
-
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, readOrRetry, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
+/** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
 
 export type CacheValue = string | number | boolean | Date | null | undefined;
 
-/** Takes away what was made of a configuration. */
+/** Deletes the values that were made from a configuration. */
 export const FORGET_CONFIGURATION = "DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'";
 
 export function writeToDBCache(
@@ -21,7 +20,10 @@ export function writeToDBCache(
   return whenDone(runAsOne(caching(key, String(value ?? ""))), callback, context);
 }
 
-/** Run both or none: a value that is missing after a crash may look like an unfinished first sync. */
+/**
+ * The statements that store a value. Run both or none: a value that is missing after a crash may look like an
+ * unfinished first sync.
+ */
 export function caching(key: string, value: string, table = "ClientCache"): Sql[] {
   return [deleteFrom(table, { key }), insertInto(table, { key, value })];
 }
@@ -41,7 +43,7 @@ export function readFromDBCache(
   callback?: (value: string | null) => void,
   context?: unknown,
 ): Outcome<string | null> {
-  // an explorer with a database of its own writes the column in another way
+  // where the explorer has a database of its own, it spells this column differently
   const query = "SELECT value AS value FROM ClientCache WHERE key = ? LIMIT 1";
   const stored = readOrRetry<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
   const value = withFallback(stored, (reason) => {
@@ -51,7 +53,7 @@ export function readFromDBCache(
   return callback ? value.done((text) => callback.call(context, text)) : value;
 }
 
-/** What the stored text says, where it is JSON; any other text as it is. */
+/** The stored value: parsed where it is JSON, and any other text as it is. */
 export function readObjectFromDBCache<Value = unknown>(
   key: string,
   callback?: (value: Value | null) => void,

@@ -5,13 +5,13 @@ import type { DescribedField } from "../../../utils.ts";
 
 /** Where the local database holds a field. */
 export interface Column {
-  /** For a statement that calls the object's table `MAIN`. */
+  /** As statements write it in which the object's table is called `MAIN`. */
   sql: string;
   /** Missing where the device doesn't know the field. */
   type?: string | null;
 }
 
-/** What the server's functions take from a date or, as they do, from a moment in GMT. */
+/** What the server's date functions take from a date. Of a moment they take it in GMT. */
 const DATE_FUNCTIONS: Record<string, string> = {
   DAY_ONLY: "%Y-%m-%d",
   CALENDAR_YEAR: "%Y",

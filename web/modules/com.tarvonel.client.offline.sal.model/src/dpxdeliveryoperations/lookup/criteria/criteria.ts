@@ -9,7 +9,7 @@ export type Criteria =
   | { kind: "NOT"; part: Criteria }
   | Comparison
   | Membership
-  /** What nobody here can read; the server may. */
+  /** Text that the device can't read, but the server may. */
   | { kind: "unreadable"; text: string };
 
 export interface Comparison {
@@ -22,7 +22,7 @@ export interface Comparison {
 
 export type Operator = "=" | "!=" | "<" | "<=" | ">" | ">=" | "LIKE" | ChoiceOperator;
 
-/** Whether all choices that a text names with semicolons between them have been made. */
+/** Whether a field with several choices has one of the given ones; "A;B" means both A and B. */
 export type ChoiceOperator = "INCLUDES" | "EXCLUDES";
 
 /** Whether the field holds what another one holds in any record that meets the criteria. */

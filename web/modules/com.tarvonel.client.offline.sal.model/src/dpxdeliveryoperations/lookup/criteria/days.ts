@@ -5,7 +5,7 @@ import { dayOf } from "../../../utils/data/mapping/date-words.ts";
 interface Days {
   first: string;
   last: string;
-  /** What others come before or after: "> LAST_N_DAYS:30" means later than thirty days ago. */
+  /** The day with which both "<" and ">" compare, such as the one thirty days ago in "> LAST_N_DAYS:30". */
   farthest?: string;
 }
 
@@ -19,7 +19,7 @@ const SHORT_WORDS: Record<string, string> = {
   next_90_days: "next_n_days:90",
 };
 
-/** From which to which one, counted from the present day, week or year. */
+/** The first and the last one, counted from the present day, week or year. */
 const SPANS: Record<string, (count: number, unit: Unit) => [first: number, last: number]> = {
   last_unit: () => [-1, -1],
   this_unit: () => [0, 0],

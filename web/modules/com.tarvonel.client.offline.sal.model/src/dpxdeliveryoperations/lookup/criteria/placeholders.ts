@@ -11,8 +11,8 @@ export type Placeholders = (name: string) => unknown;
 const NO_CHOICE = "noValue";
 
 /**
- * The value of a comparison, with those of records in the places of placeholders. Whatever they hold, they stay one value.
- * A moment comes as it is stored.
+ * The value of a comparison, with what its placeholders stand for. Whatever text that is, it stays one value. A moment
+ * comes as it is stored.
  */
 export function valueFor({ operator, value }: Comparison, { type }: Column, placeholders: Placeholders): Literal {
   const textFor = (name: string) => {

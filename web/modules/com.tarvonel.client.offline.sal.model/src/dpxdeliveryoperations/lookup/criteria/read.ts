@@ -84,7 +84,7 @@ export function readCriteria(text: string): Criteria {
     return { kind: "membership", field, operator, among: { field: name, object, criteria } };
   }
 
-  /** A list of values is a short way to write several comparisons. */
+  /** A list of values is a short form of several comparisons. */
   function readValues(field: string, operator: "=" | "!=" | ChoiceOperator): Criteria {
     const values = [readValue()];
     while (takes(",")) values.push(readValue());
@@ -140,7 +140,7 @@ function readWord(token: string): Value | undefined {
 
 function readText(source: string, isPattern: boolean): Value {
   const pieces = source.split(PLACEHOLDER); // every second one is the name of a placeholder
-  // alone in its quotes it is of the field's type all the same: a number is not compared as a text
+  // a placeholder alone in quotes still takes the field's type: a number is not compared as a text
   if (pieces.length === 3 && !pieces[0] && !pieces[2]) return { kind: "placeholder", name: pieces[1]! };
   const parts = pieces.map((piece, index) =>
     index % 2 === 0 ? unescaped(piece, isPattern) : { kind: "placeholder" as const, name: piece },

@@ -28,7 +28,7 @@ export function toSql(criteria: Criteria, objectName: string, placeholders: Plac
   });
 }
 
-/** Also true where the condition can't be decided, as for empty fields. */
+/** True also where the condition can't be decided, as for empty fields. */
 export function not(condition: string): string {
   return `NOT IFNULL(${condition}, 0)`;
 }

@@ -1,12 +1,13 @@
 import type { FieldValues } from "../../sync-data/change.ts";
 
-/** Of an appointment. */
+/** The fields that hold the beginning and the end of an appointment. */
 const END = /^(?:\w+__)?(?:Start|End)DateTime(?:__c)?$/;
 const WHOLE_DAY = /^(?:\w+__)?IsAllDayEvent(?:__c)?$/;
 
 /**
- * The ends belong together: where others have moved an appointment, a new end alone could lie before its start. Those of whole
- * days are no times of the day.
+ * Adds the beginning and the end of an appointment to changed values that contain one of them: where others have moved
+ * it, a new end alone could lie before its beginning. Ends of whole days mean something else than times, so they also
+ * go together with the tick for whole days.
  */
 export function withBothEnds<Values extends FieldValues>(values: Values, row: FieldValues): Values {
   if (!Object.keys(values).some((column) => END.test(column) || WHOLE_DAY.test(column))) return values;

@@ -1,11 +1,11 @@
-/**
- * The answers of a checklist are stored as one text, but people answer its questions side by side, as they change the fields
- * of a record: what one of them has changed is put into what is there, and the rest of it stays.
- */
 import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Parts } from "../../sync-data/merge.ts";
 import { storedPart } from "../writing/column-values.ts";
+/**
+ * The answers of a checklist. They are stored as one text, but people answer its questions side by side, just as they
+ * change the fields of a record. So a change puts only the changed answers into the text, and the rest of it stays.
+ */
 
 export type Answers = Record<string, unknown>;
 
@@ -16,12 +16,15 @@ export function answersField(): string {
   return packageName("ChecklistJSON__c");
 }
 
-/** What a checklist notes by itself: where it was left, and who has completed it. That is nothing to decide about. */
+/**
+ * The fields that a checklist fills by itself: where it was left, and who has completed it. Nobody is asked about
+ * differences in them.
+ */
 export function notesInChecklists(): string[] {
   return ["ChecklistMetaJSON__c", "Completed_By__c", "Completed_On__c"].map(packageName);
 }
 
-/** Nothing in a text that can't be read. */
+/** The answers in a text, by question. None where the text can't be read. */
 export function answersIn(text: unknown): Answers {
   try {
     const answers = JSON.parse(String(text));
@@ -35,7 +38,7 @@ export function isSameAnswer(one: unknown, other: unknown): boolean {
   return String(storedPart(one) ?? "") === String(storedPart(other) ?? "");
 }
 
-/** Those of the later text that say something else than the earlier one. */
+/** The answers of the later text that differ from the earlier one. */
 export function changedAnswers(earlier: unknown, later: unknown): Answers {
   const before = answersIn(earlier);
   return Object.fromEntries(
@@ -43,22 +46,25 @@ export function changedAnswers(earlier: unknown, later: unknown): Answers {
   );
 }
 
-/** What was left alone may be missing elsewhere: there nobody has taken it away. */
+/** An answer that is missing in one text may stand in another: nobody has taken it away. */
 export const ANSWERS: Parts = {
   read: (text) => new Map(Object.entries(answersIn(text))),
   write: (text, answers, own) =>
     JSON.stringify({ ...answersIn(own), ...answersIn(text), ...Object.fromEntries(answers) }),
 };
 
-/** What somebody has answered to questions that the office no longer asks. */
+/** The answers to questions that the office no longer asks. */
 export function lostAnswers(answers: Answers, asked: readonly string[]): string[] {
   const lost = Object.keys(answers).filter((question) => !asked.includes(question));
   return lost.map((question) => String(storedPart(answers[question]) ?? "")).filter((text) => text.trim());
 }
 
-/** Puts answers into the text that a column or another expression holds; `otherwise` stands where it holds none. */
+/**
+ * The SQL that puts answers into the text of a column, or of another expression. `otherwise` is the value where that
+ * holds no answers.
+ */
 export function withAnswers(stored: string, answers: Answers, otherwise = stored): Sql {
-  // as a text, also where another object takes it in
+  // a text also within another JSON function
   const together = `json_patch(${stored}, ${sqlLiteral(JSON.stringify(answers))}) || ''`;
   return `CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;
 }

@@ -1,4 +1,4 @@
-/** The package's own event holds what the CRM's holds, by names of its own. */
+/** The fields of events. The package's own event has the same ones as the CRM's, by names of its own. */
 import { packageName } from "#lib/utils";
 
 export const SHARED_FIELDS = [
@@ -31,7 +31,10 @@ export function fieldsOf(objectName: string, values: Partial<Record<SharedField,
   );
 }
 
-/** Whether a field only repeats what an event's beginning and end tell. Nobody types it; the day of a task is another matter. */
+/**
+ * Whether a field only repeats what an event's beginning and end tell. Nobody types such a field. A task's day is
+ * another matter.
+ */
 export function isFollowingTime(objectName: string, field: string): boolean {
   const following = ["ActivityDateTime", "ActivityDate", "DurationInMinutes"] as const;
   const isEvent = ["Event", packageEvent()].includes(objectName);

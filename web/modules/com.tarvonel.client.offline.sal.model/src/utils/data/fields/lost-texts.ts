@@ -1,9 +1,9 @@
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 
-/** Members of records that no describe knows as fields. */
+/** Members of records that aren't fields. */
 const NO_FIELDS = ["Id", "attributes", "sourceRecordId", "sourceRecordID", "__new"];
 
-/** What stands in fields that the office has hidden or renamed since: nobody can store it any more. */
+/** The texts in fields that the office has hidden or renamed since: nobody can store them any more. */
 export function lostTexts(
   values: Readonly<Record<string, unknown>>,
   names: readonly string[],

@@ -1,6 +1,6 @@
 /**
- * All that is measured at a machine is stored as one text, with the office's layout of it. People measure side by side: what one
- * of them has changed is put into what is there.
+ * The readings of a machine. They are stored as one text, in a layout that the office has made. People measure side by
+ * side, so a change puts only the changed readings into the text.
  */
 import { packageName } from "#lib/utils";
 import type { Parts } from "../../sync-data/merge.ts";
@@ -18,7 +18,7 @@ export function readingsField(): string {
   return packageName("SM_Attr_Payload__c");
 }
 
-/** They stay in the office's layout, and fail where that has no place for them any more. */
+/** Readings keep the office's layout. One fails where the layout has no place for it any more. */
 export const READINGS: Parts = {
   read: (text) => {
     const readings = readingsIn(JSON.parse(String(text)));
@@ -32,7 +32,7 @@ export const READINGS: Parts = {
   },
 };
 
-/** Several may have the same name, also in one section. */
+/** By their place in the layout. Several may have the same name, even in one section. */
 function readingsIn({ fields }: Payload): Map<string, Reading> {
   const readings = new Map<string, Reading>();
   for (const { title, technicalAttributes } of fields) {

@@ -13,12 +13,12 @@ function momentOf(word: string): string {
   return DatetimeUtil.macroDrivenDatetime(word, "YYYY-MM-DD", "HH:mm:ss");
 }
 
-/** The same in GMT, as date-times are stored. */
+/** The same moment in GMT, as date-times are stored. */
 function storedMomentOf(word: string): string {
   return word === "Now" ? momentOf(word) : DatetimeUtil.convertToTimezone(momentOf(word), undefined, true);
 }
 
-/** When a day of the technician's begins, in GMT. */
+/** The moment in GMT at which a day begins for the technician. */
 export function storedStartOf(day: string): string {
   return DatetimeUtil.convertToTimezone(`${day} 00:00:00`, undefined, true);
 }
@@ -28,7 +28,7 @@ export function dayOf(word: string): string {
   return DatetimeUtil.macroDrivenDatetime(day, "YYYY-MM-DD", "HH:mm:ss", "date");
 }
 
-/** What a word means to a field of this type. Lists may offer it as one of their choices. */
+/** What a word means to a field of this type. A picklist may have the word itself as a choice. */
 export function meaningFor(type: string | null | undefined, word: string): string {
   if (type === "picklist" || type === "multipicklist") return word;
   if (type === "date") return dayOf(word);
@@ -37,8 +37,8 @@ export function meaningFor(type: string | null | undefined, word: string): strin
 }
 
 /**
- * A value that is copied to a field of this type. A point in time becomes the day on which the technician lives it, or the time
- * on their clock, a day the moment at which theirs begins, and a check box has a tick or none.
+ * The form that a value takes in a field of this type. A moment becomes the technician's day or the time on their
+ * clock, a day becomes the moment at which it begins for them, and a check box is ticked or not.
  */
 export function copiedTo<T>(type: string | null | undefined, value: T): T | string {
   if (type === "boolean" && !isEmpty(value)) return String(isTicked(value));

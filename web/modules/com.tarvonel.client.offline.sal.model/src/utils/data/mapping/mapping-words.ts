@@ -1,4 +1,4 @@
-/** Fixed values of mappings that stand for something else. */
+/** Words in mappings that stand for a value, such as "Today" or "KLOR.CURRENTUSER". */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { getUserInfo } from "../../colleagues.ts";
 import { isDateWord, meaningFor, storedStartOf } from "./date-words.ts";
@@ -12,8 +12,8 @@ const DATE_WORDS: Record<string, string> = {
 const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 
 /**
- * The moment or day that a field of this type gets; nothing for a text that names none. Screens show and take whole minutes:
- * with its seconds, "Now" would lie behind an end that the technician picks in the same minute.
+ * The moment or day that a word means to a field of this type; nothing for a text that means none. Screens show and
+ * take whole minutes: with its seconds, "Now" would lie after an end that the technician picks in the same minute.
  */
 export function mappedMoment(text: string, type?: string | null): string | undefined {
   const word = DATE_WORDS[text] ?? text;
@@ -27,10 +27,10 @@ export function mappedMoment(text: string, type?: string | null): string | undef
   return type === "date" ? day : undefined;
 }
 
-/** Id and name of the technician, or of the stock in their van. */
+/** The id and the name of the technician, or of the stock in their van. */
 export function mappedReference(text: string): { key: string; value: string } | undefined {
   const isTrunk = text === "KLOR.USERTRUNK";
-  if (!isTrunk && !USER_WORDS.includes(text)) return undefined; // most texts, for hundreds of records
+  if (!isTrunk && !USER_WORDS.includes(text)) return undefined; // most texts end here, for hundreds of records
   const { UserId = "", UserName = "", UserTrunkDetail: trunk } = getUserInfo();
   return isTrunk ? { key: trunk?.Id ?? "", value: trunk?.Name ?? "" } : { key: UserId, value: UserName };
 }

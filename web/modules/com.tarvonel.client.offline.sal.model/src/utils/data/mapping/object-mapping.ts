@@ -38,7 +38,10 @@ export interface MappingRequest {
 
 const WRAPPED_TYPES = ["boolean", "picklist", "date", "datetime"];
 
-/** Fills records as the configuration maps them, with the names of what they refer to. Goes on in any case. */
+/**
+ * Fills records as the configuration maps them, with the names of what they refer to. A failure is logged and stops
+ * nobody.
+ */
 export function executeObjectMapping(request: MappingRequest): Outcome<void> {
   return withFallback(answer(mapAll(request)), (reason) =>
     mappingLogger().error(`ERROR: executeObjectMapping failed: ${reason}`),
@@ -77,7 +80,7 @@ async function readMappings(mappingIds: (string | null | undefined)[]): Promise<
   return ids.flatMap((id) => rows.filter(({ object_mapping_id }) => object_mapping_id === id));
 }
 
-/** Fills records of one table. What many of them refer to is read once. */
+/** Fills records of one table. A record that many of them refer to is read once. */
 class Mapper {
   readonly #referenced = new Map<string, PromiseLike<DataRecord | undefined>>();
 
@@ -153,12 +156,12 @@ class Mapper {
   }
 }
 
-/** What a field holds that the technician may not see is unknown, which is not nothing. */
+/** Whether the technician may not see the field. What it holds is then unknown, which doesn't mean that it is empty. */
 function isHidden(record: Values, field: string): boolean {
   return record instanceof DataRecord && !record.getConfiguredField(field);
 }
 
-/** Configuration names record types in its own words, which no translation changes. */
+/** The record type that a mapping names. The configuration's names of record types are never translated. */
 async function recordTypeOf(target: DataRecord, type: string): Promise<WrappedValue | undefined> {
   try {
     const { recordTypeInfos } = await shareDescribe(target.getTableName() ?? "");
@@ -178,7 +181,10 @@ function withShownPart(value: unknown): unknown {
   return value;
 }
 
-/** A wrapped value under the name of the field that gets it: neither record hears of the other's changes. */
+/**
+ * A copy of a wrapped value, named after the field that gets it, so that a change in one record doesn't reach the
+ * other.
+ */
 function ownCopy(fieldapiname: string, type: string, value: unknown): unknown {
   const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
   if (!fieldvalue) return copiedTo(type, value);

@@ -24,13 +24,13 @@ export interface SourceUpdateRequest {
   /** The server's id of the process. */
   processId: string;
   data: OfflineRecord;
-  /** Statements that hold together with the change, or not at all. */
+  /** Statements that run in one transaction with the change. */
   alongside?(): string[];
 }
 
 /**
- * Writes into a record what the process says that its end changes there. A change that can't be written is no failure: the
- * process has come to its end all the same. It fails only when the statements beside it do.
+ * Changes a record as a process is configured to do at its end. A change that can't be written is no failure, since the
+ * process has ended all the same. This fails only when the statements beside the change do.
  */
 export function executeSourceUpdateMapping(request: SourceUpdateRequest): Outcome<void> {
   return answer(updateSource(request));
@@ -44,7 +44,7 @@ async function updateSource({
   const attempt = async () => write(await changedSource(sfProcessId, data), alongside);
   let written: Written;
   try {
-    written = await attempt().catch(attempt); // nobody would ever make up for it
+    written = await attempt().catch(attempt); // nothing would ever make up for a lost change
   } catch (reason) {
     logger().error(`SERIOUS ERROR IN utils executeSourceUpdateMapping: ${reason}`);
     return void (await runAlone(alongside()));
@@ -55,7 +55,9 @@ async function updateSource({
   await withFallback(writeSyncRecords({ [isInsert ? "insertRecords" : "updateRecords"]: [change] }), () => {});
 }
 
-/** The record as it is now, whoever has changed it since it was opened, with what the process changes in it. */
+/**
+ * The record as it is stored now, with what the process changes in it. Others may have changed it since it was opened.
+ */
 async function changedSource(sfProcessId: string, data: OfflineRecord): Promise<OfflineRecord> {
   const type = data.getTableName()!;
   const query = selectFrom<string>(type, { Id: allIdsOf(String(data["Id"])) });
@@ -74,8 +76,8 @@ async function changedSource(sfProcessId: string, data: OfflineRecord): Promise<
 }
 
 /**
- * What others have put since then into the fields that the process sets is news to the technician, who is asked before it is
- * overwritten. Counts go on from what is there now.
+ * Makes the save ask the technician before it overwrites what others have written since the record was opened, in the
+ * fields that the process sets. Counts go on from what is stored now.
  */
 export function rememberAsOpened(source: OfflineRecord, updates: readonly SourceUpdate[], data: RecordData): void {
   const [row, opened] = [source as RecordData, data].map(knownRow) as (StoredRow | undefined)[];
@@ -105,7 +107,7 @@ async function runAlone(statements: string[]): Promise<void> {
   if (statements.length > 0) await runAsOne(statements);
 }
 
-/** What the end of a process changes, in the order in which it does. */
+/** Reads what the end of a process changes, in the configured order. */
 export function readSourceUpdates(sfProcessId: string): Outcome<SourceUpdate[]> {
   return execQuery<SourceUpdate>({
     query: `SELECT SFSourceUpdate.*, component_type, layout_id FROM SFSourceUpdate
@@ -121,7 +123,7 @@ export function changeField(
   { source_field_name: name, action }: Pick<SourceUpdate, "source_field_name" | "action">,
   valueFor: (type: string) => unknown,
 ): void {
-  if (!name) return; // the office has begun a line and not finished it
+  if (!name) return; // the office hasn't finished this line of the configuration
   if (name.toLowerCase() === "id") {
     const message = "Source Update: Cannot mapping into id field. Please remove the mapping!";
     return void KLOR.getLoggingService().getLogger().error(message);
@@ -129,7 +131,7 @@ export function changeField(
   const field = source.getConfiguredField(name);
   if (!field) return;
   const { type = "" } = field;
-  // it would stand here until the next sync only: the server gets no such field but references
+  // the server gets no such field except for references, so the change would be gone after the next sync
   if (field["updateable"] === false && type !== "reference") {
     return void logger().error(`Source Update: ${name} is read-only for this technician. Please correct the mapping!`);
   }

@@ -1,4 +1,4 @@
-/** What values mean to fields that aren't of their own type: administrators map any field to any other. */
+/** What values mean to fields of another type: administrators map any field to any other. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 
@@ -15,8 +15,8 @@ export function isTicked(value: unknown): boolean {
 }
 
 /**
- * What a field of this type takes in place of such a value, with which the record couldn't be saved or sent. The server refuses
- * records that name others by their names, but for their record types, which the configuration names so.
+ * Names what a field of this type takes, where the value is something else: a record with such a value couldn't be
+ * saved or sent. References need ids. Only record types may go by the names that the configuration has for them.
  */
 export function wantedBy(type: string | null | undefined, value: unknown, field?: string): string | undefined {
   if (isEmpty(value)) return undefined;

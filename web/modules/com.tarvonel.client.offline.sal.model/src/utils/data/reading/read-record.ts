@@ -32,7 +32,7 @@ export interface ReadRequest {
   onError?(reason: unknown): void;
 }
 
-/** How a reference stands in a record that was read. */
+/** The value of a reference field in a record that was read. */
 export interface ReferenceValue extends WrappedValue {
   fieldvalue: WrappedValue["fieldvalue"] & {
     /** Whether the referenced record can be shown. */
@@ -51,7 +51,7 @@ export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
   return answer(read(request), undefined, onError);
 }
 
-/** The id itself for a record that isn't on the device. */
+/** The name of a record, or its id where it isn't on the device. */
 export function nameOfRecord(Id: string): Outcome<string> {
   const name = getRecord({ Id }).then((record) => record.getNameValue() as string);
   return withFallback(name, () => Id);
@@ -81,7 +81,8 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   const values = joinReferences(row, references);
   const stored = Object.fromEntries(Object.keys(values).map((column) => [column, row[column]!]));
   const record = OfflineRecord.ofRow(stored, table, values);
-  await new Promise<void>((go) => record.onReady(() => go())); // its fields, which a new configuration may just have replaced
+  // waits for the record's fields, which a new configuration may just have replaced
+  await new Promise<void>((go) => record.onReady(() => go()));
   if (convertPicklists) wrapValues(record, fields);
   return record;
 }
@@ -96,7 +97,7 @@ async function readRow(query: string): Promise<StoredRow> {
   return rows[0];
 }
 
-/** Lets the same statement read the names of records that are not on the device. */
+/** Makes the statement also read the names of records that are not on the device. */
 function withNames(query: string, references: readonly ReferenceColumn[]): Sql {
   if (!isTableInDatabase("SFRecordName")) return query;
   const names = references.map(
@@ -110,7 +111,7 @@ function nameColumn(column: string): string {
   return `${column} name`;
 }
 
-/** Puts each reference together from its id and its name. An id whose name nobody knows stands for itself. */
+/** Puts each reference together from its id and its name. Where nobody knows the name, the id is shown. */
 function joinReferences(row: StoredRow, references: readonly ReferenceColumn[]): Record<string, unknown> {
   const record: Record<string, unknown> = { ...row };
   for (const { field, column } of references) {

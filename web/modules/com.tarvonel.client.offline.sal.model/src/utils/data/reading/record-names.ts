@@ -1,14 +1,14 @@
-/** Names of records that others refer to, in the table `SFRecordName`. The records themselves need not be on the device. */
 import { Deferred, type Outcome } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../../tables.ts";
 import { execQuery, logger } from "../../query.ts";
 import { insertInto, selectFrom, sqlName, update } from "../../statements.ts";
+/** Names of records that others refer to, in the table `SFRecordName`. The records themselves need not be on the device. */
 
-/** What a reference shows when it is to show another column than the name. */
+/** What a reference shows, where that is another column than the name. */
 export interface ReferenceDisplay {
   RefName: string | null;
-  /** The name of the record that `RefName` is the id of. */
+  /** The name of the record whose id `RefName` is. */
   DisplayName: string | null;
   DefaultName?: string | null;
 }
@@ -18,7 +18,7 @@ export function getFromRecordNameTable(recordIds: string[]): Outcome<Row<"SFReco
   return execQuery<Row<"SFRecordName">>({ query: selectFrom("SFRecordName", { Id: recordIds }) });
 }
 
-/** Writes the name of a record, and with `key` the id that it has from now on. Nobody waits for it. */
+/** Stores the name of a record, and with `key` its new id. Nobody waits for it. */
 export function insertUpdateRecordIntoNameTable(
   recordId: string,
   reference: { key?: string | null; value?: string | null },
@@ -35,7 +35,7 @@ export function insertUpdateRecordIntoNameTable(
     .fail((reason) => logger().error(`The name of ${recordId} was not written: ${reason}`));
 }
 
-/** Writes a name over the one that the record had. */
+/** The statement that stores a name in place of an earlier one. */
 export function nameStatement(row: Row<"SFRecordName">): Sql {
   return insertInto("SFRecordName", row).replace("INSERT", "INSERT OR REPLACE");
 }

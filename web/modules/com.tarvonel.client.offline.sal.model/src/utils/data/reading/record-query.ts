@@ -4,16 +4,18 @@ import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts"
 import { sqlName } from "../../statements.ts";
 import { firstOf, namesAmong, referredName } from "./referred-records.ts";
 
-/** The database joins 64 tables at most. Some are kept for those that a condition names. */
+/** The database joins 64 tables at most. Some are left for those that a condition names. */
 const MOST_JOINS = 50;
 
 /** Which field of the referenced record stands for it, by the name of the reference field. */
 export type DisplayFields = Record<string, string>;
 
-/** The same as pieces of SQL, for a record that the statement calls by the given name. */
+/** The same as functions that write SQL, given the name by which the statement calls the referenced record. */
 export type DisplayColumns = Record<string, (record: string) => string>;
 
-/** Leaves out those that the device doesn't have: technicians need not see every field that lookups are configured with. */
+/**
+ * Leaves out fields that the device doesn't have: technicians may not see every field that lookups are configured with.
+ */
 export async function knownDisplayFields(
   fields: readonly DescribedField[],
   displayFields: DisplayFields = {},
@@ -27,7 +29,10 @@ export async function knownDisplayFields(
   return Object.fromEntries((await Promise.all(known)).flat());
 }
 
-/** A record that holds nothing there is shown by its name, and one that refers to another by the name of that. */
+/**
+ * The SQL for what stands for a record. An empty field is replaced by the record's name, and a reference by the name of
+ * what it refers to.
+ */
 function shownBy(column: DescribedField, table: string, record: string): Sql {
   const value = `${record}.${sqlName(column.name)}`;
   const shown = column.type === "reference" ? referredName(column, value) : `NULLIF(${value}, '')`;
@@ -38,7 +43,7 @@ export function nameIn(table: string, record: string): Sql {
   return `${record}.${sqlName(getNameField(table))}`;
 }
 
-/** Where the name of a record stands that is shown by another field. */
+/** The column with the name of a record that another field stands for. */
 export function ownNameColumn(column: string): Sql {
   return `${column} own name`;
 }
@@ -47,7 +52,7 @@ export function ownNameColumn(column: string): Sql {
 export interface ReferenceColumn {
   field: DescribedField;
   column: string;
-  /** By which conditions and sort orders name the referenced table. */
+  /** The name of the referenced table in conditions and sort orders. */
   alias: string;
 }
 

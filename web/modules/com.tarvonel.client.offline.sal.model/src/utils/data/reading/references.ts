@@ -14,7 +14,7 @@ type AnyRecord = Record<string, unknown>;
 export interface ReferencesRequest<Item extends AnyRecord> {
   /** Records of one table. They are changed in place. */
   data: Item[];
-  /** Puts the bare names in the place of the ids. */
+  /** Replaces the ids by the names alone. */
   replaceReferenceWithString?: boolean;
   /** Wraps choices too. */
   convertPicklists?: boolean;
@@ -24,11 +24,14 @@ export interface ReferencesRequest<Item extends AnyRecord> {
 
 interface KnownName {
   value: string;
-  /** The name comes from the list of names, not from the record itself. */
+  /** The name comes from the table of names, not from the record itself. */
   isNameSyncData?: true;
 }
 
-/** Puts names to all references of a list of records, with two statements a field at most. What nobody knows stays an id. */
+/**
+ * Adds the names to all references in a list of records, with at most two statements a field. References whose name
+ * nobody knows stay ids.
+ */
 export function getAllReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Outcome<Item[]> {
   return answer(resolveReferences(request), request.onSuccess, request.onError);
 }
@@ -71,7 +74,7 @@ async function resolveReferences<Item extends AnyRecord>(request: ReferencesRequ
   return data;
 }
 
-/** The names of everything that a field refers to, as far as they are known. */
+/** The names of the records that a field refers to, as far as they are known. */
 async function findNames(
   field: string,
   data: readonly AnyRecord[],

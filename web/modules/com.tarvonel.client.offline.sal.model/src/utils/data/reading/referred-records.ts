@@ -1,15 +1,15 @@
-/** What statements read of the records to which others refer. */
 import type { Sql } from "#lib/utils/sql-literal";
 import type { DescribedField } from "../../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
 import { sqlName } from "../../statements.ts";
+/** SQL that reads from the records to which others refer. */
 
 /** The table of the records to which a reference field refers, if it is on the device. */
 export function referredTable({ referenceTo }: DescribedField): string | undefined {
   return referenceTo?.find((table) => isTableInDatabase(table));
 }
 
-/** What the record with the id holds in the column. Like all columns it compares in any letter case. */
+/** What the record with this id holds in the column. Like all columns, it is compared without regard to letter case. */
 export function columnOfRecord(table: string, column: string, id: string): Sql {
   const source = sqlName(table);
   return `(SELECT ${source}.${sqlName(column)} FROM ${source} WHERE ${source}.Id = ${id}) COLLATE NOCASE`;
@@ -20,7 +20,10 @@ export function referredName({ referenceTo }: DescribedField, id: string): Sql {
   return firstOf([...namesAmong(referenceTo, id), columnOfRecord("SFRecordName", "Name", id)]);
 }
 
-/** An event is about an order, a customer or a machine: what the record is called if it belongs to any of these objects. */
+/**
+ * The name of the record from each object that a field may refer to: an event, for example, is about an order, a
+ * customer or a machine.
+ */
 export function namesAmong(objectNames: readonly string[] | null | undefined, id: string): Sql[] {
   const tables = (objectNames ?? []).filter((table) => isTableInDatabase(table));
   return tables.map((table) => columnOfRecord(table, getNameField(table), id));

@@ -17,19 +17,25 @@ type Values = Record<string, SqlValue>;
 
 const FLAGS = ["bool", "boolean"];
 const TEXTS = ["string", "textarea", "phone", "url", "combobox", "encryptedstring"];
-/** Longer fields may hold what makes no sense any more when a part is missing, such as the answers of a checklist. */
+/**
+ * Longer fields are never cut if they hold JSON, such as the answers of a checklist, which would be lost without its
+ * end.
+ */
 const SHORT = 255;
 const JSON_TEXT = /^\s*[[{]/;
 
-/** Nobody changes these on the device. A record that has taken in news may hold a later date than the state that it began with. */
+/**
+ * Fields that nobody changes on the device. A record that has taken over news may have a later date than the state it
+ * is compared with.
+ */
 const NO_INPUT = ["Id", "LastModifiedDate"];
 
-/** New records get a value here, where the data have none. */
+/** The fields in which new records get a value that the data lack. */
 export function completedFields(): string[] {
   return ["OwnerId", "RecordTypeId", "Name", packageName("Technician__c")];
 }
 
-/** What the columns of a record's table get: all of them, so that a field which the data lack is cleared. */
+/** The values for all columns of a record's table. A field that the data lack is cleared. */
 export function columnValues(data: RecordData, describe: Readonly<ObjectDescribe>, isInsert: boolean): Values {
   return Object.fromEntries(
     describe.fields.map((field) => {
@@ -39,20 +45,21 @@ export function columnValues(data: RecordData, describe: Readonly<ObjectDescribe
   );
 }
 
-/** Of these values only what differs from an earlier state of the record. Fields that this state lacks are left alone. */
+/** Only the values that differ from an earlier state of the record. Fields that this state lacks are left alone. */
 export function changedValues(
   data: RecordData,
   earlier: RecordData,
   { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
 ): Values {
-  // most values are the very same, which is quickly seen
+  // most values are identical, which is quickly checked
   const differing = fields.filter(({ name }) => {
     const [value, known] = [data[name], earlier[name]];
     if (value === known || NO_INPUT.includes(name) || !(name in earlier)) return false;
     return (storedPart(value) ?? "") !== (known ?? "");
   });
   if (differing.length === 0) return {};
-  // words that wait for upload while the office has made their field a number: whoever corrects them must not be kept from it
+  // a text may wait for upload in a field that the office has made a number since: the technician must be able to
+  // correct it
   const words = differing.filter(
     ({ name, type }) => NUMBER_TYPES.includes(type!) && Number.isNaN(Number(earlier[name])),
   );
@@ -66,7 +73,7 @@ export function changedValues(
   return Object.fromEntries(changed.map(({ name }) => [name, values[name]]));
 }
 
-/** What of a value is stored: of a wrapped one its key. */
+/** The part of a value that is stored: the key of a wrapped one. */
 export function storedPart(value: unknown): unknown {
   const wrapped = (value as Partial<WrappedValue> | null | undefined)?.fieldvalue;
   return wrapped && typeof wrapped === "object" ? wrapped.key : value;
@@ -77,7 +84,7 @@ function completed(name: string, data: RecordData, describe: Readonly<ObjectDesc
   const isEmpty = isMissing(value) || value === "";
   if (name === "OwnerId" && isEmpty && isInsert) return getUserInfo().UserId;
   if (name === "Name" && isEmpty && isInsert) return nameOfPerson(data);
-  // a visit that is nobody's would leave the device with the next sync
+  // a visit without a technician would leave the device with the next sync
   if (isEmpty && isInsert && describe.name === packageEvent() && name === packageName("Technician__c")) {
     return getUserInfo().UserTechId ?? value;
   }
@@ -88,7 +95,10 @@ function completed(name: string, data: RecordData, describe: Readonly<ObjectDesc
   return standard && isMaster(standard) ? value : standard?.recordTypeId;
 }
 
-/** The server puts it together; until then, a new contact is to be found by it. Other records have none. */
+/**
+ * The server puts the name of a new contact together. Until then the contact can be found by this one. Other records
+ * have none.
+ */
 function nameOfPerson({ FirstName, LastName }: RecordData): string {
   return [FirstName, LastName].map(storedPart).filter(Boolean).join(" ");
 }
@@ -109,8 +119,9 @@ function columnValue({ name, type, length }: DescribedField, value: unknown, isI
 }
 
 /**
- * Nobody can type more than a field takes, but mappings copy longer texts to where no page shows them, and the server refuses
- * the whole record then. Some texts are ids: those of the device are longer than the server's.
+ * Cuts a text to the length that the field takes. Nobody can type more, but mappings copy longer texts to fields that
+ * no page shows, and the server would refuse the whole record. Ids stay whole: those of the device are longer than the
+ * server's.
  */
 function fitting(text: string, length: number): string {
   if (!isTooLong(text, length)) return text;

@@ -12,7 +12,7 @@ export interface UpdatedValues {
   isUpdated: boolean;
 }
 
-/** All ways in which a row says that there is no value. */
+/** All values by which a row says that there is none. */
 const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "false", "novalue", "null"];
 
 /** The columns that differ, with their values on both sides and the record's id. In described fields 0 and "null" are values. */
@@ -35,12 +35,12 @@ export function compareRows(
   };
 }
 
-/** The value, or the empty text for all that stands for none. */
+/** The value, or the empty text in place of all that mean none. */
 export function comparable(value: unknown): unknown {
   return EMPTY.includes(value) ? "" : value;
 }
 
-/** What remains of a value in whatever form the server keeps it: letters and digits. */
+/** The letters and digits of a value, which stay the same in whatever form the server keeps it. */
 export function wordsIn(value: unknown): string {
   return String(comparable(value))
     .toLowerCase()

@@ -8,7 +8,7 @@ import { type Plan, runPlans } from "./write-intent.ts";
 
 export interface DeleteRequest {
   Id: string;
-  /** The header of a line. */
+  /** The id of the header, if the record is a line. */
   parentId?: string;
   /** Gets the change for the change log. */
   onSuccess?(change: Change): void;

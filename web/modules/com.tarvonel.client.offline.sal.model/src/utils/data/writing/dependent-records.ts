@@ -1,5 +1,3 @@
-/** Remembers which records refer to one of the other application's that has no id of the server yet. */
-
 import { KLOR } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import { caching } from "../../cache/table-cache.ts";
@@ -10,6 +8,11 @@ import { deleteFrom, insertIfNotUpdated, sqlName, update } from "../../statement
 import { isLocalId } from "../../sync-data/change.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 
+/**
+ * Remembers which records refer to a machine, a place or a customer that the explorer has made and not sent yet. Such a
+ * record has no id of the server so far.
+ */
+
 const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$/;
 const DISCARDED = "DISCARDED_RECORD.";
 
@@ -18,7 +21,7 @@ export const DISCARDED_IDS = `SELECT substr(key, ${DISCARDED.length + 1}) FROM C
 
 export const FORGET_DISCARDED = `DELETE FROM ClientCache WHERE key LIKE '${DISCARDED}%'`;
 
-/** No save waits for this or fails by it. */
+/** No save waits for this, or fails because of it. */
 export function updateDependentRecords(fields: readonly DescribedField[], table: string, data: RecordData): void {
   for (const { name, type, referenceTo } of fields) {
     const id = type === "reference" ? String(storedPart(data[name])) : "";
@@ -35,18 +38,21 @@ export function updateDependentRecords(fields: readonly DescribedField[], table:
   }
 }
 
-/** Whether this device has only some of the object's new records: on a laptop the other application makes them, too. */
+/** Whether other records of the object are made elsewhere on this device: on a laptop, the explorer makes them, too. */
 export function isAlsoMadeElsewhere(objectName: string): boolean {
   return KLOR.getClient().isLaptop() && REFERRED_OBJECTS.test(objectName);
 }
 
-/** A new record that is deleted here would look like one of the other application's to those that still refer to it. */
+/**
+ * The statements that note a deleted new record. Records that still refer to it would otherwise take it for one that
+ * the explorer has made.
+ */
 export function notingDiscarded(recordId: string): Sql[] {
   const couldBeForeign = isLocalId(recordId) && isAlsoMadeElsewhere(getTableForId(recordId) ?? "");
   return couldBeForeign ? caching(DISCARDED + recordId, "true") : [];
 }
 
-/** The ids of the other application's records look like those of this one. */
+/** The ids of the explorer's records look like those that are made here. */
 function mayBeForeign(id: string): boolean {
   return id.includes("transient-") || (isLocalId(id) && KLOR.getClient().isLaptop());
 }

@@ -11,36 +11,39 @@ interface Overwriting {
   Id: string;
   objectName: string;
   values: Record<string, SqlValue>;
-  /** The row that the technician has had before their eyes. */
+  /** The row that the technician has seen. */
   known: FieldValues;
 }
 
-/** By record in which form the server holds values that are known here in another. */
+/** By record: values as the server holds them, where the device knows them in another form. */
 const ownForms = new Map<unknown, FieldValues>();
 
-/** Without blanks at the end, at midnights of its own, or filled by the office's rules: nobody else has typed this. */
+/**
+ * Notes a value that the server has changed by itself: it cuts blanks at the end, has midnights of its own, and fills
+ * fields by the office's rules. Nobody else has typed such a value.
+ */
 export function noteOwnForm({ Id, ...values }: FieldValues): void {
   ownForms.set(Id, { ...ownForms.get(Id), ...values });
 }
 
-/** As when the page has been loaded anew. */
+/** Has the same effect as loading the page anew. For tests. */
 export function forgetOwnForms(): void {
   ownForms.clear();
 }
 
 /**
- * While a record was open, a sync may have brought what somebody else, or the technician on another device, has typed into
- * the very same fields. The server would take the technician's values for an answer to these: so they are asked first. Runs
- * before the values are written.
+ * While a record was open, a sync may have brought what somebody else has typed into the very same fields, or the
+ * technician on another device. The server would take the technician's values for an answer to these, so the technician
+ * is asked first. Run these statements before the values are written.
  */
 export function notingDispute(overwriting: Overwriting): Sql[] {
-  // a checklist takes the answers of both
+  // a checklist takes everybody's answers
   if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
     return [];
   return asking(overwriting.Id, disputed(overwriting));
 }
 
-/** Selects the record where it is in dispute by now: by the rule of `merge`, in the moment of writing. */
+/** Selects the record if it is in dispute at the moment of writing, by the rule of `merge`. */
 function disputed({ Id, objectName, values, known }: Overwriting): Sql {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
   const typed = Object.entries(values).filter(([column]) => !isFollowingTime(objectName, column));

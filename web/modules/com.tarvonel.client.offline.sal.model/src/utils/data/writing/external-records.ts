@@ -6,16 +6,16 @@ import type { UnsentReasons } from "../../sync-data/awaited-records.ts";
 import { allIdsOf } from "../../sync-data/open-records.ts";
 import { insertUpdateRecordIntoNameTable } from "../reading/record-names.ts";
 
-/** What the other application answers when it has sent records to the server. */
+/** What the explorer answers when it has sent records to the server. */
 export interface SentRecords {
-  /** The server's id for each of the other application's. */
+  /** The server's id for each id that the explorer had given. */
   insertRecordsMap?: Record<string, string>;
-  /** What it was asked for and couldn't send. */
+  /** Records that it was asked for and couldn't send, with the reasons. */
   unsent?: UnsentReasons;
   error?: unknown;
 }
 
-/** Puts the server's ids in the place of those that the other application's records had before. */
+/** Replaces the ids that the explorer had given to new records by those of the server. */
 export async function updateExternalLocalRecords(
   { insertRecordsMap: serverIds = {} }: SentRecords,
   callback?: { handler(): void; context?: unknown },
@@ -37,7 +37,7 @@ async function replaceId(reference: Row<"SyncDependentLog">, serverId: string): 
     logger().info(`Sync Dependent ${what} ${isDone ? "completed" : "failed"}`);
     return isDone;
   };
-  // the technician may have chosen another one since
+  // the technician may have chosen another record since
   const where = { Id: allIdsOf(parent_record_id), [parent_field_name]: local_id };
   const record = update<string>(parent_object_name, { [parent_field_name]: serverId }, where);
   const isUpdated = await run(record, `record (${parent_record_id}) update`);

@@ -13,14 +13,14 @@ import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { forgetIntents, type Intent, rowOf } from "./write-intent.ts";
 
-/** Writes down the changes of saves that were broken off. Goes on in any case: what fails now is done the next time. */
+/** Logs the changes of saves that were broken off. A failure stops nobody: the next call tries again. */
 export function logInterruptedWrites(): Outcome<void> {
   return withFallback(answer(logNotes()), (reason) =>
     logger().error(`Changes of interrupted saves are not in the change log yet: ${reason}`),
   );
 }
 
-/** Sees to it when the framework loads: the page may have been closed in the middle of a save. */
+/** Does so when the framework loads, since the page may have been closed in the middle of a save. */
 export class InterruptedWritesExtension extends AbstractExtension {
   override perform(): Outcome<void> {
     return logInterruptedWrites();
@@ -46,7 +46,7 @@ async function logNotes(): Promise<void> {
   await writeSyncRecords(changes);
 }
 
-/** What all writes together have made of the record. */
+/** The change that all noted writes of a record make together. */
 async function findChange(
   recordId: string,
   notes: Intent[],

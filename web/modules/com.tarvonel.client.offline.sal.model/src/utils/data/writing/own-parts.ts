@@ -1,4 +1,4 @@
-/** Records that hang below others of their kind: parts of a machine, rooms of a building, branches of a customer. */
+/** Records that belong to others of their kind: parts of a machine, rooms of a building, branches of a customer. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { ObjectDescribe } from "../../meta-data/describes.ts";
@@ -11,7 +11,7 @@ import type { WriteRequest } from "./write-record.ts";
 
 export const WITHIN_ITSELF = "This can't belong to itself, or to a part of itself.";
 
-/** Whether somebody has just put a record below itself, or below what hangs on it. */
+/** Whether the save puts a record below itself, or below one of its own parts. */
 export async function belongsToItself(
   { data, type }: WriteRequest,
   { fields }: Readonly<ObjectDescribe>,
@@ -23,8 +23,8 @@ export async function belongsToItself(
 }
 
 /**
- * Whether one record is the other, or stands somewhere above it. Each may have several ids, also those on the way: while a sync
- * replaces an id, some records refer to the new one and the row still has the old.
+ * Whether one record is the other, or stands somewhere above it. Each may have several ids: while a sync replaces an
+ * id, some records refer to the new one and the row still has the old.
  */
 export async function isAbove(
   objectName: string,
@@ -42,7 +42,7 @@ export async function isAbove(
   return recordIds.some((id) => above.has(id));
 }
 
-/** The records themselves come along. */
+/** Reads the ids of all records above these, and these themselves. */
 async function readAbove(objectName: string, parentField: string, ids: readonly string[]): Promise<string[]> {
   const [table, parent] = [objectName, parentField].map(sqlName);
   const query = `SELECT Id FROM (WITH RECURSIVE above(Id) AS (

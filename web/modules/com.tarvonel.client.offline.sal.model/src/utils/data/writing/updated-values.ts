@@ -4,7 +4,7 @@ import { execQuery, logger } from "../../query.ts";
 import { selectFrom } from "../../statements.ts";
 import { compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
 
-/** Calls back with the ids that it has written. */
+/** Makes the update, and calls back with the ids of the records that it has written. */
 export type UpdateRecords = (done: (recordIds: string[]) => void) => void;
 
 /** Tells what an update that the caller makes has changed in each record. */
@@ -20,7 +20,10 @@ export async function getUpdatedValues(
   callback(Object.fromEntries(compared));
 }
 
-/** By id, one query a table. An id whose row is missing has an empty one; what can't be read is left out. */
+/**
+ * The rows by id, read with one query a table. An id without a row has an empty one. Rows that can't be read are left
+ * out.
+ */
 export async function readStoredRows(recordIds: string[]): Promise<Map<string, StoredRow>> {
   const rows = new Map<string, StoredRow>();
   await Promise.all(

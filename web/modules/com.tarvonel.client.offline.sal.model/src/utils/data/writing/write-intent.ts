@@ -1,9 +1,3 @@
-/**
- * A record and its change log are written one after the other, by different callers. So each write leaves a note beside
- * the record, in the same transaction, and the note goes when the change stands in the log. Whatever comes in between, the
- * note stays, and the change is written down later: see interrupted-writes.ts.
- */
-
 import { packageName } from "#lib/utils";
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import { writesSent } from "../../../nativeservice.ts";
@@ -17,6 +11,11 @@ import { beforeAll, COUNTED } from "../../sync-data/counted-fields.ts";
 import { jsonOfRows, seenRows } from "../../sync-data/logged-rows.ts";
 import { allIdsOf } from "../../sync-data/open-records.ts";
 import type { StoredRow } from "./compare-rows.ts";
+/**
+ * Nothing that was saved may be missing in the change log, though different callers write the two one after the other.
+ * So each write leaves a note beside the record, in the same transaction, and the note goes when the change stands in
+ * the log. If anything comes in between, the note stays, and interrupted-writes.ts logs the change later.
+ */
 
 export type Intent = Row<"ClientWriteIntent">;
 
@@ -24,34 +23,37 @@ export type Intent = Row<"ClientWriteIntent">;
 export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   objectName: string;
   operation: Intent["operation"];
-  /** The columns that are written; none when the record goes. */
+  /** The columns that are written; none for a deletion. */
   values?: Record<string, SqlValue>;
-  /** Whether the record was here before. */
+  /** Whether the record has been on the device before. */
   isBack?: boolean;
-  /** What the changed columns held in a record that is inserted once more: the server knows it, so its note is an update's. */
+  /**
+   * For a record that is inserted once more: what the changed columns held before. The server knows the record, so its
+   * note is that of an update.
+   */
   known?: FieldValues;
-  /** By column how it takes in what others may have put there. */
+  /** SQL in place of the value, for columns that also keep what others have put there meanwhile. */
   joined?: Record<string, string>;
-  /** Columns in which nobody has typed. */
+  /** Columns that were only counted up or down, and not typed. */
   counted?: string[];
-  /** Statements that need the record as it was before an update. */
+  /** Statements that run before an update, since they need the record as it was. */
   first?: string[];
 }
 
 /** A write that can go alone or with others. */
 export interface Plan {
   write: PlannedWrite;
-  /** Tells what has come of it. */
+  /** Answers what the write has changed. */
   finish(stored: Stored): Written;
-  /** Undoes what is remembered of a write that didn't happen. */
+  /** Forgets what was remembered of the write, if it didn't happen. */
   takeBack?(): void;
 }
 
 export interface Stored extends Pick<Change, "intents" | "logged"> {
   intents: number[];
-  /** The columns of an update, before it and before all that no log knows yet. */
+  /** The updated columns as they were before this write, and before all earlier ones that no log knows yet. */
   before: StoredRow;
-  /** As it has found them. */
+  /** The updated columns as this write has found them. */
   found: StoredRow;
   after: StoredRow;
 }
@@ -66,7 +68,7 @@ interface NotedRow {
   klor_intent: number;
   klor_id: string;
   klor_before: string;
-  /** What broken-off saves have found before. */
+  /** What earlier saves have found that were broken off. */
   klor_earlier: string;
   klor_after: string | null;
   klor_logged: string | null;
@@ -74,8 +76,9 @@ interface NotedRow {
 }
 
 /**
- * Runs all of them or none, in one transaction with the notes, the two looks at what is updated, and what the logs hold of it all.
- * `also` are statements that hold or fail with them. Answers in the same order; nothing for an update whose record isn't there.
+ * Runs all writes or none, in one transaction with their notes and with `also`. The same transaction reads the updated
+ * columns before and after, and what the logs hold of these records. Answers in the order of the plans, with nothing
+ * for an update whose record isn't there.
  */
 export async function runPlans(plans: readonly Plan[], also: readonly string[] = []): Promise<(Written | undefined)[]> {
   const writes = plans.map(({ write }) => write);
@@ -100,7 +103,10 @@ export async function runPlans(plans: readonly Plan[], also: readonly string[] =
   });
 }
 
-/** A save that was broken off has stored values that no log knows yet: the change begins before these. */
+/**
+ * The values before this write. A save that was broken off has stored values that no log knows yet, so the change
+ * begins before these.
+ */
 function beforeUnlogged({ klor_before, klor_earlier }: NotedRow): StoredRow {
   const before = rowOf(klor_before || "{}");
   const earlier: string[] = JSON.parse(klor_earlier);
@@ -109,7 +115,7 @@ function beforeUnlogged({ klor_before, klor_earlier }: NotedRow): StoredRow {
   );
 }
 
-/** Notes what the updates find, with one statement for all that write the same columns. */
+/** The notes with what the updates find, one statement for all that write the same columns. */
 function notesOf(writes: readonly PlannedWrite[]): Sql[] {
   const updates = writes.filter(({ operation }) => operation === "update");
   const groups = groupsOf(updates, ({ Id, objectName, parentId, values = {}, counted }) => {
@@ -146,8 +152,9 @@ function statementsFor(write: PlannedWrite): Sql[] {
 }
 
 /**
- * With the date of the version that the technician has seen, and its name: the server may refuse. And with its order, which has to
- * wait for it. Where the table has no such column, the name means the empty one outside.
+ * The note of a deletion. It holds the date of the version that the technician has seen and the record's name, since
+ * the server may refuse, and the order, which has to wait for the deletion. In a table without one of these columns,
+ * its name means the empty column of the outer SELECT.
  */
 function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): Sql {
   const columns = ["LastModifiedDate", getNameField(object_name), packageName("Service_Order__c")];
@@ -169,7 +176,7 @@ function outcomeOf(writes: readonly PlannedWrite[]): Sql {
     ([table, names]) =>
       `WHEN ${sqlLiteral(table)} THEN (SELECT ${jsonOf([...names])} || '' FROM ${sqlName(table)} AS MAIN WHERE MAIN.Id = intent.Id)`,
   );
-  // the logs can't hold anything of records that are being made here
+  // the logs hold nothing of records that are only now being made
   const known = writes.filter(({ Id, operation, isBack }) => operation !== "insert" || isBack || !isLocalId(Id));
   const deleted = writes.filter(({ operation }) => operation === "delete");
   const [ids, headerIds] = [known, deleted].map((list) => list.flatMap(({ Id }) => allIdsOf(Id)));
@@ -188,7 +195,10 @@ export function forgetIntents(intents: number[]): void {
   execQuery({ query: deleteFrom("ClientWriteIntent", { local_id: intents }) });
 }
 
-/** Writes columns as JSON: in several objects, since the database gives no function more than a hundred arguments. */
+/**
+ * The SQL that writes columns as JSON. It makes several objects, since the database gives no function more than a
+ * hundred arguments.
+ */
 function jsonOf(columns: readonly string[], more: Record<string, string> = {}): string {
   const objects = [`json(${sqlLiteral(JSON.stringify(more))})`];
   for (let start = 0; start < columns.length; start += 50) {
@@ -198,7 +208,7 @@ function jsonOf(columns: readonly string[], more: Record<string, string> = {}): 
   return `json_array(${objects})`;
 }
 
-/** Reads them again. */
+/** Reads the columns that `jsonOf` has written. */
 export function rowOf(objects: string): StoredRow {
   return Object.assign({}, ...[JSON.parse(objects)].flat(2));
 }
