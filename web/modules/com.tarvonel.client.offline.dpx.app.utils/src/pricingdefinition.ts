@@ -16,13 +16,16 @@ declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
   }
 }
 
-/** Puts what snippets price with on the expression engine. */
+/** Adds the functions that price snippets need to the expression engine. */
 export function init(): void {
   const namespace = KLOR.OrgNamespace ?? "";
   Object.assign($EXPR, { getPricingDefinition, getOrgNamespace: () => namespace });
 }
 
-/** Calls back once, after it has returned: with nothing when the page holds no work order, or its prices can't be read. */
+/**
+ * Calls back once, and only after this has returned. There is no definition when the page holds no work order, or its
+ * prices can't be read.
+ */
 function getPricingDefinition(
   context: SaveRequest,
   callback: (definition: PricingDefinition | undefined) => void,

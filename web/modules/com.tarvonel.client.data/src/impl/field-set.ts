@@ -60,8 +60,8 @@ export class FieldSet extends BaseObject {
   }
 
   /**
-   * Finds the field that a configuration wants to be written. "City__c" and what happens to be a label are no other names
-   * for the package's fields there: they mean a field of the customer's own, which the technician may not see.
+   * Finds the field that a configuration wants to write. Here "City__c", or a text that happens to be a label, is no
+   * other name for the package's own field: it means one of the customer's fields, which the technician may not see.
    */
   getConfiguredField(name: string): Field | undefined {
     const known = this.fields[name] ?? this.#byLowerCase.get(name.toLowerCase());

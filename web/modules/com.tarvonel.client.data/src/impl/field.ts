@@ -12,7 +12,7 @@ export interface FieldDescribe {
   [attribute: string]: unknown;
 }
 
-/** There are very many fields in memory, so each keeps only what somebody reads. */
+/** Attributes that nobody reads. There are very many fields in memory, so each does without them. */
 const UNREAD = new Set([
   "autoNumber",
   "byteLength",

@@ -25,7 +25,7 @@ export interface LoadReferencesOptions {
   fields?: (Field | string)[];
 }
 
-/** What hears of every change, whatever the field. */
+/** Listeners under this name hear of every change, whatever the field. */
 const WHOLE_RECORD = "RECORD";
 const WRAPPED_TYPES = ["date", "datetime", "boolean", "picklist"];
 
@@ -39,7 +39,7 @@ export class DataRecord extends BaseObject {
   declare attributes: { type?: string; [attribute: string]: unknown };
   declare details?: Details;
 
-  // private members, since everything else counts as a field; hundreds of records are made at once
+  // private, since every other member counts as a field; hundreds of records are made at once
   #fields?: FieldSet;
   #references?: Record<string, DataRecord>;
   readonly #displayValues: Record<string, unknown> = {};
@@ -86,7 +86,7 @@ export class DataRecord extends BaseObject {
     return this.#isSavedToServer;
   }
 
-  /** Calls back after changes of the field, or of any field when none is named. Remove the listener with what it answers. */
+  /** Calls back after changes of the field, or of any field when none is named. Answers what `removeListener` takes. */
   addListener(
     field: Field | string | null | undefined,
     listener: ChangeListener,
@@ -141,7 +141,7 @@ export class DataRecord extends BaseObject {
     this.__notify(this.__field(field), value);
   }
 
-  /** What a person reads: the name of a referenced record, the translated text of a choice. */
+  /** What a person reads in the field: the name of a referenced record, or the translated text of a choice. */
   getDisplayValue(field: Field | string): unknown {
     const { name, type } = this.__field(field);
     return type === "reference" || type === "picklist" ? this.#displayValues[name] : this[name];
@@ -187,7 +187,7 @@ export class DataRecord extends BaseObject {
     return values;
   }
 
-  /** Wraps values that transaction pages expect so. */
+  /** Wraps the values that transaction pages expect to be wrapped. */
   messupData(): void {
     this.forEachField(({ name, type }) => {
       const value = this[name];

@@ -23,7 +23,7 @@ export async function readConditions(expressions: string[]): Promise<PricingEntr
   ]);
   const fields = await shareFields(packageName("Service_Order__c"));
   for (const condition of conditions) {
-    // the office may have given the field other capitals since
+    // the office may have changed the letter case of the field's name since
     const field = fieldNamed(fields, packageField(condition, "Field_Name__c"));
     if (field) setPackageField(condition, "Field_Name__c", field.name);
   }
@@ -38,15 +38,15 @@ export async function readConditions(expressions: string[]): Promise<PricingEntr
 }
 
 /**
- * The rules, unless nobody here can tell which of them have conditions: a discount for few customers isn't one for all. Where
- * the office has no conditions of prices at all, every rule holds.
+ * The rules, or none where the office hides which of them have conditions: a discount for a few customers isn't one for
+ * all. If the office has no conditions of prices at all, every rule counts.
  */
 export async function withKnownConditions<Rule extends object>(rules: Rule[]): Promise<Rule[]> {
   const isHidden = rules.some((rule) => packageField(rule, "Named_Expression__c") === undefined);
   return isHidden && (await hasConditions()) ? [] : rules;
 }
 
-/** The same tables hold searches, too. What these search belongs to one, conditions stand for themselves. */
+/** The same tables hold searches, too. An expression that belongs to a search names it. */
 async function hasConditions(): Promise<boolean> {
   const found = await read(
     `SELECT 1 FROM ZAVAZ__Tarvonel_Config_Data__c AS condition JOIN ZAVAZ__Tarvonel_Processes__c AS expression

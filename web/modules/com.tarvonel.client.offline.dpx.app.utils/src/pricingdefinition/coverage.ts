@@ -55,11 +55,11 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   return { entries: [definition, ...terms.entries], ...(await findBooks(contract)), expressions: terms.expressions };
 }
 
-/** The first that holds for the whole work order, and not for one of its products only. */
+/** The first entitlement of the whole work order, or else that of one of its products. */
 function entitlementOf(found: Selected<"entitlement">[]): Selected<"entitlement"> | undefined {
   const ofOrder = found.filter((each) => !packageField(each, "Work_Detail__c"));
   const [first, ...others] = ofOrder.length > 0 ? ofOrder : found;
-  // where the office hides which ones are over, the last one is still on
+  // where the office hides which entitlements are over, the last one counts
   return packageField(first, "Inactive_Date__c") === undefined ? (others.at(-1) ?? first) : first;
 }
 
@@ -112,7 +112,7 @@ export async function findBooks(contract: Selected<"contract">): Promise<PriceBo
   return { parts, labour };
 }
 
-/** The id of the book that a contract names by its id, also in the short form, or by its name; or nothing. */
+/** The id of the price book that a contract names, by its id, the short form of that, or its name. */
 async function findBook(table: BookTable, idOrName: string | null | undefined): Promise<string[]> {
   if (!idOrName) return [];
   const isNamed = "? IN (Id, substr(Id, 1, 15), Name)";

@@ -19,7 +19,7 @@ import { coverServicedProducts } from "./serviced-products.ts";
 export async function loadPricingDefinition(page: SaveRequest): Promise<PricingDefinition> {
   const order = pricedOrder(page);
   if (order.currency === "") order.currency = await readUsualCurrency();
-  // what doesn't wait for anything goes first
+  // questions that need no other answer are asked first
   const covering = findCoverage(order);
   const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (?)", [
     order.ids,

@@ -16,7 +16,7 @@ export interface Wanted {
   activities: SqlValue[];
 }
 
-/** The books that the settings name, as far as somebody asks them. */
+/** The price books that the settings name, as far as a line needs them. */
 export function standardBooks(
   { settings, recordTypes, namesBooks, books }: Profile,
   { parts, activities }: Wanted,

@@ -3,11 +3,11 @@ import type { SqlValue } from "#lib/utils/sql-literal";
 import type { Pair, SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
-/** What the lines on a page ask the price lists for. A line that doesn't say what it is about counts as one that asks for null. */
+/** What the price lists are asked for. A line that doesn't say what it is about asks for null. */
 export interface PricedOrder {
   /** A new work order may just be getting its id from the server. */
   ids: string[];
-  /** What its page holds, by field. */
+  /** The values on its page, by field. */
   values: Record<string, unknown>;
   /** Nothing where the org has only one; empty while the org hasn't given a new work order its own. */
   currency?: string;

@@ -2,7 +2,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import type { PricingEntry } from "./pricing-definition.ts";
 import { inForce, logger, read } from "./read.ts";
 
-/** Those of the lines that have a price. */
+/** The record types of lines that have a price. */
 export const RECORD_TYPES = ["Estimate", "Usage/Consumption"];
 
 /** The settings that name the price books of each record type. */
@@ -24,7 +24,7 @@ export interface Profile {
   /** Ids of the record types of lines, by name. */
   recordTypes: Map<string, string>;
   namesBooks: boolean;
-  /** Those that the settings name. */
+  /** The price books that the settings name. */
   books: { parts: Book[]; labour: Book[] };
   /** Whether labour is priced like parts, by its product. */
   pricesLabourByProduct: boolean;

@@ -17,7 +17,10 @@ const IN_FORCE: Partial<Record<TableName, string>> = {
 /** How the database says that it has no such thing, as against not being able to read it. */
 const IS_MISSING = /no such (table|column)/;
 
-/** What a rate is for, and prices themselves. Without them, hourly rates would be charged once, and parts cost nothing. */
+/**
+ * Columns that tell what a rate is for, and prices themselves. Without them, hourly rates would be charged once, and
+ * parts would cost nothing.
+ */
 const DECISIVE = [
   "ZAVAZ__Unit__c",
   "ZAVAZ__Rate_Type__c",

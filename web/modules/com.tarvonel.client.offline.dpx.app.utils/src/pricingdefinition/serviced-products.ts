@@ -59,7 +59,7 @@ async function readServicedProducts(
 ): Promise<ServicedProduct[]> {
   const recordType = recordTypes.get("Products Serviced");
   if (!recordType) return [];
-  // all columns, since not every org has one for the currency, nor shows technicians the others
+  // all columns, since not every org has the one for the currency, or shows technicians the others
   const lines = await read<Pick<ServicedProduct, "Id" | "CurrencyIsoCode">>(
     "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c IN (?)",
     [recordType, ids],
@@ -72,7 +72,9 @@ async function readServicedProducts(
   }));
 }
 
-/** As the page has them, which may hold more lines than the device has saved. */
+/**
+ * Reads the lines of each product. What the page says of a line counts, since it may hold more lines than are saved.
+ */
 async function readLines({ ids, owners }: PricedOrder, products: ServicedProduct[]): Promise<LinesOf> {
   const saved = await read<{ Id: string; product: string }>(
     `SELECT Id, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Service_Order_Line__c

@@ -5,16 +5,19 @@ import { Cache } from "./cache.ts";
 import { logger, readOrRetry } from "./query.ts";
 import { deleteFrom } from "./statements.ts";
 
-/** Typing pauses for so long before it is written down. */
+/** A draft is stored when nobody has typed for so long, in milliseconds. */
 const PAUSE = 300;
 
-/** Who dictates, or types fast, makes no pause: no more than this may get lost. More often would be felt on large pages. */
+/**
+ * Somebody who dictates or types fast makes no pause, so a draft is stored after this time in any case. To do it more
+ * often would slow down large pages.
+ */
 const LONGEST = 3000;
 
 /** Begins the keys under which drafts are stored. */
 export const DRAFT = "DRAFT.";
 
-/** Those that begin with this. */
+/** The keys of all drafts that begin with this text. */
 export async function keysOfDrafts(begin: string): Promise<string[]> {
   const query = `SELECT key FROM ClientCache WHERE key GLOB ${sqlLiteral(`${DRAFT}${begin}*`)}`;
   const rows = await withFallback(readOrRetry<{ key: string }>({ query }), (reason) => {
@@ -24,20 +27,23 @@ export async function keysOfDrafts(begin: string): Promise<string[]> {
   return rows.map(({ key }) => key.slice(DRAFT.length));
 }
 
-/** As it is stored. By its time a purge finds what nobody has taken up again; earlier versions haven't noted it. */
+/**
+ * A draft as it is stored. By its time a purge finds drafts that nobody has taken up again. Earlier versions have
+ * stored none.
+ */
 type Dated<Content> = Content & { writtenAt?: string };
 
-/** What was written and not saved so far. It is still there when the device goes off. */
+/** Input that isn't saved yet. It is still there after the device has gone off. */
 export class Draft<Content extends object> {
-  /** Of what was read last. */
+  /** The time of the draft that was read last. */
   writtenAt?: string;
   #waiting?: ReturnType<typeof setTimeout>;
-  /** When the first of what isn't written down yet was typed. */
+  /** When the oldest input was typed that isn't stored yet. */
   #since?: number;
 
   /**
-   * A key may change while somebody writes: new records get their ids from the server. An id stands between points, so that
-   * the sync finds it.
+   * The key may change while somebody types, since new records get their ids from the server. An id stands between
+   * points, so that the sync finds it.
    */
   constructor(private readonly keyOf: () => string) {}
 
@@ -54,7 +60,7 @@ export class Draft<Content extends object> {
     });
   }
 
-  /** Takes the content when typing pauses; without one, what was written down stays. */
+  /** Stores the content when typing pauses. Where `take` answers none, the stored draft stays. */
   write(take: () => Content | undefined): void {
     clearTimeout(this.#waiting);
     this.#since ??= Date.now();
@@ -72,7 +78,9 @@ export class Draft<Content extends object> {
     void Cache.writeObjectToDBCache(this.#key, dated);
   }
 
-  /** Goes with what is saved of it: the power may go right after. */
+  /**
+   * The statement that deletes the draft. Run it in the transaction that saves the input: the power may go right after.
+   */
   get forgetting(): string {
     return deleteFrom("ClientCache", { key: this.#key });
   }

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { evaluate, loadExpressionIntoCache } from "./expressions/evaluate.ts";
 
-/** Configured tests that decide what a record qualifies for. */
+/** Evaluates configured expressions, which decide what a record qualifies for. */
 export class Expressions extends BaseObject {
   static readonly loadExpressionIntoCache = loadExpressionIntoCache;
   static readonly evaluate = evaluate;

@@ -7,7 +7,10 @@ import * as processes from "./meta-data/processes.ts";
 export type { DescribedField, ObjectDescribe, RecordTypeInfo } from "./meta-data/describes.ts";
 export type { Process, ProcessWithMappings } from "./meta-data/processes.ts";
 
-/** What the device knows about objects and configured transactions. Only describes and processes take time. */
+/**
+ * What the device knows about objects and configured transactions. Everything but describes and processes is answered
+ * without waiting.
+ */
 export class MetaData extends BaseObject {
   static readonly describeObject = describeObject;
 

@@ -8,7 +8,7 @@ export function queryLiteral(text: string): string {
   return `'${text.replace(/[\\']/g, "\\$&")}'`;
 }
 
-/** What LIKE finds a text by, wherever it stands. The text means nothing but itself. */
+/** The pattern with which LIKE finds a text anywhere. Every character of the text means itself. */
 export function containing(text: string): string {
   return `'%${text.replace(/[\\'%_]/g, "\\$&")}%'`;
 }

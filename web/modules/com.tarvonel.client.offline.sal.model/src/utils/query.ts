@@ -28,14 +28,14 @@ export function execQuery<Row extends object = SqlRow>(query: Query<Row>): Outco
   return outcome.promise();
 }
 
-/** For those who go on without what can't be read: a SELECT that fails is asked a second time. */
+/** For callers that would go on without what can't be read: a SELECT that fails is run a second time. */
 export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Outcome<Row[]> {
   return execQuery({ ...select, onError: undefined }).then(undefined, () => execQuery(select));
 }
 
-/** Runs statements so that either all of them hold or none. Answers with the rows of the last one. */
+/** Runs statements in one transaction, and answers the rows of the last one. */
 export function runAsOne<Row extends object = SqlRow>(statements: string[], writesBefore?: number): Outcome<Row[]> {
-  // what a list of statements answers stays text
+  // a list of statements answers its rows as text
   return execQuery({ queryArray: statements, doRollBack: true, writesBefore }).then(
     (rows: unknown) => readJsonWithLineBreaks(rows as string) as Row[],
   );

@@ -1,9 +1,9 @@
-/** By these codes the org refuses whatever it is asked for, until the next day or another password. */
+/** The codes with which the org refuses every request, until the next day or until the password is changed. */
 export const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
 
 /**
- * Somebody else was just saving the record, or one that hangs on it. The org waits for them for some seconds and then gives up:
- * the next attempt gets through, and nobody has anything to decide.
+ * Whether somebody else was just saving the record, or one that depends on it. The org waits for them for some seconds
+ * and then gives up. The next attempt succeeds, and nobody has to decide anything.
  */
 export function isInUse(reason: unknown): boolean {
   return String(reason).includes("UNABLE_TO_LOCK_ROW");
@@ -13,11 +13,11 @@ interface Answer {
   success?: boolean | null;
   message?: string | null;
   errors?: { errorMsg?: string }[] | null;
-  /** What the org says of single records. */
+  /** The org's answers for single records. */
   recordsStatus?: object | null;
 }
 
-/** The org's reason where it refuses a whole request in an answer that counts as a success. */
+/** The org's reason, where an answer counts as a success but refuses the whole request. */
 export function refusalIn(answer: unknown): string | undefined {
   const { success, message, errors, recordsStatus } = (answer ?? {}) as Answer;
   if (success !== false || recordsStatus) return undefined;

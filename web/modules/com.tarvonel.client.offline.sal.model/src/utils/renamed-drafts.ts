@@ -1,14 +1,14 @@
-/**
- * Drafts, and what is noted of formulas, follow new records to the ids that the server has given them: in their keys, and
- * in what they hold.
- */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
 import { CLOSED_FIELDS } from "./sync-data/closed-fields.ts";
 import { COMPUTED_FIELDS } from "./sync-data/computed-fields.ts";
+/**
+ * New records get their ids from the server. Drafts and notes about formulas have to follow: both their keys and their
+ * contents hold such ids.
+ */
 
-/** Where the cache holds any of it. */
+/** Selects the rows of the cache that hold such ids. */
 export const IS_ABOUT_RECORD = [DRAFT, COMPUTED_FIELDS, CLOSED_FIELDS]
   .map((begin) => `key LIKE '${begin}%'`)
   .join(" OR ");
@@ -18,7 +18,10 @@ interface Renamed {
   serverId: string;
 }
 
-/** What the technician has gone on writing under the new id meanwhile is the newer one. */
+/**
+ * The statements that rename drafts. Where the technician has typed on under the new id meanwhile, that draft is the
+ * newer one and stays.
+ */
 export function renamedDrafts(inserted: readonly Renamed[], drafts: readonly string[]): Sql[] {
   const serverIds = new Map(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return drafts.flatMap((key) => {

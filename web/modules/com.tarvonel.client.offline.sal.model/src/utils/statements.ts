@@ -2,7 +2,7 @@
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row, TableName } from "../tables.ts";
 
-/** The columns that a statement writes or looks at: those of the catalogue where it knows the table. */
+/** Values by column. For a table of the catalogue, the columns are checked. */
 export type Values<Table extends string> = Table extends TableName ? Partial<Row<Table>> : Record<string, SqlValue>;
 
 /** A list stands for any of its values. */
@@ -22,8 +22,9 @@ export function insertIfNotUpdated<Table extends string>(table: Table, row: Valu
 }
 
 /**
- * Ends an INSERT: a record that is there keeps its place in the table, where INSERT OR REPLACE would put it behind the
- * others. Pages and documents list records so, unless they are sorted.
+ * The end of an INSERT that updates a record which is there already. The record keeps its place in the table, while
+ * INSERT OR REPLACE would put it after all others. Pages and documents list records in that order, unless they are
+ * sorted.
  */
 export function orUpdateInPlace(columns: readonly string[]): string {
   const assignments = columns.map(sqlName).map((column) => `${column} = excluded.${column}`);
@@ -43,7 +44,7 @@ export function selectFrom<Table extends string>(table: Table, where: Conditions
   return `SELECT * FROM ${sqlName(table)} WHERE ${matching(where)}`;
 }
 
-/** Puts the server's ids in the places of those that records had on the device. `more` is another assignment. */
+/** Replaces ids that were given on the device by those of the server. `more` is another assignment. */
 export function replaceIds(
   table: string,
   column: string,
@@ -63,7 +64,7 @@ function matching(conditions: object): Sql {
     .join(" AND ");
 }
 
-/** In back quotes: in other quotes the database takes a missing column for a text. */
+/** A name in back quotes. In other quotes, the database would take a missing column for a text. */
 export function sqlName(name: string): string {
   return `\`${name.replaceAll("`", "``")}\``;
 }

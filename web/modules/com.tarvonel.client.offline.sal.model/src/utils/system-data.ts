@@ -20,7 +20,7 @@ export class SystemData extends BaseObject {
   }): void {
     const translations = getTranslations();
     if (!translations.isEmpty() || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
-    // what nobody has translated yet is empty, and would leave buttons without a word
+    // texts that nobody has translated yet are empty, and would leave buttons without a word
     readOrRetry<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags WHERE value <> ''" })
       .done((tags) => {
         translations.setData(tags);

@@ -1,21 +1,21 @@
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { inLatinDigits } from "#toolkit/fields/number-format";
 /**
  * Comparisons of texts in any letter case. The database itself takes only "a" to "z" for the same as "A" to "Z"; a pattern
  * that holds other letters names both forms of each. Letters with marks are written in two ways that look the same: as one
  * character, or as a letter and its mark. Both are found. So are "Straße" and "Cœur" by those who write "Strasse" and "Coeur",
  * and the other way round.
  */
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { inLatinDigits } from "#toolkit/fields/number-format";
 
-/** "%" and "_" are jokers, unless a backslash protects them. */
+/** "%" and "_" are wildcards, unless a backslash protects them. */
 export function matchesPattern(column: string, pattern: string): Sql {
   return matches(...spelledOut(column, pattern));
 }
 
 /**
- * For what technicians type. Many leave accents out, above all over capitals, where the office or their tablet sets them:
- * "evian" finds "Évian", and "Société" finds "SOCIETE". Tablets also write "O’Brien" for "O'Brien". What the office has
- * configured goes by the letter, as on the server.
+ * The same for texts that technicians type. Many leave out accents, above all over capitals, where the office or their
+ * tablet sets them: "evian" finds "Évian", and "Société" finds "SOCIETE". Tablets also write "O’Brien" for "O'Brien".
+ * Configured texts are matched exactly instead, as on the server.
  */
 export function matchesTyped(column: string, pattern: string): Sql {
   const [text, typed] = spelledOut(column, pattern.normalize("NFC"));
@@ -25,12 +25,12 @@ export function matchesTyped(column: string, pattern: string): Sql {
   });
   const glob = translate(typed, (token, character) => {
     const forms = formsOfLetter(character);
-    return JOKERS[token] ?? (forms ? `[${forms}]` : inAnyCase(character));
+    return WILDCARDS[token] ?? (forms ? `[${forms}]` : inAnyCase(character));
   });
   const like = `${text} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
   const isForm = `${text} GLOB ${sqlLiteral(glob)}`;
   if (!isAscii(typed)) return `(${matches(text, typed)} OR ${like} AND ${isForm})`;
-  // most texts have no marks at all, and needn't be looked at slowly
+  // most texts have no marks at all, and are spared the slow comparison
   const hasMarks = `length(CAST(${column} AS BLOB)) > length(${column})`;
   return `(${like} AND (${matches(text, typed)} OR ${hasMarks} AND ${isForm}))`;
 }
@@ -67,12 +67,12 @@ function matches(column: string, pattern: string): string {
   const like = `${column} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
   if (isAscii(pattern)) return like;
   const globs = forms.map((form) => {
-    return `${column} GLOB ${sqlLiteral(translate(form, (token, character) => JOKERS[token] ?? inAnyCase(character)))}`;
+    return `${column} GLOB ${sqlLiteral(translate(form, (token, character) => WILDCARDS[token] ?? inAnyCase(character)))}`;
   });
   return `(${like} AND (${globs.join(" OR ")}))`; // so that few texts need the slow look
 }
 
-/** For patterns in which "%" and "_" stand for themselves. */
+/** Protects "%" and "_" in a text, so that they stand for themselves. */
 export function literally(text: string): string {
   return text.replace(/[\\%_]/g, "\\$&");
 }
@@ -83,18 +83,24 @@ export function isText(column: string, text: string): Sql {
   return `(${globs.join(" OR ")})`;
 }
 
-/** The database itself writes a 9 as "9.0". What is empty stays empty. */
+/**
+ * The SQL that reads a number as people write it: the database itself writes a 9 as "9.0". An empty value stays empty.
+ */
 export function numberAsText(column: string): Sql {
   return `IIF(${column} <> '', printf('%.15g', ${column}), NULL)`;
 }
 
-const JOKERS: Record<string, string> = { "%": "*", _: "?" };
+const WILDCARDS: Record<string, string> = { "%": "*", _: "?" };
 
 function isAscii(text: string): boolean {
   return !/[\u0080-\uffff]/.test(text);
 }
 
-/** The one that is written with fewer characters comes first. Arabic keyboards have digits that no order's number has. */
+/**
+ * The ways in which a text may be stored. Letters with marks are one character, which is the shorter form and comes
+ * first, or a letter and its mark. And Arabic keyboards have digits of their own, while an order's number has plain
+ * ones.
+ */
 function formsOf(text: string): string[] {
   return [...new Set([text.normalize("NFC"), text.normalize("NFD"), inLatinDigits(text)])];
 }

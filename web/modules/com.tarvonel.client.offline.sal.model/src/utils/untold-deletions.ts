@@ -1,4 +1,4 @@
-/** Two weeks, in milliseconds: orgs forget sooner or later what was deleted before that. */
+/** Two weeks, in milliseconds. Orgs forget sooner or later which records were deleted before that. */
 const TOLD_FOR = 14 * 86_400_000;
 
 /** Whether an org no longer tells of everything that was deleted since the last sync. */

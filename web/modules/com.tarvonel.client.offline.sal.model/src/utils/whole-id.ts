@@ -2,8 +2,8 @@
 const CHECKS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ012345";
 
 /**
- * The form in which all tables hold the server's ids. Browsers show a shorter one, of 15 characters: administrators copy it
- * into mappings and filters, and the server takes both.
+ * Turns an id of the server into the form that all tables hold. Browsers show a shorter one of 15 characters, which
+ * administrators copy into mappings and filters, and which the server takes as well.
  */
 export function wholeId(id: string): string {
   if (id.length !== 15 || !/^[a-z\d]+$/i.test(id)) return id;

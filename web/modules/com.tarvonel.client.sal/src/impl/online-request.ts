@@ -56,7 +56,7 @@ export class RestRequest extends EventDispatcher {
     return new RPRuntimeMode().getUrl(url, this._options.apiVersion ?? "v24.0");
   }
 
-  /** For servers that take a request elsewhere than its address says. */
+  /** Overridden for servers that take requests at another address. */
   _adjustEndpoint(_headers: Record<string, string>, _call: CallParameters): void {}
 
   _callAsyncSuccess(data: unknown, _status: unknown): void {

@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** What an org publishes of a SOAP service: where it is, and the namespace that its calls belong to. */
+/** A SOAP service as an org publishes it: its address, and the namespace of its calls. */
 export interface SoapService {
   address: string;
   namespace: string;
@@ -14,14 +14,14 @@ const USUAL_SERVICES = {
   "soap-class": { address: "/services/Soap/class/{{class}}/", namespace: "" },
 };
 
-/** The service as the configuration has it under that name, else as usual. */
+/** The service that the configuration describes under that name, or else the usual one. */
 export function soapService(name: keyof typeof USUAL_SERVICES, values: Record<string, string>): SoapService {
   const configured = KLOR.getClient().getApplicationParameter<Partial<SoapService>>(name);
   const { address, namespace } = { ...USUAL_SERVICES[name], ...configured };
   return { address: KLOR.string.substitute(address, values), namespace: KLOR.string.substitute(namespace, values) };
 }
 
-/** Knows where the CRM server's services are. The addresses are paths: whoever sends a request completes them. */
+/** Knows the addresses of the CRM server's services. They are paths: whoever sends a request completes them. */
 export class RPRuntimeMode extends BaseObject {
   init(): void {}
 
@@ -46,7 +46,7 @@ export class RPRuntimeMode extends BaseObject {
 /** For pages that the CRM server itself serves. */
 export class VFRuntimeMode extends RPRuntimeMode {}
 
-/** For pages from elsewhere, which have to name the server. */
+/** For pages from another server, which have to name that of the CRM. */
 export class SARuntimeMode extends RPRuntimeMode {
   protected override _base(): string {
     return KLOR.getClient().getApplicationParameter<string>("instance-url") ?? "";
@@ -59,7 +59,7 @@ const MODES: Record<string, typeof RPRuntimeMode> = {
   REMOTE_PROXY: RPRuntimeMode,
 };
 
-/** Holds the way to the server that the page's configuration chooses. */
+/** Holds the kind of connection to the server that the page's configuration chooses. */
 export class SAL extends BaseObject {
   static initialized = false;
   static rtMode?: RPRuntimeMode;

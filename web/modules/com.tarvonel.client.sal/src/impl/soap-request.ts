@@ -20,7 +20,7 @@ export class SoapRequest extends RestRequest {
     return new RPRuntimeMode().getSoapUrl("", this._options.apiVersion ?? "28");
   }
 
-  /** The whole text of a call of the method. The data are members, or XML that is written already. */
+  /** The whole text of a method's call. The data are members, or finished XML. */
   _getData(soapData: string | object, { methodName }: { methodName: string }): string {
     const { namespace } = this._service();
     const scope = namespace && ` xmlns="${escapeMarkup(namespace)}"`;
@@ -40,7 +40,10 @@ export class SoapRequest extends RestRequest {
   }
 }
 
-/** "text/xml" alone promises nothing else: many servers would read "MÃ¼ller" for "Müller". */
+/**
+ * Writes all other letters as numbers. "text/xml" alone promises no more than ASCII: many servers would read "MÃ¼ller"
+ * for "Müller".
+ */
 function inAscii(xml: string): string {
   return xml.replace(/[^\t\n\r -~]/gu, (character) => `&#${character.codePointAt(0)};`);
 }
@@ -64,7 +67,9 @@ interface Refusal {
   Envelope?: { Body?: { Fault?: { faultstring?: string } } };
 }
 
-/** Whether it is the whole answer of a SOAP service: neither a hotel's log-in page nor one that broke off is any. */
+/**
+ * Whether this is the whole answer of a SOAP service, and neither a hotel's log-in page nor an answer that broke off.
+ */
 export function isSoapAnswer(answer: unknown): boolean {
   return /<\/(\w+:)?Envelope\s*>\s*$/.test(String(answer));
 }

@@ -22,7 +22,7 @@ function isMoment(type: string, value: string | null): boolean {
 
 function recordSide(field: string, type: string, value: string | null): string {
   if (NUMBER_TYPES.includes(type)) return `Number(${field})`;
-  // the day of a time is the technician's
+  // the day of a time is that of the technician's clock
   if (type === "datetime" && !isMoment(type, value)) return `$TIMEZONEDATE(${field})`;
   if (type === "boolean") return `$BOOLEAN(${field})`; // new records leave a box empty that nobody has ticked
   return DATES.includes(type) ? `$DATE(${field})` : field;

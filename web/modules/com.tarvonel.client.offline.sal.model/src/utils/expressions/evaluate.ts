@@ -89,7 +89,7 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   return rows;
 }
 
-/** Names the fields as their object does. */
+/** Spells the names of fields as their object does. */
 function spellFields(rows: ExpressionRow[], fields: readonly DescribedField[]): ExpressionRow[] {
   return rows.map((row) => {
     const known = fieldNamed(fields, row.source_field_name);
@@ -97,7 +97,10 @@ function spellFields(rows: ExpressionRow[], fields: readonly DescribedField[]): 
   });
 }
 
-/** What the conditions look at: texts as they are shown, other records by their names, and the record type by its name in the configuration. */
+/**
+ * The values that conditions compare: texts as they are shown, other records by their names, and the record type by its
+ * name in the configuration.
+ */
 function valuesOf(
   record: Data,
   conditions: readonly ExpressionRow[],

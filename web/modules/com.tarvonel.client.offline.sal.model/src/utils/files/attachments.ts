@@ -9,14 +9,14 @@ export interface CopiedFile {
   targetFileName: string;
 }
 
-/** Copies a file that was made on the device to where it can become an attachment. */
+/** Copies files that were made on the device to where they can become attachments. */
 export class Attachments extends BaseObject {
-  /** Into the folder for uploads, from which the next data sync takes it. */
+  /** Despite its name, copies into the folder for uploads, from which the next data sync takes the file. */
   static copyAttachmentIntoDownloads(filePath: string, callback: (copy: CopiedFile) => void): void {
     copy(filePath, "{UploadDirectory}", callback);
   }
 
-  /** Into the folder for downloads. */
+  /** Despite its name, copies into the folder for downloads. */
   static copyAttachmentIntoUploads(filePath: string, callback: (copy: CopiedFile) => void): void {
     copy(filePath, "{DownloadDirectory}", callback);
   }

@@ -1,7 +1,10 @@
-/** A file lies in its folder a little before a row names it. Until then nobody may tidy up there. */
+/**
+ * Counts new files that no row names yet: a file is stored a little before its row. Until then, nobody may tidy up in
+ * the folders.
+ */
 let underWay = 0;
 
-/** Does work that brings a file into a folder and then writes the row that names it. */
+/** Runs work that stores a file and then writes the row that names it. */
 export async function addFile<Result>(work: () => Promise<Result>): Promise<Result> {
   underWay++;
   try {

@@ -1,6 +1,9 @@
 import { translateWords } from "#toolkit/core/texts";
 
-/** Goes behind the message that something could not be stored: the technician can do something about a full device. */
+/**
+ * A text to add to the message that something could not be stored, where the device is full: the technician can do
+ * something about that.
+ */
 export function explainNoRoom(reason: unknown): string {
   return /Error Code: 10$|disk is full|no space/i.test(String(reason))
     ? translateWords(": there is no space left on this device")

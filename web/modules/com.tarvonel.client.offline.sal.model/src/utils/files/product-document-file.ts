@@ -3,12 +3,12 @@ import { storedFileName } from "./stored-file-name.ts";
 
 type Document = Pick<Row<"Product_Troubleshoot_Documents">, "Id" | "Name" | "Type">;
 
-/** Where the device keeps a document of a product. */
+/** The path under which the device keeps a document of a product. */
 export function productDocumentFile(document: Document): string {
   return `{TroubleshootDocumentDirectory}/${storedFileName(document.Id, nameWithEnding(document))}`;
 }
 
-/** Many documents bear a title only, and no machine opens a file without an ending. */
+/** Many documents have only a title for a name, and no machine opens a file without an ending. */
 export function nameWithEnding({ Name, Type }: Omit<Document, "Id">): string {
   const ending = `.${Type}`;
   return Type && !Name.toLowerCase().endsWith(ending.toLowerCase()) ? Name + ending : Name;

@@ -5,7 +5,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { isLocalId } from "../sync-data/change.ts";
 
-/** Files that go up for reports: the pages, and the signatures in them. */
+/** The files that are uploaded for reports: the pages, and the signatures in them. */
 export const PARTS_OF_REPORTS = "SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature";
 
 /** The server names a PDF after its page. */
@@ -13,7 +13,7 @@ export function pdfNameOf(page: string): string {
   return page.replace(".html", ".pdf");
 }
 
-/** PDFs whose pages are still here, found by the same name. */
+/** The PDFs whose pages are still on the device, found by the same name. */
 export const PDFS_OF_REPORTS = `QuillsheetHTML AS report JOIN SFAttachments AS pdf
   ON pdf.parent_id = report.record_id AND pdf.name = replace(report.name, '.html', '.pdf')`;
 

@@ -16,19 +16,19 @@ export interface NewAttachment {
   size?: number;
 }
 
-/** Gives a file of the device to a record: it is either there with its upload, or not at all. */
+/** Attaches a file of the device to a record. The file is logged for upload in the same transaction. */
 export async function storeAttachment(attachment: NewAttachment): Promise<void> {
   await writeSyncRecords(changesFor(attachment));
 }
 
-/** The same for whoever stores something else along with it. */
+/** The same as statements, for callers that store something else along with it. */
 export function statementsForAttachment(attachment: NewAttachment): Sql[] {
   return statementsForNew(changesFor(attachment));
 }
 
 function changesFor({ Id, recordId, name, file, size }: NewAttachment): Changes {
   return {
-    // the record is neither purged nor deleted for somebody else while a file for it waits
+    // while the file waits for upload, neither a purge nor a deletion by others removes the record from the device
     insertRecords: [{ Id, parentId: recordId, isAttachment: true }],
     alongside: () => [
       insertInto("SFAttachments", {

@@ -1,6 +1,6 @@
 import type { Sql } from "#lib/utils/sql-literal";
 
-/** What can't stand in the name of a file on every system, or would lead out of its folder. */
+/** Characters that some systems don't allow in the name of a file, or that would lead out of its folder. */
 const CHARACTERS = '/\\:*?"<>|';
 const FORBIDDEN = new RegExp(String.raw`[${CHARACTERS.replace("\\", "\\\\")}\p{Cc}]`, "gu");
 

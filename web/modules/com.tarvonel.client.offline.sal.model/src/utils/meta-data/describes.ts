@@ -7,7 +7,7 @@ import { readFromJSCache, registerJSCache, shareFromJSCache, writeToJSCache } fr
 import { logger, readOrRetry } from "../query.ts";
 import { getIdForTable, getRecordTypeNameFromId } from "./object-maps.ts";
 
-/** What the server tells of an object, with everything that it says. */
+/** What the server tells of an object. It also has members that nobody here reads. */
 export interface ObjectDescribe {
   name: string;
   label: string;
@@ -25,7 +25,7 @@ export interface RecordTypeInfo {
   recordTypeId: string;
   /** In the technician's language. */
   name: string;
-  /** As the configuration calls it. */
+  /** The name in the configuration. */
   fixedName?: string;
   defaultRecordTypeMapping?: boolean;
   [member: string]: unknown;
@@ -43,7 +43,7 @@ const CACHE = "DescribeObject";
 /** Objects that are being read, so that nobody reads them twice. */
 const underWay = new Map<string, Deferred<ObjectDescribe>>();
 
-/** Each answer is the asker's own to change. */
+/** Each caller gets a copy. */
 export function describeObject(request: DescribeRequest): Outcome<ObjectDescribe> {
   const { objectName, sync, onSuccess, onError } = request;
   registerJSCache(CACHE, 15);
@@ -66,7 +66,10 @@ export function describeObject(request: DescribeRequest): Outcome<ObjectDescribe
   return describe.promise();
 }
 
-/** For the data layer itself, which reads a describe for every record: the same object for all, to be left as it is. */
+/**
+ * For the data layer itself, which needs a describe for every record: all callers get the same object, and must leave
+ * it as it is.
+ */
 export async function shareDescribe(objectName: string): Promise<Readonly<ObjectDescribe>> {
   registerJSCache(CACHE, 15);
   const known = shareFromJSCache<ObjectDescribe>(CACHE, objectName);
@@ -78,13 +81,13 @@ export async function shareDescribe(objectName: string): Promise<Readonly<Object
   return answer;
 }
 
-/** None of an object that the device has no describe of. */
+/** An object that the device has no describe of has no fields. */
 export async function shareFields(objectName: string): Promise<readonly DescribedField[]> {
   if (!getIdForTable(objectName)) return [];
   try {
     return (await shareDescribe(objectName)).fields;
   } catch {
-    return []; // written down where it was read
+    return []; // the reason is in the log already
   }
 }
 
@@ -113,7 +116,7 @@ function readDescribe(objectName: string, outcome: Deferred<ObjectDescribe>): vo
 function prepare(text = ""): ObjectDescribe | undefined {
   const describe = KLOR.toObject<ObjectDescribe>(text);
   if (!Array.isArray(describe?.fields) || !Array.isArray(describe.recordTypeInfos)) return undefined;
-  // the fields of an object that the technician may only read don't say so themselves
+  // where the technician may only read the object, its fields don't say so
   const isClosed = describe["createable"] === false && describe["updateable"] === false;
   for (const field of describe.fields) {
     field.accessible = true;
@@ -124,7 +127,7 @@ function prepare(text = ""): ObjectDescribe | undefined {
   return describe;
 }
 
-/** Configurations may write the name in another letter case, as the org itself allows. */
+/** Finds a field by its name. Configurations may write that in another letter case, as the org itself allows. */
 export function fieldNamed(
   fields: readonly DescribedField[],
   name: string | null | undefined,
@@ -133,7 +136,7 @@ export function fieldNamed(
   return fields.find((field) => field.name.toLowerCase() === wanted);
 }
 
-/** Configurations call it by a name that technicians may read in their own language. */
+/** Finds a record type by its name, either in the configuration or in the technician's language. */
 export function recordTypeNamed(types: readonly RecordTypeInfo[], name: unknown): RecordTypeInfo | undefined {
   return name ? types.find((type) => type.name === name || type.fixedName === name) : undefined;
 }

@@ -1,4 +1,7 @@
-/** What is known of all objects without waiting. Read when the framework loads, and again after a new configuration. */
+/**
+ * What can be asked about all objects without waiting. It is read when the framework loads, and again after a new
+ * configuration.
+ */
 
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
@@ -32,12 +35,12 @@ export function isTableInDatabase(table: string, callback?: (isThere: boolean) =
   return isThere;
 }
 
-/** Marks a table as there. Before the database has been looked at, that look will find it. */
+/** Notes that a table exists. While the list of tables is still to be read, that will find it. */
 export function registerNewTableInDatabase(table: string): void {
   if (tablesInDatabase) tablesInDatabase[table] = true;
 }
 
-/** Before the first sync there are no tables, and then nobody has to hear of one that cannot be read. */
+/** Logs that a table can't be read. Before the first sync there are no tables, which is nothing to report. */
 export function reportUnreadable(table: TableName, reason: unknown): void {
   if (isTableInDatabase(table)) logger().error(`${table} cannot be read: ${reason}`);
 }
@@ -54,12 +57,12 @@ export function getRecordTypeNameFromId(recordTypeId: string): string | undefine
   return recordTypeNames.get(recordTypeId);
 }
 
-/** The object of a record; the ids of records made on the device tell it too. */
+/** The object that a record belongs to. The ids of records made on the device tell it, too. */
 export function getTableForId(
   recordId: string | null | undefined,
   callback?: (objectName: string | undefined) => void,
 ): string | undefined {
-  // some objects have no prefix, and no id tells them
+  // some objects have no prefix, so no id belongs to them
   const objectName = recordId ? objectsByPrefix.get(recordId.slice(0, 3)) : undefined;
   callback?.(objectName);
   return objectName;
@@ -69,7 +72,7 @@ export function getIdForTable(objectName: string): string | undefined {
   return prefixesByObject.get(objectName)?.prefix;
 }
 
-/** The field that names the records of an object. Its describe is asked only where there is no `Name`. */
+/** The field that names the records of an object. Only where it isn't `Name`, the describe tells it. */
 export function getNameField(objectName: string, callback?: (fieldName: string) => void): string {
   const fieldName = NAME_FIELDS[objectName] ?? objectsWithoutName.get(objectName) ?? "Name";
   callback?.(fieldName);
@@ -116,7 +119,10 @@ export class SetupTableIdPrefixExtension extends AbstractExtension {
   }
 }
 
-/** A contract has a number in place of a name, a record that only joins two others has neither. */
+/**
+ * Reads which objects have another field than `Name`: a contract has a number, and a record that only joins two others
+ * has neither.
+ */
 export class SetupNameFieldExtension extends AbstractExtension {
   override perform(): Outcome<void> {
     const query = `SELECT object_api_name, max(CASE name_field WHEN 'true' THEN api_name END) AS api_name
@@ -127,14 +133,14 @@ export class SetupNameFieldExtension extends AbstractExtension {
   }
 }
 
-/** The application must start also when a table can't be read: before the first sync, none is there. */
+/** Reads a table of metadata. The application must start even when that fails: before the first sync, there is none. */
 function load<Found extends object>(
   name: string,
   query: string,
   use: (rows: Found[]) => void,
   failure = `ERROR: ${name}`,
 ): Outcome<void> {
-  // what is missing now would be missing until the next start
+  // what can't be read now would be missing until the next start
   const read = readOrRetry<Found>({ query }).then((rows) => {
     try {
       use(rows);

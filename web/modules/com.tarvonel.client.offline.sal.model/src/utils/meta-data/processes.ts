@@ -1,4 +1,4 @@
-/** Which configured transactions there are, and which of them a record qualifies for. */
+/** Reads the configured transactions, and which of them a record qualifies for. */
 import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
@@ -50,12 +50,15 @@ interface Qualified<Item extends Process = Process> {
 
 export const FROM_PROCESSES = `FROM SFProcess
   LEFT JOIN SFProcessComponent ON SFProcessComponent.process_id = SFProcess.process_id`;
-/** Of a `Process`. */
+/** The columns of a `Process`. */
 export const PROCESS_COLUMNS = "SFProcess.*, SFProcessComponent.object_name AS target_object_name, expression_id";
 
 const CACHE = "Processes";
 
-/** Every page that opens asks for its process several times: it is read once for each configuration. */
+/**
+ * Reads processes. Each page asks for its own several times while it opens, so a process is read once for each
+ * configuration.
+ */
 export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings[]> {
   request.componentType ??= "TARGET";
   const { processId, salesforceProcessId, componentType, onSuccess, onError } = request;
@@ -75,7 +78,7 @@ export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings
   }).done((rows) => writeToJSCache(CACHE, key, rows));
 }
 
-/** Answers nothing where everything qualifies. */
+/** Answers nothing for a process for which every record qualifies. */
 export function getExpressionIdFromProcessId(
   request: ProcessKey & { onSuccess?(expressionId?: string | null): void; onError?: Query["onError"] },
 ): void {
@@ -106,7 +109,7 @@ export function getDefaultView(
   return answerWithRecord(findDefaultView(request));
 }
 
-/** The process, by its unique id, in which records of the object open from now on. */
+/** Sets the process, by its unique id, in which records of the object open from now on. */
 export function setDefaultView(request: { objectName: string; defaultProcess: string }): Outcome<void> {
   const { objectName, defaultProcess } = request;
   return writeToDBCache(defaultViewKey(objectName), defaultProcess).done(() =>
@@ -156,7 +159,7 @@ async function findDefaultView({
   }
 }
 
-/** Processes without a condition come first. Without a record there is nothing that could speak against one. */
+/** The processes for which the record qualifies, those without a condition first. Without a record, all of them do. */
 async function qualify<Item extends Process>(request: RecordKey, processes: Item[]): Promise<Qualified<Item>> {
   if (processes.length === 0) return { processes };
   const reading = getRecord({ Id: request.recordId, record: request.record });

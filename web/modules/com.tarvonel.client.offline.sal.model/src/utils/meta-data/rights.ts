@@ -24,7 +24,10 @@ async function may(right: Right, Id: string): Promise<boolean> {
   return hasRight(right, Id, describe);
 }
 
-/** Whether the technician may change or delete a record. What the org hasn't heard of yet is their own. */
+/**
+ * Whether the technician may change or delete a record. They may always do so with records that the org doesn't know
+ * yet.
+ */
 export function hasRight(
   right: Right,
   Id: string | undefined,

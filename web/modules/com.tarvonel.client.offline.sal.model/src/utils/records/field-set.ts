@@ -4,7 +4,10 @@ import { describeObject } from "../meta-data/describes.ts";
 
 /** The fields of a table, from the describe of its object. */
 export class FieldSet extends BaseFieldSet {
-  /** Answers before it returns when the fields or their describe are in memory: who builds many records relies on it. */
+  /**
+   * Answers before it returns when the fields or their describe are in memory. Code that builds many records relies on
+   * that.
+   */
   static override getFieldSet(tableName: string, onSuccess?: (fieldSet: BaseFieldSet) => void): Outcome<BaseFieldSet> {
     const outcome = new Deferred<BaseFieldSet>();
     if (onSuccess) outcome.done(onSuccess);

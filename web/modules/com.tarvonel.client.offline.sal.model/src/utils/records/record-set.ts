@@ -27,7 +27,7 @@ export class RecordSet extends BaseRecordSet<OfflineRecord> {
     return OfflineRecord.ofRow(row as StoredRow, tableName);
   }
 
-  /** Lets the reference fields of all records show the names of what they refer to. */
+  /** Loads the names that the reference fields of all records show. */
   override resolveReferences(success: () => void): void {
     const [first] = this.toArray();
     if (!first) return void success();

@@ -20,7 +20,10 @@ import { rememberRow } from "./row-as-read.ts";
 export class OfflineRecord extends DataRecord {
   #loading?: Outcome<void>;
 
-  /** A record that the database holds: a save writes only what has changed since. `values` may show the row otherwise. */
+  /**
+   * A record that the database holds. A save writes only what has changed since. `values` replaces the row's values
+   * where the record shows them differently.
+   */
   static ofRow(row: StoredRow, tableName: string, values: Record<string, unknown> = row): OfflineRecord {
     const record = new OfflineRecord(values, tableName);
     rememberRow(record, { ...row });
@@ -44,7 +47,7 @@ export class OfflineRecord extends DataRecord {
     return deleteRecord({ Id: String(this["Id"]), onSuccess, onError });
   }
 
-  /** Finds the records that this one refers to, and with them what a person reads in its reference fields. */
+  /** Loads the records that this one refers to, and with them the names that its reference fields show. */
   override loadReferences(options: LoadReferencesOptions): Outcome<void> {
     if (this.#loading) return this.#loading.then(() => this.loadReferences(options));
     const fields = options.fields?.flatMap((field) => this.getFieldDef(field) ?? []);
@@ -60,7 +63,7 @@ export class OfflineRecord extends DataRecord {
     return loaded.promise();
   }
 
-  /** Takes wrapped references apart: the id becomes the value, the name what is shown. */
+  /** Takes wrapped references apart: the id becomes the value, and the name becomes the shown text. */
   unwrapReferences(): void {
     for (const field of this.getFieldsByType("reference")) {
       const { fieldvalue } = (this[field.name] ?? {}) as Partial<WrappedValue>;

@@ -1,8 +1,8 @@
 /**
- * What a record held when it was read or saved last, so that a save touches nothing but what has changed since: somebody else
- * may have changed the rest. A record and the copies that transactions make of it share their snapshots, in their attributes: each
- * knows what the others have saved. A copy may become another record, which has a snapshot of its own there. Plain data have no
- * attributes: they say what the whole record is to hold.
+ * What a record held when it was read or saved last. A save compares with it, and writes only what has changed since:
+ * somebody else may have changed the rest. A record and the copies that transactions make of it share these snapshots
+ * in their attributes, so each knows what the others have saved. A copy may become another record, which has a snapshot
+ * of its own there. Plain data have no attributes, so they say what the whole record is to hold.
  */
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type { RecordData } from "../data/writing/column-values.ts";
@@ -11,13 +11,13 @@ import type { FieldValues } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 
 interface Attributes {
-  /** Pages that earlier versions have written down hold a single one. */
+  /** Drafts of earlier versions hold a single one. */
   asRead?: Snapshot[] | Snapshot;
 }
 
 interface Snapshot {
   row: FieldValues;
-  /** That of the record, where a copy knows some values in another form. */
+  /** The record's own snapshot, where a copy knows some values in another form. */
   origin?: Snapshot;
 }
 
@@ -25,7 +25,7 @@ export function rememberRow({ attributes }: Pick<DataRecord, "attributes">, row:
   attributes["asRead"] = [{ row }] satisfies Snapshot[];
 }
 
-/** The row that the record's values began with; nothing when nobody knows it. */
+/** The row that the record was read with, or saved last; nothing when nobody knows it. */
 export function knownRow(data: RecordData): FieldValues | undefined {
   return snapshotOf(data)?.row;
 }
@@ -38,7 +38,10 @@ export function asIfRead(data: RecordData, values: FieldValues): RecordData {
   return { ...data, attributes: { ...(data["attributes"] as object), asRead } };
 }
 
-/** For whoever saves next, who need not wait until this save has ended. Answers how to take it back if it fails. */
+/**
+ * Notes what a save writes, at once, so that the next save need not wait for its end. Answers how to take that back if
+ * the save fails.
+ */
 export function rememberSaved(data: RecordData, values: FieldValues): () => void {
   const known = snapshotOf(data);
   if (known) return renew(known, values);

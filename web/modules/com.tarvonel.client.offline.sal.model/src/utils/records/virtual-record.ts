@@ -5,7 +5,7 @@ import {
   type LoadReferencesOptions,
 } from "#modules/com.tarvonel.client.data/src/impl";
 
-/** A record that lives on screen only. It brings the describe of its fields along. */
+/** A record that exists only on screen, and brings its own describe along. */
 export class VirtualRecord extends DataRecord {
   declare objectDescribe: { fields: FieldDescribe[] };
 

@@ -20,13 +20,13 @@ import { forgetIntents, type Plan, runPlans, type Stored, type Written } from ".
 
 export interface WriteRequest {
   /**
-   * The whole record: fields that it lacks are cleared. Of a record that was read, only what has changed since is written.
-   * The data receive the id under which the record is stored.
+   * The whole record: fields that it lacks are cleared. Of a record that was read before, only what has changed since
+   * is written. The data receive the id under which the record is stored.
    */
   data: RecordData;
   /** The table. */
   type: string;
-  /** The header of a line. */
+  /** The id of the header, if the record is a line. */
   parentId?: string;
   /** Gets the change for the change log, or null when the record was like this already. */
   onSuccess?(isInsert: boolean, change: Change | null): void;
@@ -66,7 +66,8 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const changed = known && changesSince(known, data, values, describe);
   const takeBack = rememberSaved(data, { ...values, ...givenIn(data) });
   const isInsert = !changed?.oldValues;
-  if (!isInsert && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
+  // by this the upload knows that the rest may be old
+  if (!isInsert && "CreatedDate" in values) values["CreatedDate"] = "";
   return {
     write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues },
     takeBack,
@@ -74,27 +75,32 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   };
 }
 
-/** The data know nothing of what is put in for new records. */
+/**
+ * The values of the data in fields that a new record gets filled: what is filled in isn't noted in the data themselves.
+ */
 function givenIn(data: RecordData): FieldValues {
   return Object.fromEntries(completedFields().map((name) => [name, storedPart(data[name]) ?? ""]));
 }
 
-/** What the server has to hear of a record that went while it was open here. */
+/**
+ * What the server has to hear of a record that is written once more, after it has gone from the device while its page
+ * was open.
+ */
 function changesSince(
   known: FieldValues,
   data: RecordData,
   values: FieldValues,
   describe: Readonly<ObjectDescribe>,
 ): { oldValues?: FieldValues; newValues: FieldValues } {
-  // the technician has deleted it, and the server may be getting it as it was before
+  // the technician has deleted it, and the server may be getting the record as it was before
   if (isLocalId(data.Id!)) return { newValues: filledValues(known, values, describe) };
-  // a sync has removed it: the technician gets the server's answer to what was changed
+  // a sync has removed it: the server's answer to the change will tell the technician why
   const after = { ...changedValues(data, known, describe), Id: data.Id! };
   const { oldValues, newValues } = compareRows(known as StoredRow, after, describe.fields);
   return { oldValues, newValues };
 }
 
-/** What a record holds, and what it has held. */
+/** All fields of a record that hold something now, or have held something before. */
 function filledValues(known: FieldValues, values: FieldValues, { fields }: Readonly<ObjectDescribe>): FieldValues {
   const isFilled = ({ name }: { name: string }) => Boolean(comparable(known[name]) || comparable(values[name]));
   const filled = fields.filter((field) => field["updateable"] && isFilled(field));
@@ -107,7 +113,7 @@ export function isAsRead(data: RecordData, describe: Readonly<ObjectDescribe>): 
   return Boolean(known) && Object.keys(changedValues(data, known as FieldValues, describe)).length === 0;
 }
 
-/** Nothing when the record is still as it was read. */
+/** Answers nothing when the record is still as it was read. */
 export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescribe>): Plan | undefined {
   const { data, type } = request;
   data.Id = currentIdOf(data.Id);
@@ -138,7 +144,10 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   };
 }
 
-/** An earlier save may be on its way into the log: who types the former value back has to say so there, too. */
+/**
+ * The changed columns. An earlier save may be on its way into the log, so a former value that was typed back counts as
+ * a change, too.
+ */
 function differenceOf(
   { before, found, after }: Pick<Stored, "before" | "found" | "after">,
   { fields }: Readonly<ObjectDescribe>,
@@ -154,7 +163,7 @@ function differenceOf(
 
 function valuesToWrite(data: RecordData, known: FieldValues | undefined, describe: Readonly<ObjectDescribe>) {
   if (known) return withBothEnds(changedValues(data, known, describe), known as StoredRow);
-  // plain data may never have heard of what the record was given when it was new
+  // plain data may lack what the record was given when it was new
   const fields = describe.fields.filter(({ name }) => name in data || !completedFields().includes(name));
   return columnValues(data, { ...describe, fields }, false);
 }

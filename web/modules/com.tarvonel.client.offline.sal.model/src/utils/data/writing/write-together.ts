@@ -15,9 +15,9 @@ export type RecordRequest = WriteRequest | DeleteRequest;
 export interface Bundle {
   /** In the order in which the records are stored: a header comes before its lines. */
   requests: readonly RecordRequest[];
-  /** Written only when all of those are. */
+  /** Written only when all requests above are. */
   afterwards?: readonly WriteRequest[];
-  /** Statements that go with what is written. `isWhole` is false where something isn't. */
+  /** Statements that run with what is written. `isWhole` is false where something can't be written. */
   also?(writes: readonly PlannedWrite[], isWhole: boolean): string[];
 }
 
@@ -30,7 +30,10 @@ export interface BundleOutcome {
   failures: ReadonlyMap<RecordRequest, string | null>;
 }
 
-/** Writes records in one go. Where that fails each goes alone, so that one that can't be written keeps no other back. */
+/**
+ * Writes records in one transaction. Where that fails, each is written alone, so that one that can't be written keeps
+ * no other back.
+ */
 export async function writeTogether(bundle: Bundle): Promise<BundleOutcome> {
   const types = new Set(
     bundle.requests.concat(bundle.afterwards ?? []).flatMap((each) => (isWrite(each) ? each.type : [])),
@@ -51,7 +54,9 @@ class BundleWriter {
     private readonly describes: ReadonlyMap<string, Readonly<ObjectDescribe>>,
   ) {}
 
-  /** The server would take no record that is part of itself, and no tree could show it. */
+  /**
+   * Refuses records that would become part of themselves: the server wouldn't take them, and no tree could show them.
+   */
   async refuseCircles(): Promise<void> {
     for (const request of this.bundle.requests) {
       if (!isWrite(request) || !(await belongsToItself(request, this.describes.get(request.type)!))) continue;
@@ -60,7 +65,7 @@ class BundleWriter {
   }
 
   async write(): Promise<BundleOutcome> {
-    this.#makePlans(); // in one go with the request that follows, so that all ids are the latest ones
+    this.#makePlans(); // nothing is awaited between this and the write, so that all ids are the latest ones
     if (this.#plans.size > 0 && !(await this.#writeAll())) await this.#writeRest();
     const outcome: BundleOutcome = {
       insertRecords: [],
@@ -106,7 +111,7 @@ class BundleWriter {
     }
   }
 
-  /** One after the other: all, or those that a sync has removed while they were open here. */
+  /** Writes one record after the other: all of them, or those that a sync has removed while they were open here. */
   async #writeRest(): Promise<void> {
     const rest = [...this.#plans.keys()].filter((request) => !this.#done.has(request));
     for (const request of rest) {
@@ -127,7 +132,7 @@ class BundleWriter {
     return (writes.length > 0 && this.bundle.also?.(writes, this.#failures.size === 0)) || [];
   }
 
-  /** New lines have no place without their header. */
+  /** Whether a record must not be written since another one isn't: new lines need their header. */
   #hasToWait(request: RecordRequest): boolean {
     const failed = [...this.#failures.keys()];
     const isLast = (other: RecordRequest) => Boolean(this.bundle.afterwards?.some((last) => last === other));
