@@ -14,7 +14,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 export const UNSENT = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict", "SyncDependentLog"] as const;
 
 /** Records with changes that the org hasn't got yet. */
-export const UNSENT_IDS = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncLogTransient";
+export const UNSENT_IDS_OF_EXPLORER = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncLogTransient";
 
 /** The ids that a statement selects, without those of records that the org doesn't know yet. */
 export async function readServerIds(query: string): Promise<string[]> {

@@ -5,7 +5,7 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isHidden, readStoredDescribe } from "./describes.ts";
-import { UNSENT_IDS } from "./own-tables.ts";
+import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
 
 export async function placeRecords(sync: SyncRun): Promise<string[]> {
@@ -43,7 +43,7 @@ async function renew(sync: SyncRun, objectName: string): Promise<string[]> {
   // what was typed in fields that the office hides now waits there until they are shown again
   const hidden = [...stored].filter(([name]) => !(name in fields));
   const isNews = (name: string) => news.includes(name) && !["Id", "LastModifiedDate"].includes(name);
-  const isUnsent = `Id IN (${UNSENT_IDS})`;
+  const isUnsent = `Id IN (${UNSENT_IDS_OF_EXPLORER})`;
   const known = columns.filter((name) => !isNews(name));
   return [
     ...hidden.map(
@@ -61,7 +61,7 @@ async function renew(sync: SyncRun, objectName: string): Promise<string[]> {
 }
 
 async function merge(sync: SyncRun, objectName: string): Promise<string[]> {
-  const isFree = `Id NOT IN (${UNSENT_IDS}) AND Id NOT IN (${sqlLiteral(sync.state.conflicted)})`;
+  const isFree = `Id NOT IN (${UNSENT_IDS_OF_EXPLORER}) AND Id NOT IN (${sqlLiteral(sync.state.conflicted)})`;
   const copy = copyOf(objectName);
   const columns = await commonColumns(objectName);
   const shown = visibleFields(sync.describe(objectName));
@@ -82,7 +82,7 @@ function waitsForHidden(visible: string[]): Sql {
 
 function thinningOut(objectName: string): Sql[] {
   const copy = sqlName(copyOf(objectName));
-  const isNeedless = `Id NOT IN (SELECT Id FROM ${copy}) AND Id NOT IN (${UNSENT_IDS})`;
+  const isNeedless = `Id NOT IN (SELECT Id FROM ${copy}) AND Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`;
   return [`DELETE FROM ${sqlName(objectName)} WHERE ${isNeedless}`, `DROP TABLE ${copy}`];
 }
 

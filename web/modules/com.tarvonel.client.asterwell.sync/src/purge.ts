@@ -1,7 +1,7 @@
 import { packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readServerIds, UNSENT_IDS } from "./own-tables.ts";
+import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 
 /** The topmost machines that a purge leaves on the device: those of the technician's work orders, and of unsent work. */
 export async function machinesToKeep(): Promise<string[]> {
@@ -22,6 +22,6 @@ async function machinesAt(locationIds: string[]): Promise<string[]> {
 /** Each with its topmost one. At the org it may belong to another one by now, or to none. */
 export function machinesWithUnsentWork(): Promise<string[]> {
   const [topmost, table] = ["Top_Level__c", "Installed_Product__c"].map(packageName).map(sqlName);
-  const machines = `FROM ${table} WHERE Id IN (${UNSENT_IDS})`;
+  const machines = `FROM ${table} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER})`;
   return readServerIds(`SELECT Id ${machines} UNION SELECT ${topmost} ${machines} AND ${topmost} <> ''`);
 }

@@ -26,7 +26,7 @@ import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.o
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readTakingBack } from "./discarded-edits.ts";
 import { download, finish } from "./downloads.ts";
-import { UNSENT_IDS } from "./own-tables.ts";
+import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { ConfigSyncProvider } from "./providers/configuration.ts";
 import { IncrementalSyncProvider } from "./providers/incremental.ts";
 import { NewFieldsProvider } from "./providers/new-fields.ts";
@@ -209,7 +209,7 @@ export class Service extends EventDispatcher implements SyncService {
 
   /** Whether the device has changes that the org hasn't got; also where nobody can tell. */
   async hasUnsentChanges(): Promise<boolean> {
-    const unsent = await withFallback(execQuery({ query: `${UNSENT_IDS} LIMIT 1` }), () => [{}]);
+    const unsent = await withFallback(execQuery({ query: `${UNSENT_IDS_OF_EXPLORER} LIMIT 1` }), () => [{}]);
     return unsent.length > 0;
   }
 

@@ -6,7 +6,7 @@ import { getConsole } from "./utils/colleagues.ts";
 import { DRAFT } from "./utils/draft.ts";
 import { execQuery } from "./utils/query.ts";
 import { selectFrom } from "./utils/statements.ts";
-import { UNSENT_IDS } from "./utils/sync-data/unsent-work.ts";
+import { UNSENT_IDS_OF_APPLICATION } from "./utils/sync-data/unsent-work.ts";
 
 /** Writes down how the technician wants a conflict resolved; the next data sync carries it out. */
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
@@ -61,7 +61,7 @@ const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
   protected override async perform(): Promise<number | null> {
     try {
-      return (await execQuery({ query: `${UNSENT_IDS} UNION ${OTHER_WORK}` })).length;
+      return (await execQuery({ query: `${UNSENT_IDS_OF_APPLICATION} UNION ${OTHER_WORK}` })).length;
     } catch {
       return null;
     }

@@ -19,7 +19,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
-import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
@@ -83,7 +83,7 @@ export class IncrementalSyncProvider extends SyncProvider {
    */
   async #noteUpdated(): Promise<void> {
     const locked = await readFromFerrodesk("InstallBaseLock", ["Id", "Object_Name"], "Id").catch(() => []);
-    const unsent = new Set((await execQuery<{ Id: string }>({ query: UNSENT_IDS })).map(({ Id }) => Id));
+    const unsent = new Set((await execQuery<{ Id: string }>({ query: UNSENT_IDS_OF_EXPLORER })).map(({ Id }) => Id));
     const { inserted, updated } = this.sync.state;
     for (const objectName of new Set([...Object.keys(inserted), ...sentObjects()])) {
       const held = locked.flatMap(({ Id, Object_Name }) => (Object_Name === objectName && Id ? Id : []));
@@ -136,7 +136,7 @@ async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["i
 function topmostMachines(): Promise<string[]> {
   const [machines, top] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
   return readServerIds(`SELECT Id FROM ${machines}
-    WHERE COALESCE(${top}, '') = '' OR Id IN (SELECT ${top} FROM ${machines}) OR Id IN (${UNSENT_IDS})`);
+    WHERE COALESCE(${top}, '') = '' OR Id IN (SELECT ${top} FROM ${machines}) OR Id IN (${UNSENT_IDS_OF_EXPLORER})`);
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class(

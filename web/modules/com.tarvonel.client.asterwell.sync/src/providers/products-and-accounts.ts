@@ -1,6 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
 
@@ -43,7 +43,9 @@ export class AccountSyncProvider extends SyncProvider {
       ["Installed_Product__c", "Company__c"],
       ["Site__c", "Account__c"],
     ].map((names) => names.map(packageName));
-    const ofOrg = owned.map(([table, owner]) => `SELECT ${owner} AS Id FROM ${table} WHERE Id NOT IN (${UNSENT_IDS})`);
+    const ofOrg = owned.map(
+      ([table, owner]) => `SELECT ${owner} AS Id FROM ${table} WHERE Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
+    );
     return readServerIds(
       `SELECT Id FROM (${ofOrg.join(" UNION ")}) WHERE Id <> '' AND Id NOT IN (SELECT Id FROM Account)`,
     );

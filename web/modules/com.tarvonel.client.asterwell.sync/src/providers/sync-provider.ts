@@ -8,7 +8,7 @@ import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.mo
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isHidden } from "../describes.ts";
-import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { copyOf, type SyncRun } from "../sync-run.ts";
 
 /** An org refuses a technician who asks for too much at a time. */
@@ -165,7 +165,7 @@ export abstract class SyncProvider extends BaseObject {
     const column = sqlName(packageName(field));
     const referring = [sqlName(copyOf(objectName))];
     if (this.sync.type === "purge" || this.sync.keepsUnsent)
-      referring.push(`(SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${UNSENT_IDS}))`);
+      referring.push(`(SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER}))`);
     const query = referring.map((rows) => `SELECT ${column} AS Id FROM ${rows} WHERE COALESCE(${column}, '') <> ''`);
     return readServerIds(query.join(" UNION "));
   }

@@ -10,7 +10,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { isAllDue } from "../all-due.ts";
 import { isHidden } from "../describes.ts";
-import { readServerIds, UNSENT_IDS } from "../own-tables.ts";
+import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { noteLostEdits } from "./lost-edits.ts";
 import { settleNewRecords } from "./new-records.ts";
@@ -52,7 +52,9 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
  */
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;
-  const stored = await readServerIds(`SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`);
+  const stored = await readServerIds(
+    `SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
+  );
   const there = new Set<string>();
   for (const condition of conditionsFor("Id", stored)) {
     const found = await sync.http.findIfAllowed<{ Id: string }>(`SELECT Id FROM ${objectName} WHERE ${condition}`);

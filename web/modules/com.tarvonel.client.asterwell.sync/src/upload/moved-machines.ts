@@ -10,12 +10,12 @@ import {
   type GivenUpMove,
   type Machine,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
-import { UNSENT_IDS } from "../own-tables.ts";
+import { UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 
 const device: Device = {
   read: (query) => execQuery({ query }),
   run: runAsOne,
-  unsent: UNSENT_IDS,
+  unsent: UNSENT_IDS_OF_EXPLORER,
   move: (Id, { mine }) =>
     SyncData.writeRecords([
       { objectName: objectOf("IB"), operation: "update", values: { ...(mine as Edit["values"]), Id } },

@@ -3,7 +3,7 @@ import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/sr
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { UNSENT_IDS } from "../own-tables.ts";
+import { UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 
 /**
  * What the org may have since something was sent. The technician may go on typing before the answer arrives, or it gets lost: then the
@@ -33,4 +33,4 @@ export function renamingSent(localId: string, serverId: string): Sql {
 }
 
 export const forgetSent = `DELETE FROM ClientCache WHERE Key LIKE '${SENT_VALUES}%'
-  AND NOT EXISTS (SELECT 1 FROM (${UNSENT_IDS}) AS unsent WHERE Key LIKE '${SENT_VALUES}' || unsent.Id || '%')`;
+  AND NOT EXISTS (SELECT 1 FROM (${UNSENT_IDS_OF_EXPLORER}) AS unsent WHERE Key LIKE '${SENT_VALUES}' || unsent.Id || '%')`;

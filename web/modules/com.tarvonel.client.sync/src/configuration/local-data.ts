@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { fieldRows, SQLSchema } from "../sqlschema.ts";
 import { SyncStep } from "../sync-step.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
@@ -48,7 +48,7 @@ export class SyncLocalData extends SyncStep {
     const queryArray = [
       `INSERT INTO ${copy} (${columns}) SELECT object_name, key_prefix, label, json_set(object_describe, '$.${HIDDEN}', 1)
         FROM SFObjectDescribe WHERE object_name NOT IN (SELECT object_name FROM ${copy}) AND key_prefix COLLATE BINARY IN
-        (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS} UNION SELECT Id FROM ClientSyncConflict))`,
+        (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM ClientSyncConflict))`,
       `SELECT object_name FROM ${copy} WHERE object_describe ->> '${HIDDEN}'`,
     ];
     const rows = await this._initSQLServiceRequest<{ object_name: string }>({

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { readStoredValues } from "./sync-settings.ts";
 
 const ATTEMPTS = 4;
@@ -42,7 +42,7 @@ async function readTables(): Promise<Omit<DeviceContents, "isValid">> {
   const [{ data: login }, stored, unsent] = await Promise.all([
     Facade.createLoginInfoRequest().execute(),
     readStoredValues("ClientCache", "key", ["LAST_SYNC_TIME", "USER_INFO"]),
-    execQuery({ query: `${UNSENT_IDS} LIMIT 1` }),
+    execQuery({ query: `${UNSENT_IDS_OF_APPLICATION} LIMIT 1` }),
   ]);
   if (!login?.UserName) throw new Error("The device does not say who has signed in");
   const owner = KLOR.toObject<UserInfo | "" | undefined>(stored["USER_INFO"]) || undefined;

@@ -8,7 +8,7 @@ import {
   type GivenUpMove,
   type Machine,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { SyncStep } from "../sync-step.ts";
 
 /** Puts parts where their whole is after this run. The next sync tells the org. */
@@ -40,7 +40,7 @@ function deviceOf(step: SyncStep): Device {
     read: (query) => step._initSQLServiceRequest({ query }),
     run: (queryArray) => step._initSQLServiceRequest({ queryArray, doRollBack: true }),
     // an explorer of its own sees to what is being changed there
-    unsent: `${UNSENT_IDS} UNION SELECT Id FROM InstallBaseLock`,
+    unsent: `${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM InstallBaseLock`,
     move: (Id, { base, mine }) =>
       SyncData.writeSyncRecords({
         updateRecords: [{ Id, objectName: machines(), oldValues: { ...base, Id }, newValues: { ...mine, Id } }],

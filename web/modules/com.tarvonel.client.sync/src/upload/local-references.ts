@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { isDescribed, type SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
@@ -40,13 +40,13 @@ export type Read = <Found extends object>(request: { query: string }) => Promise
 export async function readReferences(read: Read): Promise<NamedRecord[]> {
   const objects = await read<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe
-      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS}))`,
+      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS_OF_APPLICATION}))`,
   });
   const references = objects.map(async ({ object_name: object }) => {
     const fields = referenceFields(await shareDescribe(object));
     if (fields.length === 0) return [];
     const isNamed = fields.map((field) => `${sqlName(field)} LIKE '%local_%'`).join(" OR ");
-    const query = `SELECT ${["Id", ...fields].map(sqlName)} FROM ${sqlName(object)} WHERE Id IN (${UNSENT_IDS}) AND (${isNamed})`;
+    const query = `SELECT ${["Id", ...fields].map(sqlName)} FROM ${sqlName(object)} WHERE Id IN (${UNSENT_IDS_OF_APPLICATION}) AND (${isNamed})`;
     return (await read<SyncRecord>({ query })).flatMap((record) =>
       fields
         .filter((field) => isLocalId(String(record[field])))

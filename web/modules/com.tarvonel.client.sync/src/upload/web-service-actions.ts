@@ -5,7 +5,7 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { UploadStep } from "./upload-step.ts";
 
 export type Action = Row<"DpxWebServiceActionsLog">;
@@ -64,7 +64,9 @@ async function ordersWithStatusToCome(step: UploadStep): Promise<string[]> {
 
 async function unsentRecords(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
   const areUpdatesToCome = kinds.includes("BeforeUpdate") && !kinds.includes("AfterUpdate");
-  const unsent = areUpdatesToCome ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'" : UNSENT_IDS;
+  const unsent = areUpdatesToCome
+    ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'"
+    : UNSENT_IDS_OF_APPLICATION;
   const retried = "operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'";
   const query = `${unsent} UNION SELECT Id FROM ClientSyncConflict WHERE NOT (${retried})`;
   return step._readIds(query);
