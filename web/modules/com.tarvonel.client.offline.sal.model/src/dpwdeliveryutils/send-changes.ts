@@ -1,10 +1,11 @@
 import { translateWords } from "#toolkit/core/texts";
-import { getConsole, getSyncManager } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { execQuery } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { readRows } from "../utils/sync-data/logged-rows.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { syncEnds } from "../utils/sync-data/sync-end.ts";
 import { linesOfOrder } from "./lines-of-order.ts";
 import { failure } from "./step-failure.ts";
 
@@ -23,26 +24,6 @@ export async function sendChanges(recordId: string): Promise<void> {
     isSent = (await syncEnds()) || !(await isWaiting(recordId)); // what failed may have been something else
   }
   if (!isSent || isLocalId(currentIdOf(recordId))) throw failure(translateWords(NOT_SENT), "INFO");
-}
-
-/** Waits until no sync is running any more. Answers whether there was one that has done everything. */
-export async function syncEnds(): Promise<boolean> {
-  const syncs = getSyncManager();
-  if (!syncs?.getIsRunning()) return false;
-  let isCompleted = false;
-  const complete = () => {
-    isCompleted = true;
-  };
-  syncs.bind("SYNC_COMPLETED", complete);
-  await new Promise<void>((resolve) => {
-    const stop = () => {
-      syncs.unbind("SYNC_STOPPED", stop);
-      resolve();
-    };
-    syncs.bind("SYNC_STOPPED", stop);
-  });
-  syncs.unbind("SYNC_COMPLETED", complete);
-  return isCompleted;
 }
 
 /**

@@ -6,6 +6,7 @@ import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxco
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/impl/configuration-age";
 import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
@@ -60,8 +61,6 @@ export class HomeView extends View implements ToolActions {
   #isDeciding = false;
   /** How the run that is about to stop has ended. */
   #hasSucceeded = false;
-  /** Was refused because another sync had begun before the technician answered. */
-  #postponed?: "CONFIG" | "PURGE";
 
   protected override initialize(): void {
     super.initialize();
@@ -224,7 +223,7 @@ export class HomeView extends View implements ToolActions {
       confirm: { tag: "IPAD011_TAG002", text: "OK" },
       remember: "SHOW_CONFIG_SYNC_CONFIRM",
     });
-    if (isConfirmed) this.#openProgress("CONFIG");
+    if (isConfirmed) void this.#performBoxed("CONFIG");
     return isConfirmed;
   }
 
@@ -246,7 +245,7 @@ export class HomeView extends View implements ToolActions {
       confirm: { tag: WITHOUT_TAG, text: "Start Purge" },
       remember: "SHOW_PURGE_DATA_CONFIRM",
     });
-    if (isConfirmed) this.#openProgress("PURGE");
+    if (isConfirmed) void this.#performBoxed("PURGE");
     return isConfirmed;
   }
 
@@ -266,7 +265,7 @@ export class HomeView extends View implements ToolActions {
     if (this.application.checkForMessageId(itemId)) return false;
     const text = translateWords("Configuration must be updated before you can purge data");
     const isConfirmed = await confirm({ text, itemId, confirm: { tag: WITHOUT_TAG, text: "Update" } });
-    if (isConfirmed) this.#openProgress("CONFIG");
+    if (isConfirmed) void this.#performBoxed("CONFIG");
     else {
       await Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
       await this.#status?.showBadges();
@@ -320,15 +319,16 @@ export class HomeView extends View implements ToolActions {
     }
   }
 
-  #openProgress(type: "CONFIG" | "PURGE"): void {
+  /** If another sync has begun before the technician answered, this one follows it, unless they have left the screen. */
+  async #performBoxed(type: "CONFIG" | "PURGE"): Promise<void> {
     this.#progress = new ProgressBox(type, () => this.onCancel());
     this.msgbox = this.#progress.component;
-    void this.#perform(type).then(() => {
-      const manager = syncManager();
-      if (!manager.getIsRunning() || manager.getSyncType() === type) return void this.#progress?.showProgress({});
-      this.#postponed = type;
-      this.#closeProgress();
-    });
+    await this.#perform(type);
+    const manager = syncManager();
+    if (!manager.getIsRunning() || manager.getSyncType() === type) return this.#progress?.showProgress({});
+    this.#closeProgress();
+    await syncEnds();
+    if (this.#isInView) await this.#performBoxed(type);
   }
 
   #closeProgress(): void {
@@ -365,10 +365,8 @@ export class HomeView extends View implements ToolActions {
     this.enableButtons();
     this.#status?.showDataTitle(false);
     this.#closeProgress();
-    const [hasSucceeded, postponed] = [this.#hasSucceeded, this.#postponed];
+    const hasSucceeded = this.#hasSucceeded;
     this.#hasSucceeded = false;
-    this.#postponed = undefined;
-    if (postponed && this.#isInView) return void this.#openProgress(postponed);
     if (hasSucceeded && (type === "PURGE" || type === "CONFIG")) this.#announceEnd(type);
     if (type === "CONFIG") setTimeout(() => this.isDestroyed || this.ready(), SETTLED);
     else this.#refreshSoon();

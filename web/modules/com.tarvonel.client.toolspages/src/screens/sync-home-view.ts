@@ -2,6 +2,7 @@ import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
@@ -30,8 +31,6 @@ const SETTLED = 1000;
 export abstract class SyncHomeView extends View {
   /** The type of the data syncs that are started here. */
   protected abstract readonly dataSync: "ONECALLSYNC" | "INCREMENTAL";
-  /** Was refused because another sync had begun before the technician answered. */
-  #postponed?: LongRun;
 
   protected override initialize(): void {
     super.initialize();
@@ -125,10 +124,15 @@ export abstract class SyncHomeView extends View {
     else this.enableButtons();
   }
 
+  /** If another sync has begun before the technician answered, this one follows it, unless they have left the screen. */
   async #startLongRun(type: LongRun): Promise<void> {
     await this.synchronizer.performSync(type);
     const manager = syncManager();
-    if (manager.getIsRunning() && manager.getSyncType() !== type) this.#postponed = type;
+    if (!manager.getIsRunning() || manager.getSyncType() === type) return;
+    await syncEnds();
+    if (this.application.getCurrentView() !== this) return;
+    this.disableButtons();
+    await this.#startLongRun(type);
   }
 
   async #startDataSync(): Promise<void> {
@@ -160,9 +164,6 @@ export abstract class SyncHomeView extends View {
 
   /** A stop that names no type ended no run: there is nothing new to show. */
   #onSyncStopped(type?: string): void {
-    const postponed = this.#postponed;
-    this.#postponed = undefined;
-    if (postponed && this.application.getCurrentView() === this) return void this.#startLongRun(postponed);
     this.enableButtons();
     if (type) setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
   }

@@ -1,0 +1,21 @@
+import { getSyncManager } from "../colleagues.ts";
+
+/** Answers, once no sync is running any more, whether there was one that has done everything. */
+export async function syncEnds(): Promise<boolean> {
+  const syncs = getSyncManager();
+  if (!syncs?.getIsRunning()) return false;
+  let isCompleted = false;
+  const complete = () => {
+    isCompleted = true;
+  };
+  syncs.bind("SYNC_COMPLETED", complete);
+  await new Promise<void>((resolve) => {
+    const stop = () => {
+      syncs.unbind("SYNC_STOPPED", stop);
+      resolve();
+    };
+    syncs.bind("SYNC_STOPPED", stop);
+  });
+  syncs.unbind("SYNC_COMPLETED", complete);
+  return isCompleted;
+}
