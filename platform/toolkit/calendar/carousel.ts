@@ -87,7 +87,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     const views = [step(date, -1), date, step(date, 1)].map((each) => this.#createView(each));
     this.add(views as unknown as Component[]);
     this.view = views[1]!;
-    for (const view of views) view.isWaiting = view !== this.view;
+    for (const view of views) if (view !== this.view) view.wait();
     this.#drawNeighboursSoon();
     this.#keepKeysFromNeighbours(true);
   }
@@ -165,7 +165,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     if (direction !== "skip") {
       const isForward = direction === "forward";
       const beyond = this.#createView(step(next.currentDate, isForward ? 1 : -1));
-      beyond.isWaiting = !this.#isAtRest();
+      if (!this.#isAtRest()) beyond.wait();
       this.insert(isForward ? 3 : 0, beyond as unknown as Component);
       this.removeInnerAt(isForward ? 0 : 3);
     }

@@ -1,77 +1,21 @@
 import { html, render, type TemplateResult } from "lit-html";
-import type { Plugin } from "#toolkit/core/component";
-import {
-  type Accessors,
-  Container,
-  type ContainerOptions,
-  type Listeners,
-  listenToGestures,
-  type Scroller,
-  Store,
-  type Template,
-} from "#toolkit/toolkit";
+import { type Accessors, Container, type Listeners, listenToGestures, Store, type Template } from "#toolkit/toolkit";
 import { addDays, isSameDay, isWeekend, startOfDay, userNow } from "./days.ts";
 import type { MonthEventDots } from "./events/event-dots.ts";
 import type { CalendarEventsPlugin } from "./events/events-plugin.ts";
 import { CalendarCellRecord, type Cell } from "./view/cell.ts";
 import { drawMonth, moveToDay } from "./view/month-grid.ts";
+import { CLASSES, type GridViewOptions, type GridViewPlugin } from "./view/options.ts";
 import { PERIODS, type Period, SLOT_MINUTES, type ViewMode } from "./view/period.ts";
 import { drawTimes, hourLabel } from "./view/time-grid.ts";
 
-/** What draws events on a view, and the steps of the view in which it takes part. */
-export interface GridViewPlugin extends Plugin {
-  beforeEventsRefresh?(): void;
-  beforeModeChange?(mode: ViewMode): void;
-  beforeDateChange?(date: Date, old?: Date): void;
-  afterReset?(): void;
-  /** After each refresh, once the view is on screen. */
-  afterRefresh?(): void;
-  afterDeselect?(): void;
-}
+export type { GridViewOptions, GridViewPlugin };
 
-export interface GridViewOptions extends ContainerOptions {
-  viewMode?: string;
-  /** The date whose period is shown; today when nobody says. */
-  currentDate?: Date;
-  /** The chosen date. */
-  value?: Date;
-  eventStore?: Store;
-  /** The first day of a week; 0 is Sunday. */
-  weekStart?: number;
-  /** 7, or 5 for Monday to Friday. */
-  maxWeekDays?: number;
-  /** Days before and after these can't be chosen. */
-  minDate?: Date;
-  maxDate?: Date;
-  /** What stands before the rows of a day or week, by mode; gets the number of the row as `slot`. */
-  timeSlotDateTpls?: Partial<Record<ViewMode, Template>>;
-  /** Pixels for half an hour of a day or week. */
-  slotHeight?: number;
-  /** Hear the scroller of a day or week. */
-  scrollerEvents?: Listeners;
-  onTableHeaderTap?(event: Event, header: HTMLElement): void;
-  /** What cells are marked with. Days of the neighbouring months have a mark of their own only where one is chosen from a month. */
-  todayCls?: string;
-  weekendCls?: string;
-  selectedItemCls?: string;
-  unselectableCls?: string;
-  prevMonthCls?: string;
-  nextMonthCls?: string;
-  /** By these a tap on a header leads to a neighbour. */
-  prevPeriodCls?: string;
-  nextPeriodCls?: string;
-}
-
-const CLASSES = {
-  todayCls: "today",
-  weekendCls: "weekend",
-  selectedItemCls: "selected",
-  unselectableCls: "unselectable",
-  prevMonthCls: "prevmonth",
-  nextMonthCls: "nextmonth",
-  prevPeriodCls: "goto-prev",
-  nextPeriodCls: "goto-next",
-};
+/**
+ * What the page still lacks of a view: all of it while the view is being made, what has changed since it was drawn, or nothing.
+ * One that is "waiting" is drawn when whoever holds it says so.
+ */
+type Drawing = "new" | "waiting" | "outdated" | "drawn";
 
 /** One month, week or day, or the frame of a map. */
 export interface CalendarGridView extends Accessors<typeof CLASSES> {}
@@ -96,21 +40,15 @@ export class CalendarGridView extends Container<GridViewOptions> {
   hideEvents?(): void;
   removeEvents?(): void;
 
-  /** Whether the view leaves its drawing to who holds it. */
-  isWaiting = false;
-  /** Whether the grid is on the page. */
-  rendered = false;
   /** The times of the first cell, and of the one after the last. */
   __calendarStartDate = 0;
   __calendarEndDate = 0;
   cells: Cell[] = [];
 
   readonly #store = Store.create({ model: CalendarCellRecord });
-  #needsRefresh = true;
-  #isInitialized = false;
-  /** What changed while the view was out of sight is drawn when it appears. */
-  #isOutdated = true;
-  #heardScroller?: Scroller;
+  /** Whether the cells show what the view was last told. */
+  #areCellsCurrent = false;
+  #drawing: Drawing = "new";
 
   protected override initialize(): void {
     super.initialize();
@@ -122,8 +60,8 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.#takeMode(this.viewMode);
     listenToGestures(this.element, { tap: (event) => this.#onTap(event) }, this.lifetime);
     this.element.addEventListener("keydown", (event) => this.#onKey(event), { signal: this.lifetime });
-    this.on("painted", () => this.isWaiting || this.catchUp(), undefined, { own: true });
-    this.#isInitialized = true;
+    this.on("painted", () => this.#drawChanges(), undefined, { own: true });
+    this.#drawing = "outdated";
     this.refresh();
   }
 
@@ -144,7 +82,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     for (const companion of this.#companions) companion.beforeModeChange?.(mode);
     if (mode === this.getViewMode()) return;
     this.#takeMode(mode);
-    if (!this.#isInitialized) return;
+    if (this.#drawing === "new") return;
     this.refreshEvents(); // a layout that comes back still has those of an earlier date
     this.#tellPeriod("none");
   }
@@ -153,10 +91,12 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.viewMode = viewMode.toUpperCase();
     this.element.dataset["mode"] = this.viewMode;
     const isScrolling = this.viewMode === "DAY" || this.viewMode === "WEEK";
+    const before = this.getScrollable();
     this.setScrollable(isScrolling ? "vertical" : null);
-    this.#heardScroller?.clearListeners();
-    this.#heardScroller = this.getScrollable();
-    for (const [event, listener] of Object.entries(this.scrollerEvents ?? {})) this.#heardScroller?.on(event, listener);
+    const scroller = this.getScrollable();
+    if (scroller === before) return;
+    before?.clearListeners();
+    for (const [event, listener] of Object.entries(this.scrollerEvents ?? {})) scroller?.on(event, listener);
   }
 
   #tellPeriod(direction: "none" | "forward" | "back"): void {
@@ -164,24 +104,38 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.fire("periodchange", this, min, max, direction);
   }
 
-  /** Draws the grid anew where something has changed, and the events in any case. */
+  /** Whether the grid is on the page. */
+  get rendered(): boolean {
+    return this.innerElement.childElementCount > 0;
+  }
+
+  /** Makes the cells anew after a `reset`, and draws the grid and its events in any case. */
   refresh(callback?: (this: CalendarGridView) => void): void {
-    const isChanged = this.#needsRefresh;
+    const isChanged = !this.#areCellsCurrent;
     if (isChanged) this.populateStore();
-    this.#needsRefresh = false;
-    this.#isOutdated = true;
-    const draw = () => this.isWaiting || this.catchUp();
-    draw();
+    this.#areCellsCurrent = true;
+    if (this.#drawing === "drawn") this.#drawing = "outdated";
+    this.#drawChanges();
     // a view that is hidden and shown again between two frames is never "painted"
-    if (this.#isOutdated) requestAnimationFrame(draw);
+    if (this.#drawing === "outdated") requestAnimationFrame(() => this.#drawChanges());
     if (isChanged) callback?.call(this);
   }
 
-  /** Draws what is not on the screen yet, unless the view is out of sight. Fires "drawn" (view). */
+  #drawChanges(): void {
+    if (this.#drawing === "outdated") this.catchUp();
+  }
+
+  /** Leaves the drawing to whoever holds the view: they call `catchUp`. */
+  wait(): void {
+    this.#drawing = "waiting";
+  }
+
+  /** Draws what the page lacks, unless the view is out of sight: then it is drawn when it appears. Fires "drawn" (view). */
   catchUp(): void {
-    if (!this.#isOutdated || this.isDestroyed || !this.element.checkVisibility()) return;
-    this.isWaiting = false;
-    this.#draw();
+    if (this.#drawing === "drawn" || this.isDestroyed || !this.element.checkVisibility()) return;
+    this.#drawing = "drawn";
+    render(this.#template(), this.innerElement);
+    for (const companion of this.#companions) companion.afterRefresh?.();
     this.fire("drawn", this);
   }
 
@@ -193,7 +147,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   }
 
   reset(): void {
-    this.#needsRefresh = true;
+    this.#areCellsCurrent = false;
     for (const companion of this.#companions) companion.afterReset?.();
   }
 
@@ -224,13 +178,6 @@ export class CalendarGridView extends Container<GridViewOptions> {
 
   protected isSelectable(date: Date): boolean {
     return !((this.minDate && date < this.minDate) || (this.maxDate && date > this.maxDate));
-  }
-
-  #draw(): void {
-    this.#isOutdated = false;
-    render(this.#template(), this.innerElement);
-    this.rendered = true;
-    for (const companion of this.#companions) companion.afterRefresh?.();
   }
 
   #template(): TemplateResult {
@@ -406,7 +353,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   setMaxWeekDays(days: number): void {
     if (days === this.maxWeekDays) return;
     this.maxWeekDays = days;
-    if (this.#isInitialized && this.getViewMode() === "WEEK") this.refreshEvents();
+    if (this.#drawing !== "new" && this.getViewMode() === "WEEK") this.refreshEvents();
   }
 
   isSameDay(date: Date, other?: Date | null): boolean {
