@@ -116,20 +116,14 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     return !isSameDay(first, this.startOf(Record));
   }
 
-  /** A bar in the wrapper, still without a place. */
+  /** The bar of an event in the wrapper, which still has to be put in its place. */
   createEventBar(bar: EventBar, event: CalendarEventRecord): HTMLElement {
     const plugin = this.getPlugin();
-    const element = document.createElement("div");
-    const colour = String(event.get(plugin.getCssClassField()) ?? "");
-    const classes = [plugin.getEventBarCls(), `e-${bar.EventID}`];
+    const classes = [`e-${bar.EventID}`, String(event.get(plugin.getCssClassField()) ?? "")];
     if (this.eventBarDoesWrap(bar)) classes.push("wrap-end");
     if (this.eventBarHasWrapped(bar)) classes.push("wrap-start");
-    element.className = [...classes, colour].filter(Boolean).join(" ");
-    element.setAttribute("eventID", bar.EventID);
-    element.tabIndex = 0;
-    element.role = "button";
+    const element = plugin.takeBar(event.lastingKey, bar.EventID, classes);
     render(fill(plugin.getEventBarTpl(), event.data), element);
-    plugin.getEventWrapperEl()!.append(element);
     return element;
   }
 }

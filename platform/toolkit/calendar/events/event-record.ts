@@ -57,11 +57,20 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
 export class CalendarEventRecord extends KLORModel {
+  /** The id under which the page first knew an event. A module whose events get new ids from the server sets this. */
+  static firstIdOf = (eventId: string): string => eventId;
+
   static override readonly fields: readonly ModelField[] = [
     ...["event", "title", "location"].map((name) => ({ name, type: "string" })),
     ...["start", "end"].map((name) => ({ name, convert: readTime })),
     ...["css", "priority"].map((name) => ({ name, type: "string" })),
   ];
+
+  /** Identifies an event, or one day of a longer event, also after a sync has read it anew or given it another id. */
+  get lastingKey(): string {
+    const { event_id, multiDayEventIndex = 0 } = this.raw as unknown as CalendarEvent;
+    return event_id ? `${CalendarEventRecord.firstIdOf(event_id)} ${multiDayEventIndex}` : this.internalId;
+  }
 
   /** What the user's clock shows at the beginning or the end, in minutes since midnight. */
   minutesOf(field: string): number {

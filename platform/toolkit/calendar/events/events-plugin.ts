@@ -3,6 +3,7 @@ import { type Accessors, Configurable, type Template } from "#toolkit/toolkit";
 import type { CalendarCarousel } from "../carousel.ts";
 import type { ViewMode } from "../view/period.ts";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
+import { Bars } from "./bars.ts";
 import type { EventLayoutBase } from "./event-layout.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
 import { LAYOUTS } from "./layouts.ts";
@@ -63,8 +64,9 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   calendar!: CalendarGridView;
   getMap?: () => SharedMap | undefined;
   readonly #layouts = new Map<ViewMode, EventLayoutBase>();
-  /** The last touch, and the event on which it began. */
-  #pressed?: { touch: PointerEvent; record?: CalendarEventRecord };
+  readonly #bars = new Bars();
+  /** The last touch, and the bar on which it began. */
+  #pressed?: { touch: Event; bar?: HTMLElement };
 
   init(calendar: CalendarGridView): void {
     this.calendar = calendar;
@@ -94,7 +96,9 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   }
 
   onViewModeUpdate(viewMode: string): void {
-    this.setViewModeProcessor(this.createViewModeProcessorIfNeeded(viewMode));
+    const layout = this.createViewModeProcessorIfNeeded(viewMode);
+    if (layout !== this.getViewModeProcessor()) this.removeEvents(); // each has bars of its own
+    this.setViewModeProcessor(layout);
   }
 
   resetViewModeProcessor(): void {
@@ -116,9 +120,9 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   /** Draws the bars again. */
   refreshEvents(): void {
-    this.removeEvents();
     this.getViewModeProcessor()?.generateEventBars();
-    this.createEventWrapper();
+    if (this.getEventWrapperEl()) this.#drawBars();
+    else this.createEventWrapper();
   }
 
   /** Bars that stand where something was measured stand wrong on a screen of another size. */
@@ -140,16 +144,9 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   }
 
   removeEvents(): void {
-    this.#holdTouch();
     this.getEventWrapperEl()?.remove();
     this.setEventWrapperEl(undefined);
-  }
-
-  /** Nobody hears any more of a finger whose bar has gone. */
-  #holdTouch(): void {
-    const { target, pointerId } = this.#pressed?.touch ?? {};
-    if (pointerId === undefined || !(target as Element).hasPointerCapture(pointerId)) return;
-    this.calendar.element.setPointerCapture(pointerId);
+    this.#bars.forget();
   }
 
   createEventWrapper(): void {
@@ -160,9 +157,22 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     const wrapper = document.createElement("div");
     wrapper.className = this.getEventWrapperCls();
     this.setEventWrapperEl(wrapper);
-    const layout = this.getViewModeProcessor();
-    if (!isMap && layout?.eventBarStore) layout.renderEventBars(layout.eventBarStore);
+    this.#drawBars();
     container.append(wrapper); // all bars at once
+  }
+
+  #drawBars(): void {
+    const layout = this.getViewModeProcessor();
+    const bars = this.calendar.getViewMode() === "MAP" ? undefined : layout?.eventBarStore;
+    this.#bars.draw(this.getEventWrapperEl()!, () => bars && layout!.renderEventBars(bars));
+  }
+
+  /** The element of a bar, which stays the same for the same key. Taps on it are told with the event of that id. */
+  takeBar(key: string, eventID: string, classes: string[]): HTMLElement {
+    const bar = this.#bars.take(key, [this.getEventBarCls(), ...classes].join(" "));
+    bar.setAttribute("eventID", eventID);
+    if (!bar.parentElement) this.getEventWrapperEl()!.append(bar);
+    return bar;
   }
 
   getEventsWrapperContainer(): HTMLElement | null {
@@ -180,7 +190,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   #listen(): void {
     const { element, lifetime } = this.calendar;
     const isOnBar = (event: Event) =>
-      this.calendar.getViewMode() !== "MAP" && this.getEventWrapperEl()?.contains(this.#barOf(event) ?? null);
+      this.calendar.getViewMode() !== "MAP" && this.getEventWrapperEl()?.contains(this.barOf(event) ?? null);
     const gestures = {
       tap: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperTap(event),
       longpress: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperLongPress(event),
@@ -190,20 +200,19 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     const begin = (touch: PointerEvent) => {
       if (!touch.isPrimary) return;
       this.setLongPressedFlag(false);
-      this.#pressed = { touch, record: this.getEventRecord(this.#barOf(touch)?.getAttribute("eventID")) };
+      const bar = this.barOf(touch);
+      // when a sync replaces the words under a finger, browsers tell nobody else that it is lifted
+      bar?.setPointerCapture(touch.pointerId);
+      this.#pressed = { touch, bar };
     };
     element.addEventListener("pointerdown", begin, { signal: lifetime });
     element.addEventListener("keydown", (event) => isOnBar(event) && this.#onKey(event), { signal: lifetime });
   }
 
-  /** A sync may have drawn the event anew since the finger was put on it. */
-  #barOf({ target }: Event): HTMLElement | undefined {
-    const bars = `div.${this.getEventBarCls()}`;
-    const bar = (target as HTMLElement).closest<HTMLElement>(bars);
-    const id = this.#pressed?.record?.get("event_id");
-    if (!bar || bar.isConnected || !id) return bar ?? undefined;
-    const isSame = (each: HTMLElement) => this.getEventRecord(each.getAttribute("eventID"))?.get("event_id") === id;
-    return [...this.calendar.element.querySelectorAll<HTMLElement>(bars)].find(isSame);
+  /** The bar on which an event of the browser happened, also where a sync has replaced the words under the finger since. */
+  barOf(event: Event): HTMLElement | undefined {
+    if (event === this.#pressed?.touch) return this.#pressed.bar;
+    return (event.target as HTMLElement).closest<HTMLElement>(`div.${this.getEventBarCls()}`) ?? undefined;
   }
 
   /** Enter opens, the menu key stands for a long press. */
@@ -229,7 +238,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   /** Nothing happens where the event has gone in the meantime. */
   #choose(name: "eventtap" | "eventlongpress", event: Event): void {
-    const bar = this.#barOf(event);
+    const bar = this.barOf(event);
     const record = this.getEventRecord(bar?.getAttribute("eventID"));
     if (!bar || !record) return;
     this.deselectEvents();

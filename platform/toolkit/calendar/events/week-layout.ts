@@ -101,7 +101,8 @@ export class WeekEventLayout extends EventLayoutBase {
     });
     const heightOf = ({ style }: HTMLElement) => Number.parseFloat(style.height);
     const longestFirst = elements.toSorted((one, other) => heightOf(other) - heightOf(one));
-    for (const element of longestFirst.slice(0, MOST_STEADY)) element.classList.add("event-bar-long");
+    for (const [index, { classList }] of longestFirst.entries())
+      classList.toggle("event-bar-long", index < MOST_STEADY);
   }
 
   /** In shares of the width, so that the bars follow the screen when it turns. */

@@ -1,6 +1,8 @@
 /** Days, weeks, months and a map of the technician's appointments. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { CalendarEventsPlugin } from "#toolkit/calendar/events/events-plugin";
 import { LAYOUTS } from "#toolkit/calendar/events/layouts";
 import { wearCalendar } from "#toolkit/calendar/look";
@@ -21,6 +23,7 @@ class Module extends ModuleActivator {
 
 Object.assign(LAYOUTS, { DAY: DayEventLayout, MAP: MapEventLayout });
 Object.assign(CalendarEventsPlugin.options, { allowEventDragAndDrop: true });
+CalendarEventRecord.firstIdOf = (eventId) => allIdsOf(eventId).at(-1)!;
 const calendar = "com.tarvonel.client.ui.components.largemodern.calendar";
 speakAs(calendar);
 KLOR.Package(`${calendar}.impl`).Class("Module", Module);

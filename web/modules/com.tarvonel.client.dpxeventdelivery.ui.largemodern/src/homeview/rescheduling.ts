@@ -1,5 +1,4 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { translateWords } from "#toolkit/core/texts";
@@ -34,8 +33,6 @@ const DAY = 24 * 60;
 /** Leads to other times for an event: by the sign that a long press brings, and on days by dragging. */
 export class Rescheduling {
   #hiding?: ReturnType<typeof setTimeout>;
-  /** The event on which the sign stands. */
-  #held?: CalendarEventRecord;
 
   constructor(
     private readonly calendar: CalendarCarousel,
@@ -45,7 +42,6 @@ export class Rescheduling {
       if (touch instanceof KeyboardEvent) void this.#askByKey(event);
       else this.#showSign(event);
     });
-    calendar.on("drawn", () => this.#drawSign()); // a sync may bring new data just when the sign is to be tapped
     calendar.on("eventdragstart", (event: CalendarEventRecord, bar: DraggedBar) => this.#allowDrag(event, bar));
     calendar.on("eventdragend", (event: CalendarEventRecord, minutes: number, bar: DraggedBar) => {
       void this.#drop(event, minutes, bar);
@@ -65,26 +61,16 @@ export class Rescheduling {
 
   #showSign(event: CalendarEventRecord): void {
     this.#hideSigns();
-    this.#held = event;
-    this.#drawSign();
+    const bar = this.calendar.view.element.querySelector(`[eventID="${event.internalId}"]`);
+    bar?.querySelector(SIGN)?.classList.remove(HIDDEN);
     this.#hiding = setTimeout(() => {
       this.#hideSigns();
       this.calendar.view.deselectEventBars();
     }, SIGN_TIME);
   }
 
-  #drawSign(): void {
-    const held = this.#held;
-    if (!held) return;
-    const { element, eventsPlugin } = this.calendar.view;
-    const bars = [...element.querySelectorAll("[eventID]")];
-    const bar = bars.find((each) => isSamePart(held, eventsPlugin?.getEventRecord(each.getAttribute("eventID"))));
-    bar?.querySelector(SIGN)?.classList.remove(HIDDEN);
-  }
-
   #hideSigns(): void {
     clearTimeout(this.#hiding);
-    this.#held = undefined;
     for (const sign of this.calendar.element.querySelectorAll(SIGN)) sign.classList.add(HIDDEN);
   }
 
@@ -112,12 +98,6 @@ export class Rescheduling {
   destroy(): void {
     clearTimeout(this.#hiding);
   }
-}
-
-/** The same day of the same event, whose id a sync may have changed. */
-function isSamePart(one: CalendarEventRecord, other?: CalendarEventRecord): boolean {
-  const [a, b] = [one, other].map((record) => record?.raw as CalendarEvent | undefined);
-  return currentIdOf(a?.event_id) === currentIdOf(b?.event_id) && a?.multiDayEventIndex === b?.multiDayEventIndex;
 }
 
 /** To where the bar was dropped: the user's clock may change on the way. The event stays as long as it is. */

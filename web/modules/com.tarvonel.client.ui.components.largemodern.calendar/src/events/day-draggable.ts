@@ -4,14 +4,16 @@ import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record"
 export class DraggableEvent {
   /** Where the event stands until it is saved, in pixels from the beginning of the day. */
   oldTop: number;
+  /** Where the bar was moved to. */
+  #top: number;
   #isDisabled = false;
   #isWaiting = false;
 
   constructor(
-    private element: HTMLElement,
+    private readonly element: HTMLElement,
     public eventRecord: CalendarEventRecord,
   ) {
-    this.oldTop = this.top;
+    this.oldTop = this.#top = topOf(element);
   }
 
   getElement(): HTMLElement {
@@ -27,10 +29,11 @@ export class DraggableEvent {
   }
 
   get top(): number {
-    return Number.parseFloat(this.element.style.top);
+    return this.#top;
   }
 
   set top(top: number) {
+    this.#top = top;
     this.element.style.top = `${top}px`;
     this.element.classList.toggle("event-bar-moved", top !== this.oldTop);
   }
@@ -53,15 +56,15 @@ export class DraggableEvent {
     return this.#isWaiting;
   }
 
-  /** The same event, drawn anew: its bar takes the place of the old one. */
-  renew(element: HTMLElement, record: CalendarEventRecord): void {
-    const { top } = this;
-    const isMoved = top !== this.oldTop;
-    const isSelected = this.element.classList.contains("event-bar-selected");
-    element.classList.toggle("event-bar-selected", isSelected);
-    this.element = element;
+  /** The bar was drawn anew where its event stands now. One that was moved goes back to where it was, if it `staysMoved`. */
+  renew(record: CalendarEventRecord, staysMoved: boolean): void {
+    const isMoved = staysMoved && this.#top !== this.oldTop;
     this.eventRecord = record;
-    this.oldTop = this.top;
-    if (isMoved) this.top = top;
+    this.oldTop = topOf(this.element);
+    this.top = isMoved ? this.#top : this.oldTop;
   }
+}
+
+function topOf({ style }: HTMLElement): number {
+  return Number.parseFloat(style.top);
 }

@@ -1,10 +1,18 @@
+import { html } from "lit-html";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import { drag, fingers, pause, touch } from "#toolkit/testing/pointers";
+import type { Row } from "#toolkit/toolkit";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
 import type { DraggableEvent } from "./day-draggable.ts";
+
+/** The subject takes the place of the title, with its element. */
+const drawVisit = ({ title, subject }: Row) =>
+  subject
+    ? html`<b style="display: block; height: 100%">${subject}</b>`
+    : html`<i style="display: block; height: 100%">${title}</i>`;
 
 let calendar: CalendarCarousel;
 /** What listeners are told, and the last bar that was dragged. */
@@ -16,7 +24,7 @@ beforeEach(async () => {
   heard = [];
   dragged = undefined;
   const visit = { event_id: "made here", title: "Visit", start: "2026-06-16 09:00:00", end: "2026-06-16 10:00:00" };
-  calendar = showCalendar([visit], { viewMode: "day" });
+  calendar = showCalendar([visit], { viewMode: "day", enableEventBars: { eventBarTpl: drawVisit } });
   calendar.setDate(new Date(2026, 5, 16));
   calendar.on("eventdragend", (_record, minutes, draggable) => {
     heard.push(minutes);
@@ -54,10 +62,10 @@ it("tells by how many minutes a held event was moved, and can put it back", asyn
   expect(heard).toEqual([36, "tap"]);
 });
 
-it("lets a tap count though a sync draws the event anew before the finger is lifted", async () => {
+it("lets a tap count though a sync brings other words under the finger before it is lifted", async () => {
   await touch("touchStart", Date.now(), ...middle());
   const { eventStore } = calendar.view;
-  eventStore!.loadData(eventStore!.getRange().map(({ raw }) => ({ ...raw })));
+  eventStore!.loadData(eventStore!.getRange().map(({ raw }) => ({ ...raw, subject: "Leak" })));
   calendar.refreshEvents();
   await touch("touchEnd", Date.now());
   await pause(50);

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import type { CalendarEventsPlugin } from "#toolkit/calendar/events/events-plugin";
 import type { CalendarGridView } from "#toolkit/calendar/view";
 import { SLOT_MINUTES, SLOTS_PER_DAY } from "#toolkit/calendar/view/period";
 import { listenToGestures, type Move } from "#toolkit/core/gestures";
@@ -27,22 +27,18 @@ export class DayDragging {
   #giveUp?: ReturnType<typeof setTimeout>;
   #frame = 0;
   #framesAtEdge = 0;
-  #isMoving = false;
   /** How far the finger has gone, and where on the page it is. */
   #way = 0;
   #finger = 0;
   /** Where the bar was when the finger began, as seen on the screen. */
   #start = 0;
 
-  constructor(private readonly view: CalendarGridView) {
+  constructor(
+    private readonly view: CalendarGridView,
+    /** Holds the bars. */
+    readonly wrapper: HTMLElement,
+  ) {
     view.lifetime.addEventListener("abort", () => this.#letGo());
-  }
-
-  /** Hears the bars of a wrapper. When new data arrive in the middle of a drag, it goes on with the new bar. */
-  listen(wrapper: HTMLElement): void {
-    if (this.#dropped?.isWaiting()) this.#renew(this.#dropped, wrapper);
-    if (this.#taken && !this.#renew(this.#taken, wrapper)) this.#letGo(); // the event has gone
-    if (this.#taken) this.#mark(this.#taken);
     wrapper.style.touchAction = "auto"; // other fingers scroll the day and swipe to the next one
     const gestures = {
       longpress: (event: PointerEvent) => this.#takeUp(event),
@@ -53,38 +49,36 @@ export class DayDragging {
     listenToGestures(wrapper, gestures, this.view.lifetime);
   }
 
-  #renew(moved: DraggableEvent, wrapper: HTMLElement): boolean {
-    const { internalId } = moved.eventRecord;
-    const id = idOf(moved.eventRecord);
-    for (const bar of wrapper.querySelectorAll<HTMLElement>("[eventID]")) {
-      const record = this.#recordOf(bar);
-      const isSame = record?.internalId === internalId || (id && record && idOf(record) === id);
-      if (!record || !isSame) continue;
-      moved.renew(bar, record);
-      return true;
-    }
-    return false;
+  /** The bars were drawn anew. One that is being moved stays under the finger, and a dropped one where it is until that is settled. */
+  goOn(): void {
+    const [dropped, taken] = [this.#dropped, this.#taken];
+    if (dropped) this.#renew(dropped, dropped.isWaiting());
+    if (taken && !this.#renew(taken, true)) this.#letGo(); // the event has gone
   }
 
-  #recordOf(bar: HTMLElement | null): CalendarEventRecord | undefined {
-    return this.view.eventsPlugin?.getEventRecord(bar?.getAttribute("eventID"));
+  #renew(moved: DraggableEvent, staysMoved: boolean): boolean {
+    const event = this.#recordOf(moved.getElement());
+    if (event) moved.renew(event, staysMoved);
+    return event !== undefined;
   }
 
-  /** New data may have come while the finger rested on a bar: it holds the one that stands there now. */
-  #barAt({ target, clientX, clientY }: PointerEvent): HTMLElement | null {
-    const touched = (target as HTMLElement).isConnected ? target : document.elementFromPoint(clientX, clientY);
-    return (touched as HTMLElement | null)?.closest<HTMLElement>("[eventID]") ?? null;
+  #recordOf(bar: HTMLElement): CalendarEventRecord | undefined {
+    return this.#plugin.getEventRecord(bar.getAttribute("eventID"));
+  }
+
+  get #plugin(): CalendarEventsPlugin {
+    return this.view.eventsPlugin!;
   }
 
   #takeUp(event: PointerEvent): void {
     this.#letGo();
-    const bar = this.#barAt(event);
-    const record = this.#recordOf(bar);
-    if (!bar || !record) return;
+    const bar = this.#plugin.barOf(event);
+    const record = bar && this.#recordOf(bar);
+    if (!record) return;
     this.#taken = new DraggableEvent(bar, record);
     this.#carousel = this.view.parent as unknown as CalendarCarousel;
     this.#carousel.eventDragEnabled = true;
-    this.#mark(this.#taken);
+    bar.classList.add("event-bar-taken");
     logger().debug("Event long pressed, enable dragging.");
     this.#giveUp = setTimeout(() => {
       logger().debug("Drag and drop timed out, disable dragging.");
@@ -95,22 +89,16 @@ export class DayDragging {
   #letGo(): void {
     clearTimeout(this.#giveUp);
     cancelAnimationFrame(this.#frame);
-    this.#isMoving = false;
     if (this.#carousel) this.#carousel.eventDragEnabled = false;
     this.#taken?.getElement().classList.remove("event-bar-taken", "event-bar-dragged");
     this.#taken = undefined;
-  }
-
-  #mark(taken: DraggableEvent): void {
-    taken.getElement().classList.add("event-bar-taken");
-    taken.getElement().classList.toggle("event-bar-dragged", this.#isMoving);
   }
 
   #begin(event: PointerEvent, move: Move): boolean {
     // a mouse has a wheel to scroll with; sideways there is no other time
     if (event.pointerType === "mouse" && Math.abs(move.y) > Math.abs(move.x)) this.#takeUp(event);
     const taken = this.#taken;
-    if (!taken || this.#barAt(event) !== taken.getElement()) return false;
+    if (!taken || this.#plugin.barOf(event) !== taken.getElement()) return false;
     this.view.fire("eventdragstart", taken.eventRecord, taken);
     if (taken.isDisabled()) {
       this.#letGo();
@@ -119,8 +107,7 @@ export class DayDragging {
     logger().debug("Event dragging started--");
     logger().debug("Stopping draggable timeout timer.");
     clearTimeout(this.#giveUp);
-    this.#isMoving = true;
-    this.#mark(taken);
+    taken.getElement().classList.add("event-bar-dragged");
     this.#start = taken.top - this.#scrolled;
     this.#framesAtEdge = 0;
     this.#frame = requestAnimationFrame(() => this.#scrollAtEdge());
@@ -132,7 +119,6 @@ export class DayDragging {
   }
 
   #follow(move: Move, event: PointerEvent): void {
-    this.view.element.setPointerCapture(event.pointerId); // the bar may be drawn anew, and nobody hears of the finger then
     this.#way = move.y;
     this.#finger = event.clientY;
     this.#place();
@@ -176,9 +162,4 @@ export class DayDragging {
 
 function logger() {
   return KLOR.getLoggingService().getLogger("CALENDAR");
-}
-
-/** A sync may have brought an event that was made here back under the server's id. */
-function idOf(event: CalendarEventRecord): string | undefined {
-  return currentIdOf(event.get("event_id") as string | undefined);
 }

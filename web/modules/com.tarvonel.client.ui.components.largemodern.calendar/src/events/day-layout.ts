@@ -9,7 +9,8 @@ export class DayEventLayout extends WeekEventLayout {
   override renderEventBars(store: Store): void {
     super.renderEventBars(store);
     if (!this.getPlugin().getAllowEventDragAndDrop()) return;
-    this.#dragging ??= new DayDragging(this.getCalendar());
-    this.#dragging.listen(this.getPlugin().getEventWrapperEl()!);
+    const wrapper = this.getPlugin().getEventWrapperEl()!;
+    if (this.#dragging?.wrapper !== wrapper) this.#dragging = new DayDragging(this.getCalendar(), wrapper);
+    this.#dragging.goOn();
   }
 }
