@@ -6,7 +6,7 @@ import { findChromium } from "./tools/chromium.mjs";
 import { css } from "./tools/icons.mjs";
 import { LongestFirst } from "./tools/longest-first.mjs";
 import { snippets } from "./tools/snippets.mjs";
-import "./tools/test-surroundings.mjs";
+import "./tools/test-environment.mjs";
 
 /** Each has a process of its own: syncs may still be at work when a test ends, and what languages were given to say stays. */
 const TESTS_ALONE = ["web/modules/*.sync/**/*.test.ts", "web/com.tarvonel.client.lib/src/datetimeutils/*.test.ts"];
@@ -57,7 +57,7 @@ export default defineConfig({
           exclude: [BROWSER_TESTS, ...TESTS_ALONE],
           maxConcurrency: 6, // technicians who work at once in one file
           isolate: false,
-          setupFiles: ["tools/as-new.ts", ...LIMITS.setupFiles],
+          setupFiles: ["tools/reset-globals.ts", ...LIMITS.setupFiles],
         },
       },
       {

@@ -5,7 +5,7 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Page } from "playwright-core";
 import { startContainer } from "#container/container";
 import { ScriptedOrg } from "#container/testing/scripted-org";
-import { openBrowser, openPage } from "../journeys/stage.ts";
+import { openBrowser, openPage } from "../journeys/browser.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 

@@ -1,5 +1,5 @@
 import { createServer } from "vite";
-import { openBrowser, openPage } from "../journeys/stage.ts";
+import { openBrowser, openPage } from "../journeys/browser.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 

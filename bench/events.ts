@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import { openBrowser, openPage, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, openPage, serveFolder } from "../journeys/browser.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 

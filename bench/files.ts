@@ -4,8 +4,8 @@ import { join } from "node:path";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
+import { openBrowser } from "../journeys/browser.ts";
 import { Device } from "../journeys/device.ts";
-import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 

@@ -4,8 +4,8 @@ import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
 import { build } from "vite";
 import { startOrg } from "#org/org";
+import { openBrowser, openPage, serveFolder } from "../journeys/browser.ts";
 import { Device } from "../journeys/device.ts";
-import { openBrowser, openPage, serveFolder } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 

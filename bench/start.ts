@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
 import { build } from "vite";
-import { openBrowser, openPage, serveFolder } from "../journeys/stage.ts";
+import { openBrowser, openPage, serveFolder } from "../journeys/browser.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 

@@ -5,8 +5,8 @@ import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import type { SyncStep } from "#modules/com.tarvonel.client.sync/src/sync-step";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import { openBrowser } from "../journeys/browser.ts";
 import { Device } from "../journeys/device.ts";
-import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 

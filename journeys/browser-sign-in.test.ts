@@ -1,8 +1,8 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
+import { openBrowser, type ServedFolder, serveFolder } from "./browser.ts";
 import { WEB } from "./device.ts";
-import { openBrowser, type ServedFolder, serveFolder } from "./stage.ts";
 
 let browser: Browser;
 let page: Page;

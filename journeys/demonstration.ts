@@ -1,7 +1,7 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll } from "vitest";
 import { type Org, startOrg } from "#org/org";
-import { openBrowser } from "./stage.ts";
+import { openBrowser } from "./browser.ts";
 
 /** A browser and the demonstration's org. They are there for all tests of the file that imports them. */
 export let browser: Browser;

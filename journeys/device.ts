@@ -5,7 +5,7 @@ import type { Browser, BrowserContext, FrameLocator, Page } from "playwright-cor
 import { type Container, startContainer } from "#container/container";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import type { LoadVersion } from "#lib/core";
-import { openPage } from "./stage.ts";
+import { openPage } from "./browser.ts";
 
 /** The application as it was built. */
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");

@@ -1,9 +1,9 @@
 import { expect, it } from "vitest";
 import { startOrg } from "#org/org";
+import { hearRequests, openBrowser } from "./browser.ts";
 import { Device, type Requests } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 import { swipe } from "./finger.ts";
-import { hearRequests, openBrowser } from "./stage.ts";
 
 type ExplorerUtils = typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/org/http");
 

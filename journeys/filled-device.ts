@@ -1,7 +1,7 @@
 import type { Browser } from "playwright-core";
 import { type Org, startOrg } from "#org/org";
+import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 /** A device of the demonstration's technician after its first sync, with the org that has filled it. */
 export class FilledDevice {

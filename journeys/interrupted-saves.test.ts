@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { ScriptedOrg } from "#container/testing/scripted-org";
 import "#lib/framework";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
-import { openBrowser } from "./stage.ts";
+import { openBrowser } from "./browser.ts";
 
 const DIST = resolve(process.env["DIST"] ?? "dist");
 const ORDER = "a0W000000000001AAA";

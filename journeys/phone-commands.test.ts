@@ -2,8 +2,8 @@ import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import type { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { openBrowser } from "./browser.ts";
 import { Device, openOrg } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 interface Reply {
   Status?: boolean;

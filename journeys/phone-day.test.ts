@@ -2,8 +2,8 @@ import type { Browser, Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 /** The milliseconds that a thumb needs for a second tap in the same corner that isn't a double tap. */
 const THUMB = 300;

@@ -2,8 +2,8 @@ import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 /** Milliseconds with which a sync lasts long enough to be interrupted. */
 const POOR_CONNECTION = 500;

@@ -8,7 +8,7 @@ import type { Saving } from "#org/crm/own-code";
 import type { Value } from "#org/crm/values";
 import { readData } from "#org/data-files";
 import { Refusal } from "#org/refusal";
-import { allManners } from "#org/switches/manners";
+import { allDialects } from "#org/switches/dialects";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
@@ -36,7 +36,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
     org.switches.pageSize = 200; // no org has smaller ones
   },
   "answers have another form": ({ org, chance }) => {
-    org.switches.manners = allManners.filter(() => chance.happens(0.5));
+    org.switches.dialects = allDialects.filter(() => chance.happens(0.5));
   },
 
   "cities are written in capitals": writes(ORDER, "ZAVAZ__City__c", (city) => String(city).toUpperCase()),

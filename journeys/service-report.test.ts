@@ -4,9 +4,9 @@ import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { textOfPages } from "../platform/testing/pdf-pages.ts";
+import { openBrowser } from "./browser.ts";
 import { Device, type Requests } from "./device.ts";
 import { reportsAt } from "./reports.ts";
-import { openBrowser } from "./stage.ts";
 
 let browser: Browser;
 let org: Org;

@@ -3,8 +3,8 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { json, type ScriptedOrg } from "#container/testing/scripted-org";
 import { startOrg } from "#org/org";
+import { openBrowser } from "./browser.ts";
 import { Device, openOrg, type Requests, SERVICE } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 /** What stands between a technician and the org. */
 const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }[] = [

@@ -1,8 +1,8 @@
 import type { Browser, Page, Route } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { LoadVersion } from "#lib/core";
+import { openBrowser, type ServedFolder, serveFolder } from "./browser.ts";
 import { WEB } from "./device.ts";
-import { openBrowser, type ServedFolder, serveFolder } from "./stage.ts";
 
 const MODULES = ["app", "runtime", "mvc", "data", "sal"].map((name) => `com.tarvonel.client.${name}`);
 

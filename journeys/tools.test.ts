@@ -2,8 +2,8 @@ import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { Network } from "#container/network";
 import { type Org, startOrg } from "#org/org";
+import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 let browser: Browser;
 let org: Org;

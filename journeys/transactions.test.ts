@@ -4,8 +4,8 @@ import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/s
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 const ORDERS = "ZAVAZ__Service_Order__c";
 const ORDER = "a0W000000000001EAA";

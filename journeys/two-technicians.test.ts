@@ -1,8 +1,8 @@
 import type { Browser } from "playwright-core";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
+import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";

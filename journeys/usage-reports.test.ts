@@ -1,8 +1,8 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
+import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 let browser: Browser;
 let org: Org;

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { Files } from "#container/files";
-import type { Desk, Outcome } from "#container/laptop/commands";
+import type { LaptopContext, Outcome } from "#container/laptop/commands";
 import { fileCommands } from "#container/laptop/file-commands";
 
 let folder: string;
@@ -18,7 +18,7 @@ const filesHere = () => new Files(join(folder, "files"), "/files/ferrodesk");
 
 async function run(method: string, parameters: object): Promise<unknown> {
   const files = filesHere();
-  const commands = fileCommands({ workspace: { files } } as unknown as Desk);
+  const commands = fileCommands({ workspace: { files } } as unknown as LaptopContext);
   try {
     return await commands[`FILEIO/${method}`]!({ ...parameters });
   } catch (error) {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { appendFile, copyFile, open, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, parse } from "node:path";
-import { flushFile, flushFolder, makeLastingFolder } from "#container/lasting";
+import { flushFile, flushFolder, makeDurableFolder } from "#container/durable-files";
 import { isBeginning, storedSteps, withWholeNames } from "#container/long-names";
 import type { Entry, FileFailure } from "#container/page/bridge-types";
 
@@ -82,7 +82,7 @@ export class Files {
   }
 
   async makeFolder(place: string): Promise<void> {
-    await makeLastingFolder(this.locate(place));
+    await makeDurableFolder(this.locate(place));
   }
 
   async info(place: string): Promise<{ size: number; modified: string }> {
@@ -101,7 +101,7 @@ export class Files {
 
   async append(place: string, text: string): Promise<void> {
     const path = this.#locateFile(place);
-    await makeLastingFolder(dirname(path));
+    await makeDurableFolder(dirname(path));
     const isNew = !existsSync(path);
     await appendFile(path, text, { flush: true });
     if (isNew) await flushFolder(dirname(path));
@@ -156,8 +156,8 @@ export class Files {
   async place(place: string, write: (draft: string) => Promise<void>): Promise<void> {
     const path = this.#locateFile(place);
     const draft = join(this.root, DRAFTS, randomUUID());
-    await makeLastingFolder(dirname(draft));
-    await makeLastingFolder(dirname(path));
+    await makeDurableFolder(dirname(draft));
+    await makeDurableFolder(dirname(path));
     try {
       await write(draft);
       await flushFile(draft);

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { writeLasting } from "#container/lasting";
+import { writeDurably } from "#container/durable-files";
 
 /** What this installation alone has: the key of all that it keeps, and the name by which the server knows the device. */
 export interface Installation {
@@ -34,5 +34,5 @@ function makeKey(keyFile: string, dataFolder: string): void {
     );
   }
   mkdirSync(dirname(keyFile), { recursive: true });
-  writeLasting(keyFile, randomBytes(32).toString("hex"));
+  writeDurably(keyFile, randomBytes(32).toString("hex"));
 }

@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { readFileSync, rmSync } from "node:fs";
-import { writeLasting } from "#container/lasting";
+import { writeDurably } from "#container/durable-files";
 
 const CIPHER = "aes-256-gcm";
 const NONCE_LENGTH = 12;
@@ -30,7 +30,7 @@ export class SealedFile<T> {
     const nonce = randomBytes(NONCE_LENGTH);
     const cipher = createCipheriv(CIPHER, this.key, nonce);
     const text = Buffer.concat([cipher.update(JSON.stringify(value)), cipher.final()]);
-    writeLasting(this.file, Buffer.concat([nonce, cipher.getAuthTag(), text]));
+    writeDurably(this.file, Buffer.concat([nonce, cipher.getAuthTag(), text]));
   }
 
   remove(): void {

@@ -1,4 +1,4 @@
-import { isClosedForNow } from "#container/closing-time";
+import { isOutsideLoginHours } from "#container/login-hours";
 import { exchange, Logins, type Org, parse, posted, readAnswer, type Tokens } from "#container/logins";
 import { type Network, NoAnswer } from "#container/network";
 import type { SealedFile } from "#container/sealed-file";
@@ -64,7 +64,7 @@ export class Session {
       if (!hasMoved && !(await this.#isRefused(session))) return "unknown";
       const { status, text } = await exchange(this.network, this.#refreshRequest(session));
       const answer = parse<Partial<Tokens> & { error?: string; error_description?: string }>(text);
-      if (answer?.error === "invalid_grant" && !isClosedForNow(answer)) return "revoked";
+      if (answer?.error === "invalid_grant" && !isOutsideLoginHours(answer)) return "revoked";
       // a foreign network answers with its own log-in page, which says nothing about the session
       if (status !== 200 || !answer?.access_token || this.#current !== session) return "unknown";
       this.#keep({ ...session, ...answer }); // also another refresh token, or the address that the org has moved to

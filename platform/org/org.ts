@@ -4,8 +4,8 @@ import { takeContent } from "#org/content";
 import type { OwnCode } from "#org/crm/own-code";
 import { clock } from "#org/crm/times";
 import { answerFeeds } from "#org/feeds/feeds";
-import { keepIn } from "#org/keeping";
 import { answerMaps } from "#org/maps/maps";
+import { persistIn } from "#org/persistence";
 import { refuseInWords } from "#org/refusal";
 import { answerDataApi } from "#org/rest/data-api";
 import { answerService } from "#org/service/service";
@@ -64,7 +64,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
     reply.header("Date", new Date(clock()).toUTCString()); // devices go by the org's time
   });
   const state = createState(scale);
-  if (dataFolder) keepIn(dataFolder, server, state);
+  if (dataFolder) persistIn(dataFolder, server, state);
 
   refuseInWords(server);
   letPagesAsk(server, state.signedInPages);

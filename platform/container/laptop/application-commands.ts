@@ -1,9 +1,9 @@
-import { type Commands, type Desk, text } from "#container/laptop/commands";
+import { type Commands, type LaptopContext, text } from "#container/laptop/commands";
 import { accessData } from "#container/laptop/data-access";
 
 /** The other application of this laptop: its messages and its data. */
-export function applicationCommands(desk: Desk): Commands {
-  const { page, application, applications, switches, session } = desk;
+export function applicationCommands(context: LaptopContext): Commands {
+  const { page, application, applications, switches, session } = context;
   return {
     "EXTERNALAPP/APPINFO": ({ AppName }) => {
       const isInstalled = switches.hasExplorer && ["Ferrodesk", "Asterwell"].includes(text(AppName));
@@ -30,7 +30,7 @@ export function applicationCommands(desk: Desk): Commands {
       if (!switches.hasExplorer) throw new Error("There is no other application on this device");
       if (text(request["userName"]) !== session.current?.technician.username)
         throw new Error("Another user is signed in");
-      return accessData(desk.neighbour().database, text(method), request);
+      return accessData(context.neighbour().database, text(method), request);
     },
   };
 }

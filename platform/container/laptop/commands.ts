@@ -9,7 +9,7 @@ import type { Switches } from "#container/switches";
 import type { Workspace } from "#container/workspace";
 
 /** What a page's commands work with. */
-export interface Desk {
+export interface LaptopContext {
   page: Page;
   /** The name by which other applications know the page's own. */
   application: string;

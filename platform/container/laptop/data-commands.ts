@@ -1,11 +1,11 @@
-import { type Commands, type Desk, type Outcome, text } from "#container/laptop/commands";
+import { type Commands, type LaptopContext, type Outcome, text } from "#container/laptop/commands";
 import type { OrgReply } from "#container/laptop/org-requests";
 import type { Statement } from "#container/page/bridge-types";
 
 const DEFAULT_DELAY = 2000;
 
 /** The database and the org. */
-export function dataCommands({ page, workspace, requests, network }: Desk): Commands {
+export function dataCommands({ page, workspace, requests, network }: LaptopContext): Commands {
   return {
     "SQL/default": ({ SQL, SQLArray, RollBack, WritesBefore }) => {
       const list = Array.isArray(SQLArray) && SQLArray.length > 0 ? SQLArray : [SQL];

@@ -1,12 +1,19 @@
 import { writeFile } from "node:fs/promises";
-import { type Commands, type Desk, listOfOne, text } from "#container/laptop/commands";
+import { type Commands, type LaptopContext, listOfOne, text } from "#container/laptop/commands";
 import { mapLink, phoneLink, textMessageLink } from "#container/opener";
 import { renderPdf } from "#container/pdf";
 
 const SETTING_OFF = "Application Location Service Setting is disabled by the User";
 
 /** What the machine does, and what stands in for the devices that it lacks. */
-export function deviceCommands({ page, workspace: { files }, device, network, switches, log }: Desk): Commands {
+export function deviceCommands({
+  page,
+  workspace: { files },
+  device,
+  network,
+  switches,
+  log,
+}: LaptopContext): Commands {
   /** The page doesn't wait for these, so nobody but the log hears of a failure. */
   const inPassing = (work: Promise<void>): string => {
     work.catch((error: Error) => log.write(error.message));

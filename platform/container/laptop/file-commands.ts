@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { extname } from "node:path";
 import { failureCode } from "#container/files";
-import { type Commands, type Desk, text } from "#container/laptop/commands";
+import { type Commands, type LaptopContext, text } from "#container/laptop/commands";
 
 const BASE_FOLDER = /^\/?(\{(?:DownloadDirectory|UploadDirectory|TroubleshootDocumentDirectory|QueueDirectory)\})\/?$/;
 
@@ -10,7 +10,7 @@ const QUEUE = "{QueueDirectory}";
 const MOST_REPORTS = 50;
 
 /** The files of the application. */
-export function fileCommands({ workspace: { files }, device, page, log }: Desk): Commands {
+export function fileCommands({ workspace: { files }, device, page, log }: LaptopContext): Commands {
   return {
     "FILEIO/READTEXTFILE": ({ FileName }) => found(files.read(text(FileName)).then(String)),
 

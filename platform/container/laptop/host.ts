@@ -1,6 +1,6 @@
 import { explain } from "#container/files";
 import { applicationCommands } from "#container/laptop/application-commands";
-import { type Answer, type Commands, type Desk, type Outcome, text } from "#container/laptop/commands";
+import { type Answer, type Commands, type LaptopContext, type Outcome, text } from "#container/laptop/commands";
 import { dataCommands } from "#container/laptop/data-commands";
 import { deviceCommands } from "#container/laptop/device-commands";
 import { fileCommands } from "#container/laptop/file-commands";
@@ -22,13 +22,13 @@ export class LaptopHost {
   readonly #commands: Commands;
   readonly #unfinished = new Map<string, CommandPage>();
 
-  constructor(private readonly desk: Desk) {
+  constructor(private readonly context: LaptopContext) {
     this.#commands = {
-      ...dataCommands(desk),
-      ...fileCommands(desk),
-      ...sessionCommands(desk),
-      ...deviceCommands(desk),
-      ...applicationCommands(desk),
+      ...dataCommands(context),
+      ...fileCommands(context),
+      ...sessionCommands(context),
+      ...deviceCommands(context),
+      ...applicationCommands(context),
     };
   }
 
@@ -52,7 +52,7 @@ export class LaptopHost {
 
   /** Lines of the page's own log are kept, receipts for replies are not. An answer would bring the next receipt. */
   #note({ MethodName, ParameterString }: CommandPage): void {
-    if (MethodName === "TRACE") this.desk.log.write(text(JSON.parse(ParameterString).Message));
+    if (MethodName === "TRACE") this.context.log.write(text(JSON.parse(ParameterString).Message));
   }
 
   async #carryOut(command: CommandPage): Promise<void> {
@@ -72,7 +72,7 @@ export class LaptopHost {
   #reply(command: CommandPage, { Result, ...outcome }: Outcome): void {
     const { RequestId, Type, MethodName, jsCallback } = command;
     const reply = { RequestId, Type, MethodName, ...outcome, CurrentPage: 1, TotalPages: 1 };
-    this.desk.page.send({ kind: "reply", jsCallback, ...reply }, Result);
+    this.context.page.send({ kind: "reply", jsCallback, ...reply }, Result);
   }
 }
 

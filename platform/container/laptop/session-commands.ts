@@ -1,12 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { datePattern, offsetOf, separators } from "#container/globalization";
-import { type Commands, type Desk, listOfOne, text } from "#container/laptop/commands";
+import { type Commands, type LaptopContext, listOfOne, text } from "#container/laptop/commands";
 
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { win32: "windows", darwin: "mac" };
 
 /** Who works here, on what, and with which habits. */
-export function sessionCommands(desk: Desk): Commands {
-  const { page, session, settings, deviceId, workspace } = desk;
+export function sessionCommands(context: LaptopContext): Commands {
+  const { page, session, settings, deviceId, workspace } = context;
   return {
     "MISC/LOGININFO": () => {
       if (!session.current) throw new Error("Nobody is signed in");
@@ -63,12 +63,12 @@ export function sessionCommands(desk: Desk): Commands {
     },
 
     "MISC/SIGNOUT": async () => {
-      await desk.signOut();
+      await context.signOut();
       return undefined;
     },
 
     "MISC/EXIT": async () => {
-      await desk.exit();
+      await context.exit();
       return undefined;
     },
 

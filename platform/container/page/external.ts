@@ -1,14 +1,15 @@
 // The entry of the laptop's container: `external.execute` takes a command as JSON text, and the answer comes back through
 // the global function that the command names.
+
+import { catchBrowserBack, passOnTouches } from "#container/page/browser-back";
 import { connect } from "#container/page/connection";
-import { loadAgainWithoutScript } from "#container/page/lost-scripts";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
 import { recordsOf } from "#container/page/records";
+import { reloadOnLostScript } from "#container/page/reload-on-lost-script";
 import { reply } from "#container/page/replies";
-import { catchWayBack, passOnTouches } from "#container/page/way-back";
 
-loadAgainWithoutScript();
+reloadOnLostScript();
 if (parent === window) enter();
 else passOnTouches(); // a page in a window of another has that one's way to the container
 
@@ -27,7 +28,7 @@ function enter(): void {
   });
 
   keepPreferences(send);
-  catchWayBack();
+  catchBrowserBack();
 
   Object.defineProperty(globalThis, "external", {
     configurable: true,

@@ -1,10 +1,10 @@
 // The bridge of the container on phones and tablets: makes the global `nativeBridge` and tells the page when it is ready.
 import type { NativeBridge, StatementResult } from "#container/page/bridge-types";
+import { catchBrowserBack } from "#container/page/browser-back";
 import { connect } from "#container/page/connection";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
 import { recordsOf } from "#container/page/records";
-import { catchWayBack } from "#container/page/way-back";
 import type { FromContainer } from "#container/page/wire";
 
 type Ready = Extract<FromContainer, { kind: "ready" }>;
@@ -38,7 +38,7 @@ globalThis.nativeBridge = {
 } satisfies NativeBridge;
 
 keepPreferences(send);
-catchWayBack();
+catchBrowserBack();
 
 function settle(answer: Answer, text: string): void {
   const { id, succeeded, outcome, exchange } = answer;

@@ -1,5 +1,5 @@
 /** What a command has brought, as text or as objects that never were one. */
-export interface Brought {
+export interface ReplyContent {
   Result?: string;
   /** Of an HTTP request. */
   Answer?: object;
@@ -10,12 +10,12 @@ export interface Brought {
 type Callback = ((reply: object) => void) & { takesObjects?: true };
 
 /** Calls the global function that a command names. The application's own takes objects; others read text. */
-export function reply(name: string, content: Brought & Record<string, unknown>): void {
+export function reply(name: string, content: ReplyContent & Record<string, unknown>): void {
   const callback = (globalThis as unknown as Record<string, Callback | undefined>)[name];
   callback?.(callback.takesObjects ? content : asText(content));
 }
 
-export function asText<Content extends Brought>({
+export function asText<Content extends ReplyContent>({
   Answer,
   Records,
   ...content

@@ -1,7 +1,7 @@
 import { type Files, failureCode } from "#container/files";
-import { type Actions, Failure, type Hand } from "#container/phone/services";
+import { type Actions, Failure, type PhoneContext } from "#container/phone/services";
 
-export function fileSystem({ workspace: { files } }: Hand): Actions<"FileSystem"> {
+export function fileSystem({ workspace: { files } }: PhoneContext): Actions<"FileSystem"> {
   const actions: Actions<"FileSystem"> = {
     open: async () => {
       await files.makeFolder("");

@@ -3,11 +3,11 @@ import { explain, writeChunks } from "#container/files";
 import { encodedTextOf } from "#container/network";
 import { mapLink, phoneLink, textMessageLink } from "#container/opener";
 import type { HttpCall } from "#container/page/bridge-types";
-import { type Actions, type Exchange, Failure, type Hand } from "#container/phone/services";
+import { type Actions, type Exchange, Failure, type PhoneContext } from "#container/phone/services";
 
-export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
-  const { page, device, network, signIn, settings } = hand;
-  const { files } = hand.workspace;
+export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin"> {
+  const { page, device, network, signIn, settings } = context;
+  const { files } = context.workspace;
 
   const send = (call: HttpCall, method: string, body: string, until?: AbortSignal): Promise<Exchange> =>
     network.request({ ...requestOf(call), method, body, until }, async (response, chunks) =>

@@ -5,7 +5,7 @@ import type { Services } from "#container/page/bridge-types";
 import type { FromPage } from "#container/page/wire";
 import { fileSystem } from "#container/phone/file-system";
 import { generalPlugin } from "#container/phone/general-plugin";
-import { type Actions, type Exchange, Failure, type Hand } from "#container/phone/services";
+import { type Actions, type Exchange, Failure, type PhoneContext } from "#container/phone/services";
 
 /** Stands for the installation's key, which itself never reaches a page. */
 const KEY = "installation";
@@ -14,11 +14,11 @@ const KEY = "installation";
 export class PhoneHost {
   readonly #services: { [S in keyof Services]: Actions<S> };
 
-  constructor(private readonly hand: Hand) {
-    const { page, workspace, device } = hand;
+  constructor(private readonly context: PhoneContext) {
+    const { page, workspace, device } = context;
     this.#services = {
-      KLORGeneralPlugin: generalPlugin(hand),
-      FileSystem: fileSystem(hand),
+      KLORGeneralPlugin: generalPlugin(context),
+      FileSystem: fileSystem(context),
 
       Database: {
         key: () => KEY,
@@ -58,7 +58,7 @@ export class PhoneHost {
       // a window on a laptop can be turned by nobody
       Orientation: { lock: () => undefined, unlock: () => undefined },
       BarcodeScanner: { scan: () => device.scan(page) },
-      System: { openLink: (link) => device.openLink(link), exit: () => hand.exit() },
+      System: { openLink: (link) => device.openLink(link), exit: () => context.exit() },
       GlassInterfacePlugin: {
         notifyNewWorkOrder: () => {
           throw new Error("No wearable is connected");
@@ -68,7 +68,7 @@ export class PhoneHost {
   }
 
   async take({ id, service, action }: Extract<FromPage, { kind: "call" }>, args: string): Promise<void> {
-    const { page } = this.hand;
+    const { page } = this.context;
     try {
       // an answer and a failure take the same time to come out, so that neither overtakes the one before
       const answer = await (async () => this.#find(service, action)(...JSON.parse(args)))();

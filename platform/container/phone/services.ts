@@ -6,7 +6,7 @@ import type { HttpAnswer, Services, StatementResult } from "#container/page/brid
 import type { Workspace } from "#container/workspace";
 
 /** What a page's calls work with. */
-export interface Hand {
+export interface PhoneContext {
   page: Page;
   workspace: Workspace;
   device: Device;

@@ -2,10 +2,10 @@ import type { Crm } from "#org/crm/crm";
 import { objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { type Moment, readMoment } from "#org/crm/times";
+import { calendarRecords, changedSince, criteriaObjects, recordsByCriteria } from "#org/service/device-records";
 import { type SyncRequest, textOf } from "#org/service/envelope";
 import type { RecordSet } from "#org/service/record-set";
 import type { Call } from "#org/service/sync-event";
-import { calendarRecords, changedSince, criteriaObjects, recordsByCriteria } from "#org/service/wanted";
 
 /** When the device has synced last; nothing when it asks for everything. */
 export function lastSyncOf({ valueMap }: SyncRequest): string | undefined {

@@ -5,7 +5,7 @@ import { events } from "#org/service/events";
 import { noteTimes } from "#org/service/job-log";
 import { methods } from "#org/service/methods";
 import { crmFor, type State, tokenOf } from "#org/state";
-import { inManners, membersInManners } from "#org/switches/manners";
+import { inDialects, membersInDialects } from "#org/switches/dialects";
 
 const SERVICE = "/services/apexrest/ZAVAZ/klor";
 
@@ -23,7 +23,7 @@ export function answerService(server: FastifyInstance, state: State): void {
       if (!answer) throw new Refusal(404, `The service has no method ${method}`);
       const crm = crmFor(request, state);
       const reply = await answer({ crm, state, body: bodyOf(request), token: tokenOf(request) });
-      return membersInManners(reply, state.switches.manners);
+      return membersInDialects(reply, state.switches.dialects);
     });
   }
 }
@@ -35,7 +35,7 @@ async function answerEvent(request: FastifyRequest<Asked>, state: State): Promis
   const answer = Object.hasOwn(events, eventName) && events[eventName];
   if (!answer) throw new Refusal(400, `The sync service has no event ${eventName}`);
   const reply = await answer({ request: asked, crm, run: state.runs.of(asked.value), state });
-  return inManners(noteTimes(crm, asked, { success: true, ...reply }), state.switches.manners);
+  return inDialects(noteTimes(crm, asked, { success: true, ...reply }), state.switches.dialects);
 }
 
 function bodyOf<T>({ body }: FastifyRequest<Asked>): T {

@@ -1,5 +1,5 @@
 import type { Moment } from "#org/crm/times";
-import type { Manner } from "#org/switches/manners";
+import type { Dialect } from "#org/switches/dialects";
 import type { Mishap } from "#org/switches/mishaps";
 
 /** What is different while it is thrown. Tests and people do it while the org runs. */
@@ -23,7 +23,7 @@ export interface Switches {
   /** Since when a consultant has changed the configuration. */
   newerConfiguration?: Moment;
   /** Says the same in other words, as other orgs do. */
-  manners: Manner[];
+  dialects: Dialect[];
   /** Answers that go wrong; see there. */
   mishaps: Mishap[];
 }
@@ -38,7 +38,7 @@ export function allOff(): Switches {
     forgetsLocalIds: false,
     objections: 0,
     usageLogging: "never",
-    manners: [],
+    dialects: [],
     mishaps: [],
   };
 }

@@ -1,4 +1,4 @@
-import { withoutNoise } from "#lib/utils";
+import { withoutRoundingErrors } from "#lib/utils";
 import type { Accessors } from "../core/configurable.ts";
 import type { Field } from "./field.ts";
 import { formatNumber, inLatinDigits, numberFormat, readNumber } from "./number-format.ts";
@@ -298,7 +298,7 @@ function textOf(value: unknown): string {
 
 /** Without an exponent or noise: 5.5e-17 is next to nothing and must not read as 5.5, nor 28.999999999999996 as 28.99. */
 function plainNotation(value: unknown): string {
-  const text = String(typeof value === "number" ? withoutNoise(value) : value);
+  const text = String(typeof value === "number" ? withoutRoundingErrors(value) : value);
   if (!/e/i.test(text)) return text;
   return Number(text)
     .toFixed(20)

@@ -5,4 +5,4 @@ export * from "#lib/api/extension";
 export * from "#lib/api/failures";
 export * from "#lib/api/module-activator";
 export * from "#lib/api/object";
-export * from "#lib/api/request-road";
+export * from "#lib/api/request-roles";

@@ -12,7 +12,7 @@ export * from "#lib/utils/proxy";
 export * from "#lib/utils/queues";
 export * from "#lib/utils/when";
 export * from "#lib/utils/with-parameters";
-export * from "#lib/utils/without-noise";
+export * from "#lib/utils/without-rounding-errors";
 export * from "#lib/utils/wrapped-value";
 export * from "#lib/utils/xml";
 export * from "#lib/utils/xml-object";

@@ -1,4 +1,4 @@
-import { asText, type Brought, reply } from "#container/page/replies";
+import { asText, type ReplyContent, reply } from "#container/page/replies";
 import { reasonOf } from "./bridge.ts";
 import type { Credentials } from "./credentials.ts";
 import { credentials, setCredentials } from "./credentials.ts";
@@ -25,7 +25,7 @@ interface Page extends Omit<Command, "Parameters"> {
 /** Takes the explorer's answers, in place of the global function that the command names. */
 type Handler = (command: Command, reply: Partial<DeviceReply>) => void;
 
-type Answered = Partial<DeviceReply> & Brought;
+type Answered = Partial<DeviceReply> & ReplyContent;
 
 interface SqlParameters {
   SQL?: string;

@@ -1,4 +1,4 @@
-import { isClosedForNow } from "#container/closing-time";
+import { isOutsideLoginHours } from "#container/login-hours";
 import type { AuthorizationState } from "#container/page/bridge-types";
 import { ask } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
@@ -172,7 +172,7 @@ async function exchangeToken(
     const { status, body } = await HTTP.sendRequest({ ...request, timeout: PATIENCE });
     const { error, ...grant } = JSON.parse(body) as Partial<Grant & Refusal>;
     if (grant.access_token) return grant as Grant;
-    if (isClosedForNow(grant)) return undefined;
+    if (isOutsideLoginHours(grant)) return undefined;
     return error && (error === "invalid_grant" || [400, 401, 403].includes(status)) ? { error } : undefined;
   } catch {
     return undefined;

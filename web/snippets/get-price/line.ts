@@ -1,4 +1,4 @@
-import { withoutNoise } from "#lib/utils/without-noise";
+import { withoutRoundingErrors } from "#lib/utils/without-rounding-errors";
 import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { getBillableLinePrice, numberIn } from "./amounts.ts";
 import type { Definition } from "./definition.ts";
@@ -48,7 +48,7 @@ export class Line extends Fields {
 
   /** Without a start and an end, the quantity stands for hours. Contracts round by steps: 4.1 hours are a full 246 minutes. */
   get minutes(): number {
-    return getDuration(this) ?? withoutNoise(this.quantity * 60);
+    return getDuration(this) ?? withoutRoundingErrors(this.quantity * 60);
   }
 
   /** Tells the technician how the price came about. */

@@ -1,8 +1,8 @@
 import type { CrmRecord } from "#org/crm/records";
 import { changedBelongings, deletedRecords, idsOf } from "#org/service/changes";
+import { leavesServer } from "#org/service/device-records";
 import { entryOf } from "#org/service/envelope";
 import type { SyncEvent } from "#org/service/sync-event";
-import { leavesServer } from "#org/service/wanted";
 
 /** The files of all records that the device holds, and those that are gone. */
 export const advancedCriteria: SyncEvent = (call) => {

@@ -1,10 +1,10 @@
 import type { CrmRecord } from "#org/crm/records";
 import { lastSyncOf } from "#org/service/changes";
+import { criteriaObjects, recordsByCriteria } from "#org/service/device-records";
 import { textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
 import type { SyncEvent } from "#org/service/sync-event";
-import { criteriaObjects, recordsByCriteria } from "#org/service/wanted";
 
 /** Records by download criteria. */
 export const downloadCriteria = pagesOf(() => true);

@@ -5,10 +5,10 @@ import { objectOf, objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { wordsFor } from "#org/crm/words";
 import { Refusal } from "#org/refusal";
+import { leavesServer } from "#org/service/device-records";
 import { type Entry, textOf } from "#org/service/envelope";
 import { recordText } from "#org/service/record-text";
 import type { Call, SyncEvent } from "#org/service/sync-event";
-import { leavesServer } from "#org/service/wanted";
 
 /** A row on its way to a local table, or a record on its way to the table of its object. */
 interface Item {

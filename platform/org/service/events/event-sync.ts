@@ -1,7 +1,7 @@
 import { now, syncTime } from "#org/crm/times";
+import { calendarRecords } from "#org/service/device-records";
 import { namedRecords } from "#org/service/id-lists";
 import type { SyncEvent } from "#org/service/sync-event";
-import { calendarRecords } from "#org/service/wanted";
 
 /** All appointments and tasks with the records that they name. */
 export const eventSync: SyncEvent = (call) => {

@@ -2,10 +2,10 @@ import type { Crm } from "#org/crm/crm";
 import type { CrmRecord } from "#org/crm/records";
 import { now, readMoment, syncTime } from "#org/crm/times";
 import { deletedAmong } from "#org/service/changes";
+import { leavesServer, recordsByCriteria } from "#org/service/device-records";
 import { type Entry, textOf } from "#org/service/envelope";
 import type { Run } from "#org/service/runs";
 import type { Call, SyncEvent } from "#org/service/sync-event";
-import { leavesServer, recordsByCriteria } from "#org/service/wanted";
 
 const SITE = "ZAVAZ__Site__c";
 const PRODUCT = "ZAVAZ__Installed_Product__c";

@@ -1,9 +1,9 @@
 import { now, syncTime } from "#org/crm/times";
 import { lastSyncOf } from "#org/service/changes";
+import { calendarRecords } from "#org/service/device-records";
 import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
 import type { SyncEvent } from "#org/service/sync-event";
-import { calendarRecords } from "#org/service/wanted";
 
 /** New appointments and tasks, and new records that appointments name. */
 export const getInsert: SyncEvent = (call) => {

@@ -1,8 +1,8 @@
 import { changedInCalendar } from "#org/service/changes";
+import { remainingEvents } from "#org/service/device-records";
 import { textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
 import type { SyncEvent } from "#org/service/sync-event";
-import { remainingEvents } from "#org/service/wanted";
 
 /** What has changed around the calendar, and which appointments the device keeps. */
 export const getUpdate: SyncEvent = (call) => ({

@@ -1,6 +1,7 @@
 import type { CrmRecord } from "#org/crm/records";
 import { now, syncTime } from "#org/crm/times";
 import { changedInCalendar, deletedRecords, lastSyncOf, otherChanges } from "#org/service/changes";
+import { criteriaObjects, remainingEvents } from "#org/service/device-records";
 import { type Entry, entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
@@ -8,7 +9,6 @@ import type { Call, SyncEvent } from "#org/service/sync-event";
 import { deleteRecords } from "#org/service/uploads/deletes";
 import { insertRecords } from "#org/service/uploads/inserts";
 import { updateRecords } from "#org/service/uploads/updates";
-import { criteriaObjects, remainingEvents } from "#org/service/wanted";
 
 /** The groups of an answer, in the order in which the org works. */
 const groups: Record<Group, (call: Call, start: number) => Reply | undefined> = {

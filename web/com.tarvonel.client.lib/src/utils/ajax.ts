@@ -56,7 +56,7 @@ type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText
 let OrgRequest: (new () => OtherRequest) | undefined;
 
 /** The org admits no page from elsewhere. A device that has a way of its own to it names that here. */
-export function sendToOrgBy(Request: new () => OtherRequest): void {
+export function setOrgRequestClass(Request: new () => OtherRequest): void {
   OrgRequest = Request;
 }
 

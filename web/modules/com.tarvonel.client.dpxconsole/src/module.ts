@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import "./api.ts";
 import "./commands.ts";
 import { Constants } from "./constants.ts";
-import "./engine.ts";
+import "./toolbar-menu.ts";
 import "./expressionbridge.ts";
 import "./impl/application.ts";
 import "./impl/composition-engine.ts";

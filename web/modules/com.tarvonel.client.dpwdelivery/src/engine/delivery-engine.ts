@@ -8,7 +8,7 @@ import {
   type EngineOptions,
   followWindow,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { openRequestRoad } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
+import { connectWithView } from "#modules/com.tarvonel.client.dpxconsole/src/utils/connect-requests";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { WizardReply } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils";
@@ -52,7 +52,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine {
   readonly #wizards = new WizardInfoModel(this);
   #options: RunOptions = {};
   #getRecord?: () => OfflineRecord | null | undefined;
-  #road?: Promise<View>;
+  #connecting?: Promise<View>;
   #view?: View;
   #root?: RootContainer;
   /** What was asked last, and the latest that was answered. */
@@ -62,8 +62,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine {
   /** May be called again, with each load of the record: one request is answered once all the same. */
   override async initAsync({ context, getRecord, handler }: InitOptions): Promise<void> {
     if (getRecord) this.#getRecord = getRecord.bind(context);
-    this.#road ??= openRequestRoad(this.#eventBus, "DPWDELIVERY.VIEW");
-    this.#view = await this.#road;
+    this.#connecting ??= connectWithView(this.#eventBus, "DPWDELIVERY.VIEW");
+    this.#view = await this.#connecting;
     handler.call(context);
   }
 

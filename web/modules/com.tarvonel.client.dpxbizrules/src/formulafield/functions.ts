@@ -1,5 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty, withoutNoise } from "#lib/utils";
+import { isEmpty, withoutRoundingErrors } from "#lib/utils";
 
 type FormulaFunction = (...values: unknown[]) => unknown;
 type Test = <T extends string | number>(a: T, b: T) => boolean;
@@ -58,7 +58,7 @@ for (const [name, run] of Object.entries(TABLE)) functions.set(`$${name}`, run).
 /** The number that a text begins with; whatever else counts as 0. */
 function numberIn(value: unknown): number {
   const number = Number.parseFloat(String(value));
-  return Number.isFinite(number) ? withoutNoise(number) : 0;
+  return Number.isFinite(number) ? withoutRoundingErrors(number) : 0;
 }
 
 const DATE_LIKE = /[12]\d{3}[-:/.](0?[1-9]|1[0-2])[-:/.](0?\d|[12]\d|3[01])(?!\d)/;

@@ -1,5 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty, isTrue, NUMBER_TYPES, withoutNoise } from "#lib/utils";
+import { isEmpty, isTrue, NUMBER_TYPES, withoutRoundingErrors } from "#lib/utils";
 import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
@@ -35,7 +35,7 @@ function rounded(value: number, decimals: number): number {
 export function forStorage(value: unknown, type: string | undefined): unknown {
   if (type === "boolean" && !isEmpty(value)) return isTicked(value);
   if (isTime(value, type)) return DatetimeUtil.convertToTimezone(String(value), null, true).replace(/\d\d$/, "00");
-  return textOrDay(typeof value === "number" ? withoutNoise(value) : value, type);
+  return textOrDay(typeof value === "number" ? withoutRoundingErrors(value) : value, type);
 }
 
 function isTime(value: unknown, type: string | undefined): boolean {

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { Application } from "../impl/application.ts";
 import type { StateRequest } from "../impl/messages.ts";
-import { openRequestRoad } from "../utils/request-road.ts";
+import { connectWithView } from "../utils/connect-requests.ts";
 import { AbstractDeliveryEngine, type Callback, type EngineOptions } from "./abstract-delivery-engine.ts";
 import type { AbstractSync } from "./abstract-sync.ts";
 import type { EngineEventBus, EngineEventBusClass } from "./engine-event-bus.ts";
@@ -23,12 +23,12 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
   protected options: EngineOptions = {};
   protected root?: EngineRoot;
   #eventBus?: EngineEventBus;
-  #road?: Promise<View>;
+  #connecting?: Promise<View>;
   #view?: View;
 
   override async initAsync({ handler, context }: Callback): Promise<void> {
-    this.#road ??= openRequestRoad(this.getEventBus(), this.viewName);
-    this.#view = await this.#road;
+    this.#connecting ??= connectWithView(this.getEventBus(), this.viewName);
+    this.#view = await this.#connecting;
     handler.call(context);
   }
 

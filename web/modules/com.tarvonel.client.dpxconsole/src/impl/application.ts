@@ -8,8 +8,8 @@ import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { translate } from "#toolkit/core/texts";
 import type { AbstractConsoleApp, AbstractSync, ConsoleAppConfig, LaunchOptions } from "../api.ts";
 import type { AppInfo } from "../commands.ts";
+import { connectWithView } from "../utils/connect-requests.ts";
 import { isConnected } from "../utils/connection-watch.ts";
-import { openRequestRoad } from "../utils/request-road.ts";
 import { ConsoleApps, type LaunchableApp } from "./console-apps.ts";
 import { openLinksOutside, readDeviceInformation } from "./device.ts";
 import { type ApplicationError, type MessageOptions, notifications, type StateRequest, stateOf } from "./messages.ts";
@@ -66,7 +66,7 @@ export class Application extends AbstractApplication {
 
   /** Brings the request road in place. */
   override beforeRun({ handler, context }: BeforeRunOptions): void {
-    void openRequestRoad(this, "DPXCONSOLE.VIEW").then((view) => {
+    void connectWithView(this, "DPXCONSOLE.VIEW").then((view) => {
       this.#view = view;
       handler.call(context);
     });

@@ -1,5 +1,5 @@
 import { KLOR, packageField } from "#lib/utils";
-import { handOn } from "#lib/utils/hand-on";
+import { delegate } from "#lib/utils/delegate";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { SectionDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { FieldOwner } from "./fields/field-owner.ts";
@@ -31,7 +31,7 @@ export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
   }
 }
 
-handOn<DPXPageSection, FieldOwner>(
+delegate<DPXPageSection, FieldOwner>(
   DPXPageSection,
   [
     "getObjectName",

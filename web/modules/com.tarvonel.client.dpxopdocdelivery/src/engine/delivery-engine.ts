@@ -5,7 +5,7 @@ import {
   declareEventBus,
   type EngineEventBus,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { connectRequests, named } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
+import { connectRequests, named } from "#modules/com.tarvonel.client.dpxconsole/src/utils/connect-requests";
 import { type Ask, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   Callback,

@@ -1,4 +1,4 @@
-import { KLOR, sendToOrgBy } from "#lib/utils";
+import { KLOR, setOrgRequestClass } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
 import type { HttpAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/http-request";
 import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
@@ -64,4 +64,4 @@ class OrgRequest {
   }
 }
 
-sendToOrgBy(OrgRequest);
+setOrgRequestClass(OrgRequest);

@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, vi } from "vitest";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { allManners } from "#org/switches/manners";
+import { allDialects } from "#org/switches/dialects";
 import type { RequestState, StepGroup, SyncType } from "../api.ts";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
 import { SyncStep } from "../sync-step.ts";
@@ -16,7 +16,7 @@ const { org, device } = await startDevice();
 
 beforeAll(async () => {
   org.switches.pageSize = 100; // so that everything comes in several pages
-  org.switches.manners = allManners;
+  org.switches.dialects = allDialects;
   await device.open();
   await device.readMetadata();
 });

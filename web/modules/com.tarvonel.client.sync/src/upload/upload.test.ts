@@ -17,7 +17,7 @@ import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
-import { allManners } from "#org/switches/manners";
+import { allDialects } from "#org/switches/dialects";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { SYNCS, UPLOAD } from "../syncs.ts";
@@ -101,7 +101,7 @@ const conflicts = () => device.read("SELECT Id, operation, error_type, override_
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSuccSyncLog");
 
 it("understands the org whatever form its answers have, and however little they hold", async () => {
-  org.switches.manners = allManners;
+  org.switches.dialects = allDialects;
   org.switches.pageSize = 2;
   const [made, line] = [await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss" }), LINE];
   for (const ZAVAZ__Line_Type__c of ["Parts", "Labor", "Travel"]) {

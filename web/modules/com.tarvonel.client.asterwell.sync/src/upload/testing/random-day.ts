@@ -6,7 +6,7 @@ import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
-import { allManners } from "#org/switches/manners";
+import { allDialects } from "#org/switches/dialects";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { ExplorerDevice } from "../../testing/explorer-device.ts";
 
@@ -56,7 +56,7 @@ export class RandomDay {
 
   static async start(seed: number): Promise<RandomDay> {
     const org = await startOrg();
-    org.switches.manners = allManners.filter((_, index) => (seed >> index) % 2 === 1);
+    org.switches.dialects = allDialects.filter((_, index) => (seed >> index) % 2 === 1);
     org.switches.forgetsLocalIds = seed % 2 === 0; // then the explorer has to look what has arrived
     const device = await ExplorerDevice.start(org);
     await device.sync({ type: "initial", IBs: ["a0I000000000001EAA"] });

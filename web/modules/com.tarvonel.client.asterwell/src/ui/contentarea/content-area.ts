@@ -1,5 +1,5 @@
 import { isTrue } from "#lib/utils";
-import { handOn } from "#lib/utils/hand-on";
+import { delegate } from "#lib/utils/delegate";
 import { Container, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { IBTree } from "../ibtree/ib-tree.ts";
@@ -50,7 +50,7 @@ export class ContentArea extends Container<ScreenOptions> {
   }
 }
 
-handOn<ContentArea, IBTree>(
+delegate<ContentArea, IBTree>(
   ContentArea,
   ["addToTree", "addClonedToTree", "deleteFromTree", "selectTreeNode", "refreshContent"],
   ({ tree }) => tree,

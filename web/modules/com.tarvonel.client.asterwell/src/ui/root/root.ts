@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { handOn } from "#lib/utils/hand-on";
+import { delegate } from "#lib/utils/delegate";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { type Component, Container, define } from "#toolkit/toolkit";
@@ -154,7 +154,7 @@ export class Root extends Container<ScreenOptions> {
   }
 }
 
-handOn<Root, Application>(
+delegate<Root, Application>(
   Root,
   ["blockUI", "unblockUI", "showDataLoading", "hideDataLoading", "showQuickMessage"],
   application,

@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { handOn } from "#lib/utils/hand-on";
+import { delegate } from "#lib/utils/delegate";
 import type {
   Choice,
   Positions,
@@ -92,7 +92,7 @@ export class DPXPagePicklistField extends DPXPageField {
   }
 }
 
-handOn<DPXPagePicklistField, FieldOwner>(
+delegate<DPXPagePicklistField, FieldOwner>(
   DPXPagePicklistField,
   ["getRecordTypeField", "getControllingPicklistFields"],
   ({ owner }) => owner,

@@ -1,5 +1,5 @@
 import { KLOR, packageField } from "#lib/utils";
-import { handOn } from "#lib/utils/hand-on";
+import { delegate } from "#lib/utils/delegate";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type {
   LayoutField,
@@ -67,7 +67,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
   }
 }
 
-handOn<DPXPageDetails, DPXPageMetaModel>(
+delegate<DPXPageDetails, DPXPageMetaModel>(
   DPXPageDetails,
   [
     "getFieldLabel",

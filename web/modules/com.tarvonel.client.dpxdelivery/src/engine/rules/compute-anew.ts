@@ -1,6 +1,6 @@
 import { AbstractExtension, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { connectRequests } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
+import { connectRequests } from "#modules/com.tarvonel.client.dpxconsole/src/utils/connect-requests";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { recordsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/saving/records-to-save";
 import { writeTogether } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/write-together";

@@ -1,12 +1,12 @@
+import { type Sql } from "#lib/utils/sql-literal";
+import { sqlName } from "../statements.ts";
+import { type FieldValues } from "./change.ts";
+import { withoutRoundingErrors } from "#lib/utils";
 /**
  * What ends of processes have counted in a record, such as the visits of an order. Others may count, too: that is nothing to decide
  * about, and no count may get lost. So a change names such fields among the values from before it.
  */
 
-import { withoutNoise } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
-import { sqlName } from "../statements.ts";
-import type { FieldValues } from "./change.ts";
 
 /** Holds the names of the fields in which nobody has typed. */
 export const COUNTED = "counted";
@@ -37,7 +37,7 @@ const counts = new WeakMap<object, Record<string, number>>();
 
 export function noteCount(record: object, field: string, added: number): void {
   const earlier = counts.get(record);
-  counts.set(record, { ...earlier, [field]: withoutNoise((earlier?.[field] ?? 0) + added) });
+  counts.set(record, { ...earlier, [field]: withoutRoundingErrors((earlier?.[field] ?? 0) + added) });
 }
 
 /** The record gets once more what an earlier copy of it has brought into the database: that doesn't count again. */
@@ -48,7 +48,8 @@ export function countOnFrom(earlier: object, record: object): void {
 /** By column what adds them to whatever stands there in the moment of writing. Not where something was typed there, too. */
 export function additionsSince(known: FieldValues, record: object, values: FieldValues): Record<string, string> {
   const added = Object.entries(counts.get(record) ?? {}).filter(
-    ([field, count]) => field in values && withoutNoise(Number(known[field] || 0) + count) === Number(values[field]),
+    ([field, count]) =>
+      field in values && withoutRoundingErrors(Number(known[field] || 0) + count) === Number(values[field]),
   );
   return Object.fromEntries(added.map(([field, count]) => [field, adding(field, count)]));
 }

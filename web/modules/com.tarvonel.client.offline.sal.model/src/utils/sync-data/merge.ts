@@ -19,7 +19,7 @@
  * An office can have its devices send whole records. It objects then as soon as anybody else has changed another field, and the
  * technician is asked about that as well.
  */
-import { withoutNoise } from "#lib/utils";
+import { withoutRoundingErrors } from "#lib/utils";
 import { ANSWERS, isSameAnswer } from "../data/fields/checklist-answers.ts";
 import { READINGS } from "../data/fields/machine-readings.ts";
 import { comparable, wordsIn } from "../data/writing/compare-rows.ts";
@@ -79,7 +79,7 @@ const JOINS: Record<Kind, Join> = {
     const [before, after, there] = [base, mine, theirs].map((value) => Number(value || 0)) as [number, number, number];
     // what is on its way is taken to be among theirs where these are enough
     const hasArrived = isOnItsWay && (there - before) / (after - before) >= 1;
-    return { mine: hasArrived ? there : withoutNoise(there + after - before) };
+    return { mine: hasArrived ? there : withoutRoundingErrors(there + after - before) };
   },
   noted: keepMine,
   computed: keepMine,

@@ -6,7 +6,7 @@ import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/s
 import type { OwnCode } from "#org/crm/own-code";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
-import { allManners } from "#org/switches/manners";
+import { allDialects } from "#org/switches/dialects";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { SYNCS, UPLOAD } from "../../syncs.ts";
 import { Chance } from "../../testing/chance.ts";
@@ -70,7 +70,7 @@ export class RandomDay {
   static async start(seed: number): Promise<RandomDay> {
     const org = await startOrg();
     const chance = new Chance(seed);
-    org.switches.manners = allManners.filter(() => chance.happens(0.3));
+    org.switches.dialects = allDialects.filter(() => chance.happens(0.3));
     org.switches.pageSize = chance.one([10, 100, 2000]);
     const devices: WorkingDevice[] = [];
     const more = [MACHINE, ...SHARED.map(({ object }) => object)];

@@ -1,4 +1,4 @@
-import { KLOR, type Outcome, withFallback, withoutNoise } from "#lib/utils";
+import { KLOR, type Outcome, withFallback, withoutRoundingErrors } from "#lib/utils";
 import type { Row } from "../../../tables.ts";
 import { answer } from "../../answer.ts";
 import { getUserInfo } from "../../colleagues.ts";
@@ -139,7 +139,7 @@ export function changeField(
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const added = Number(value || 0) * (action === "Increase" ? 1 : -1);
-  const result = isSum ? withoutNoise(current + added) : value;
+  const result = isSum ? withoutRoundingErrors(current + added) : value;
   const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result, name); // no sum is a date
   if (wanted) {
     return void logger().error(`Source Update: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`);

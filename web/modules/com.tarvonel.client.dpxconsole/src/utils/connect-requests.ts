@@ -4,7 +4,7 @@ import type { Controller, Model, View } from "#modules/com.tarvonel.client.mvc/s
 import type { AbstractNamedInstance } from "#modules/com.tarvonel.client.runtime/src/api";
 
 /** Lets requests on a bus find their commands and operations, and answers with the view that makes the bus's screens. */
-export async function openRequestRoad(eventBus: EventDispatcher, viewName: string): Promise<View> {
+export async function connectWithView(eventBus: EventDispatcher, viewName: string): Promise<View> {
   await connectRequests(eventBus);
   return named<View>(viewName, { eventBus });
 }

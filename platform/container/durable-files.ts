@@ -6,7 +6,7 @@ import { dirname } from "node:path";
 const KEEPS_FOLDERS = process.platform === "win32";
 
 /** Puts a whole file in place, and answers only when an empty battery can no longer take it away. */
-export function writeLasting(file: string, content: string | Buffer): void {
+export function writeDurably(file: string, content: string | Buffer): void {
   const draft = `${file}.new`;
   writeFileSync(draft, content, { mode: 0o600, flush: true });
   renameSync(draft, file);
@@ -17,7 +17,7 @@ export function writeLasting(file: string, content: string | Buffer): void {
 }
 
 /** Makes a folder with those above it, for good. */
-export async function makeLastingFolder(path: string): Promise<void> {
+export async function makeDurableFolder(path: string): Promise<void> {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return;
   const first = await mkdir(path, { recursive: true, mode: 0o700 });
   if (!first) return;

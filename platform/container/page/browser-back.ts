@@ -8,7 +8,7 @@ const TOUCHED_INSIDE = "touchedinside";
  * Makes the browser's way back the device's back key: it leads to the screen before, not out of the application. Browsers pass
  * over steps in their history that a page has laid while nobody touched it, so each touch lays anew what was used up.
  */
-export function catchWayBack(): void {
+export function catchBrowserBack(): void {
   const stepShown = () => (history.state as { step: number } | null)?.step;
   let step = stepShown() ?? 0;
   const mark = () => history.replaceState({ step }, "");

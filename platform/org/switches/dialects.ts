@@ -2,11 +2,11 @@ import { findObject } from "#org/crm/objects";
 import type { Entry, Reply } from "#org/service/envelope";
 
 /** A way in which other orgs say the same. Clients understand them all. */
-export type Manner = keyof typeof manners;
+export type Dialect = keyof typeof dialects;
 
 const NOTHING = { key: null, value: null, values: null, valueMap: null };
 
-const manners = {
+const dialects = {
   /** Answers name every member that they could have. */
   "says nothing as null": (entry) => ({ ...NOTHING, ...entry }),
   "says nothing with empty lists": (entry) => ({ values: [], valueMap: [], ...entry }),
@@ -50,27 +50,27 @@ function inTexts(tell: (text: string) => string) {
   return ({ values, ...entry }: Entry): Entry => ({ ...entry, ...(values && { values: values.map(tell) }) });
 }
 
-export const allManners = Object.keys(manners) as Manner[];
+export const allDialects = Object.keys(dialects) as Dialect[];
 
-/** An answer of the sync service as an org of such manners gives it. */
-export function inManners(reply: Reply, chosen: Manner[]): Reply {
-  return chosen.reduce((answer, manner) => told(answer, manners[manner]), reply);
+/** An answer of the sync service as an org of such dialects gives it. */
+export function inDialects(reply: Reply, chosen: Dialect[]): Reply {
+  return chosen.reduce((answer, dialect) => told(answer, dialects[dialect]), reply);
 }
 
 type Members = [name: string, value: unknown][];
 
-/** What manners mean for answers without entries, such as the explorer's configuration. */
-const ofMembers: { [name in Manner]?: (members: Members) => Members } = {
+/** What dialects mean for answers without entries, such as the explorer's configuration. */
+const ofMembers: { [name in Dialect]?: (members: Members) => Members } = {
   "says nothing as null": (members) => members.map(([name, value]) => [name, isNothing(value) ? null : value]),
   "leaves out empty lists": (members) => members.filter(([, value]) => !isNothing(value)),
   "goes through its objects backwards": (members) => members.reverse(),
 };
 
-export function membersInManners(answer: unknown, chosen: Manner[]): unknown {
-  if (Array.isArray(answer)) return answer.map((each) => membersInManners(each, chosen));
+export function membersInDialects(answer: unknown, chosen: Dialect[]): unknown {
+  if (Array.isArray(answer)) return answer.map((each) => membersInDialects(each, chosen));
   if (typeof answer !== "object" || !answer) return answer;
-  const members: Members = Object.entries(answer).map(([name, value]) => [name, membersInManners(value, chosen)]);
-  return Object.fromEntries(chosen.reduce((told, manner) => ofMembers[manner]?.(told) ?? told, members));
+  const members: Members = Object.entries(answer).map(([name, value]) => [name, membersInDialects(value, chosen)]);
+  return Object.fromEntries(chosen.reduce((told, dialect) => ofMembers[dialect]?.(told) ?? told, members));
 }
 
 function isNothing(value: unknown): boolean {

@@ -2,7 +2,7 @@
  * A laptop changes networks while it is carried about, and browsers then drop what they are just loading, also from the laptop
  * itself. Without one of its scripts a page would stay blank, so it is loaded once more.
  */
-export function loadAgainWithoutScript(): void {
+export function reloadOnLostScript(): void {
   const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   if (navigation?.type === "reload") return;
   const loadAgain = ({ target }: Event) => {

@@ -19,7 +19,7 @@ interface Kept {
  * Lets an org go on where it stopped, so that devices don't meet a stranger after each start. What an answer tells is
  * written down before: devices forget what the org has taken.
  */
-export function keepIn(folder: string, server: FastifyInstance, state: State): void {
+export function persistIn(folder: string, server: FastifyInstance, state: State): void {
   const kinds = [...objects.keys()].filter((name) => name !== "ZAVAZ__KLOR_Job_Logs__c");
   const files = join(folder, "files");
   const file = join(folder, "org.json");

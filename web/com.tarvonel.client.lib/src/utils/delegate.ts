@@ -1,5 +1,5 @@
 /** Lets an object answer under the same names what another one knows: modules of others ask whichever of them they have. */
-export function handOn<Asked extends object, Other extends object>(
+export function delegate<Asked extends object, Other extends object>(
   { prototype }: { prototype: Asked },
   names: readonly (string & keyof Other)[],
   whoKnows: (asked: Asked) => Other,

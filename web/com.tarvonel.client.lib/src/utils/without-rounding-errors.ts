@@ -1,6 +1,6 @@
 /** In memory a fraction has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
 const SIGNIFICANT_DIGITS = 15;
 
-export function withoutNoise(number: number): number {
+export function withoutRoundingErrors(number: number): number {
   return Number.isInteger(number) ? number : Number(number.toPrecision(SIGNIFICANT_DIGITS));
 }
