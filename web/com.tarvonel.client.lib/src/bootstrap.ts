@@ -20,7 +20,7 @@
     <link rel="apple-touch-startup-image" href="${pictures}/tarvonel_logo_sm.png">`);
 
   // Browsers that translate a page put elements of their own around its texts. A row that then comes to stand for another
-  // record would keep the words of the one before. Some go by the one, some by the other.
+  // record would keep the words of the one before. Some browsers obey the attribute, others the meta element.
   document.documentElement.translate = false;
   document.write('<meta name="google" content="notranslate">');
 }

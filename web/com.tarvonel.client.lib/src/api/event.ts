@@ -13,7 +13,7 @@ export class Event<Data = unknown> extends BaseObject {
   }
 }
 
-/** Something that is so already. Who fails on hearing of it keeps it from nobody, and does not stop who tells it. */
+/** Tells of something that has already happened. A handler that fails stops neither the other handlers nor the one who tells. */
 export class News<Data = unknown> extends Event<Data> {}
 
 /** Called with the event; `this` is the context that it was bound with. */

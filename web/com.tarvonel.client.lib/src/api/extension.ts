@@ -11,7 +11,7 @@ export interface ExtensionParameters {
 
 /** Work that a module contributes to a named extension point. */
 export class AbstractExtension extends BaseObject {
-  /** Answers a deferred that resolves when the work is done. */
+  /** Returns a deferred that resolves when the work is done. */
   perform(_caller: unknown, _params?: ExtensionParameters): PromiseLike<unknown> | undefined {
     return undefined;
   }
@@ -43,19 +43,22 @@ export class ExtensionRunner extends BaseObject {
 
     const classNames = params?.extensionClassName ? [params.extensionClassName] : matching.map(classNameOf);
     const answers = classNames.flatMap((className) => this.#start(className, params));
-    return KLOR.when(answers)
-      .then(undefined, () => Deferred.of(Promise.allSettled(answers)).then(() => KLOR.when(answers))) // the others go on
-      .done(() => logger.info(`Running ${name} completed`))
-      .fail(() => logger.error(`Running ${name} failed`));
+    return (
+      KLOR.when(answers)
+        // a failure counts only after the other extensions have ended, too
+        .then(undefined, () => Deferred.of(Promise.allSettled(answers)).then(() => KLOR.when(answers)))
+        .done(() => logger.info(`Running ${name} completed`))
+        .fail(() => logger.error(`Running ${name} failed`))
+    );
   }
 
-  /** What the extension answers; an extension that fails at once has nothing to wait for. */
+  /** The extension's work, to be waited for. There is none if the extension fails at once. */
   #start(className: string, params?: ExtensionParameters): unknown[] {
     let extension: AbstractExtension;
     try {
       extension = KLOR.create(className);
     } catch (error) {
-      return [new Deferred().reject(error)]; // a module doesn't bring what it promises: the others do their work
+      return [new Deferred().reject(error)]; // the module lacks the class that its manifest names; the other extensions still run
     }
     try {
       return [extension.perform(this.__caller, params)];

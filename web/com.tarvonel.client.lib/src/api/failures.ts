@@ -20,12 +20,12 @@ export function getBlockableScreen(): BlockableScreen | undefined {
   return screen?.isApplicationBlocked && (screen as BlockableScreen);
 }
 
-/** One failure may come on two roads: to who settled the work, and to who awaits it. */
+/** Errors that have been reported. The same one may come twice: from the code that settles the work, and from the code that awaits it. */
 const known = new WeakSet<object>();
 
 /**
- * The net below all callbacks: the failure is logged, and the screen, which may wait for just this callback, is
- * uncovered. It stays open with all that was typed, since the failure may have nothing to do with it.
+ * Logs a failure that no other code has caught, and uncovers the screen, which may be waiting for just this callback. The
+ * screen stays open with all that was typed, since the failure may have nothing to do with it.
  */
 export function reportFailure(error: unknown): void {
   if (error instanceof Error) {
@@ -37,7 +37,7 @@ export function reportFailure(error: unknown): void {
   if (screen?.isApplicationBlocked()) screen.unblockApplication();
 }
 
-/** Spreads the net under the whole page. */
+/** Reports every failure on the page that no other code catches. */
 export function catchFailures(): void {
   addEventListener("error", hearError);
   addEventListener("unhandledrejection", hearRejection);

@@ -29,10 +29,10 @@ export interface Configuration {
 
 export interface ConfiguredModule {
   id: string;
-  /** The folder that holds the module's, relative to the page. */
+  /** Where the module's folder lies, relative to the page. */
   codebase?: string;
   version?: string;
-  /** Where the build has put the manifest in, it isn't asked for. */
+  /** The build puts the manifest in, so that the page doesn't have to fetch it. */
   manifest?: Manifest;
 }
 
@@ -119,7 +119,7 @@ export class Client extends EventDispatcher {
     }
   }
 
-  /** Writes down why the start ends, with the cause, and answers the error to throw. */
+  /** Logs why the start fails, and returns the error to throw. */
   #logged(message: string, cause?: unknown): Error {
     const error = new Error(message, { cause });
     this.#logger.error(error);
@@ -314,7 +314,7 @@ export class Client extends EventDispatcher {
     return this.#definitions.get(id) as InterfaceDefinition<ConfigOf<Id>>[] | undefined;
   }
 
-  /** Calls back with each definition in turn, until the callback answers false. */
+  /** Calls back with each definition in turn, until the callback returns false. */
   forEachDefinition<Id extends string>(
     id: Id,
     callback: (definition: InterfaceDefinition<ConfigOf<Id>>, index: number) => unknown,

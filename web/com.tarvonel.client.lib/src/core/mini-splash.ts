@@ -53,7 +53,7 @@ export class MiniSplash extends BaseObject {
   handleFinish(): void {
     this.#text.textContent = "Loading done";
     this.monitor.unbindContext(this);
-    // taken off the page it would turn on unseen, and have every frame drawn anew for as long as the page is open
+    // off the page, the animation would go on unseen, and the browser would draw frame after frame for as long as the page is open
     for (const turning of this.#spinner?.getAnimations({ subtree: true }) ?? []) turning.cancel();
     this.#spinner?.remove();
     this.#bar.style.opacity = "0";

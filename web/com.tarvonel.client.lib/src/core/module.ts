@@ -51,7 +51,7 @@ export class Module extends BaseObject {
   readonly definitions: InterfaceDefinition[];
   readonly services: Service[];
   loadedTemplates: Template[] = [];
-  /** Whether the build has made the module. Then its scripts are native modules; those of others may be plain ones. */
+  /** Whether the build has made the module. Then its scripts are native modules; other modules may bring plain scripts. */
   isBuilt = false;
   #activator?: ModuleActivator;
 

@@ -221,9 +221,9 @@ export class DatetimeUtil extends BaseObject {
   }
 
   /**
-   * Reads what somebody types by a format, or a day alone, which begins at midnight, or the time alone, which belongs to the
-   * day of `known` or else to today. A storage text; empty for what is none of these. Years may have two digits, and those of
-   * `known` name its own year.
+   * Reads what somebody types: a date and time by the format, a day alone (which begins at midnight), or a time alone (on the
+   * day of `known`, else today). Returns it in storage form, or an empty text if it is none of these. A year may have two digits;
+   * the last two digits of the year of `known` mean that year.
    */
   static readTyped(text: string, format: string, known?: Date): string {
     const formats = [format, DatetimeUtil.#dateFormat];
@@ -315,7 +315,7 @@ export class DatetimeUtil extends BaseObject {
         );
   }
 
-  /** What the clock shows that a value comes from. */
+  /** The time on the clock by which the value was written, whatever its zone. */
   static #clockOf(value: DateValue): number {
     if (typeof value === "string") return readStatedTime(value)?.clock ?? DatetimeUtil.#readDisplayed(value);
     if (dayjs.isDayjs(value)) return value.valueOf() + value.utcOffset() * MINUTE;

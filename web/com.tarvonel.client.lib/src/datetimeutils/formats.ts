@@ -58,7 +58,7 @@ const DEVICE_PATTERN: Record<string, string> = {
   kk: "HH",
 };
 
-/** Signs that nobody sees. Arabic dates have them, and would fall to pieces between words of another language. */
+/** Invisible marks of the reading direction. Arabic dates contain them, and would be torn apart among words of another language. */
 export const READING_MARKS = /[\u200e\u200f\u061c]/g;
 
 /**

@@ -12,7 +12,7 @@ export function fixedOffset(minutes: number): TimeZone {
   return { offsetAt: () => minutes * MINUTE };
 }
 
-/** A zone with its summer times. Asking the platform takes long, so it is asked once a day, where the clock is steady. */
+/** A zone with its summer times. Asking the platform takes long: one question serves each day on which the clock isn't changed. */
 export class NamedZone implements TimeZone {
   readonly #format: Intl.DateTimeFormat;
   readonly #offsets = new Map<number, number>();

@@ -54,7 +54,7 @@ interface WeekInfo {
   firstDay: number;
 }
 
-/** Web views have changed how they tell it. */
+/** Older web views have the property, newer ones the method. */
 interface Region extends Intl.Locale {
   weekInfo?: WeekInfo;
   getWeekInfo?(): WeekInfo;
@@ -73,7 +73,7 @@ export function firstDayOfWeek(name: string): number | undefined {
 
 function monthNames(alone: string[], afterDay: string[]) {
   const nameIn = (date: { month(): number }, wanted: string) => (/D/.test(wanted) ? afterDay : alone)[date.month()];
-  return Object.assign(nameIn, { s: alone, f: afterDay }); // by these, dates are read
+  return Object.assign(nameIn, { s: alone, f: afterDay }); // the library reads dates by these lists
 }
 
 function isNumber(text: string): boolean {

@@ -17,7 +17,7 @@ export interface LogLine {
 /** Where log lines go. A target takes part as soon as it is made. */
 export class AbstractLogTarget extends BaseObject {
   targetName: string;
-  /** Takes lines also where no configuration names a target. */
+  /** Whether the target gets lines even if the configuration names no targets. */
   isDefaultTarget = false;
   defaultLogLevel: LogLevel = "ERROR";
 
@@ -33,7 +33,7 @@ export class AbstractLogTarget extends BaseObject {
   protected textOf(message: unknown): string {
     if (message instanceof Error) {
       const { stack = "" } = message;
-      const text = stack.includes(message.message) ? stack : `${message}\n${stack}`; // Firefox names only the places there
+      const text = stack.includes(message.message) ? stack : `${message}\n${stack}`; // Firefox leaves the message out of it
       return message.cause ? `${text}\nCaused by ${this.textOf(message.cause)}` : text;
     }
     try {

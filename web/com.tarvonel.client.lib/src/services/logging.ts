@@ -110,7 +110,7 @@ export class LoggingService extends BaseObject {
   }
 }
 
-/** Writes the messages of one source. One that takes long to make may be a function: it is called if anybody listens. */
+/** Writes the messages of one source. A message that takes long to make may be a function, which is called only if a target wants it. */
 export class Logger extends BaseObject {
   constructor(
     private readonly service: LoggingService,
@@ -165,7 +165,7 @@ export class Logger extends BaseObject {
   }
 }
 
-/** The targets that are writing a line. What their own road complains about would come back to them without end. */
+/** The targets that are writing a line. If writing it logs something itself, that would come back to the same target without end. */
 const writing = new Set<AbstractLogTarget>();
 
 /** Logging never fails its caller. */

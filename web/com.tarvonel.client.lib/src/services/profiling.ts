@@ -213,7 +213,7 @@ function measurementName(name: string, type?: string, action?: string): string {
   return `${typeof action === "string" ? action : "nonspecAction"}_${typeof type === "string" ? type : "nonspecType"}_${name}`;
 }
 
-/** The server ends its times with a zone letter that it does not mean. */
+/** The server ends its times with "Z", although they are local ones. */
 function localTime(time = ""): number {
   const [year, month, day, hours, minutes, seconds] = time.split(/[-T:]/).map(Number.parseFloat) as number[];
   return new Date(year!, month! - 1, day, hours, minutes, 0, Math.round(seconds! * 1000)).getTime();

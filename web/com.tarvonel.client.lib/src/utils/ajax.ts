@@ -39,10 +39,10 @@ export interface AjaxOptions {
   context?: unknown;
 }
 
-/** Who holds up the page for an answer finds it here as well: `ajax({ url, async: false }).responseText`. */
+/** A request that holds up the page also offers its answer directly: `ajax({ url, async: false }).responseText`. */
 export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | "status">;
 
-/** What a request needs that takes the place of the web view's own. */
+/** What a class must offer that sends requests in place of the web view's XMLHttpRequest. */
 type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText" | "timeout"> & {
   onload?: () => void;
   onerror?: () => void;
@@ -55,7 +55,7 @@ type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText
 
 let OrgRequest: (new () => OtherRequest) | undefined;
 
-/** The org admits no page from elsewhere. A device that has a way of its own to it names that here. */
+/** The org refuses requests from pages of other servers. A device that can reach it by another way sets that here. */
 export function setOrgRequestClass(Request: new () => OtherRequest): void {
   OrgRequest = Request;
 }
@@ -124,7 +124,7 @@ function placeData(type: string, { url, data }: AjaxOptions): { url: string; bod
   return { url: withParameters(url, text ?? "") };
 }
 
-/** What lies deeper has its place in its name: "ids[]" for each item of a list, "place[city]" for a member. */
+/** Nested values are named by their path: "ids[]" for each item of a list, "place[city]" for a member. */
 function pairsOf(data: object, place?: string): [string, string][] {
   return Object.entries(data).flatMap(([key, value]) => {
     const isPlain = typeof value !== "object" || !value || value instanceof Date;

@@ -43,7 +43,7 @@ function every<Item>(list: List<Item>, test: Visit<Item>, context?: unknown): bo
   return Boolean(list?.length) && list!.every(matches(test, context));
 }
 
-/** Goes on until the callback answers false, also over items that the callback adds. */
+/** Goes on until the callback returns false, also over items that the callback adds. */
 function forEach<Item>(list: List<Item>, callback: Visit<Item>, context?: unknown): void {
   for (let index = 0; index < (list?.length ?? 0); index++) {
     if (callback.call(context, list![index]!, index) === false) return;
@@ -58,7 +58,7 @@ function removeElementAt<Item>(list: Item[], index: number): void {
   list.splice(index, 1);
 }
 
-/** Removes the last match and answers it, or with `removeAll` every match. */
+/** Removes the last match and returns it, or with `removeAll` removes every match. */
 function remove<Item>(list: Item[], wanted: Item | Visit<Item>, removeAll = false): Item | undefined {
   const isMatch = matches(wanted);
   for (let index = list.length - 1; index >= 0; index--) {

@@ -91,7 +91,7 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
   return declared;
 }
 
-/** From here on, a static value that changes on the base is not seen by the class, nor the other way round. */
+/** Copies the static values of the base, so that a later change on one of the two classes doesn't reach the other. */
 function keepOwnStatics(declared: AnyClass): void {
   const base = Object.getPrototypeOf(declared);
   for (const name in base) {

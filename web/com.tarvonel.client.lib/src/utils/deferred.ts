@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils/klor";
 
 export type State = "pending" | "resolved" | "rejected";
 export type Callback<T = unknown> = (value: T, ...more: unknown[]) => unknown;
-/** What a failure brings along is known to the caller only. */
+/** Only the caller knows the types of a failure's values. */
 export type Reaction = (...values: never[]) => unknown;
 
 /** The outcome of asynchronous work, to be read but not decided. */
@@ -11,7 +11,7 @@ export interface Outcome<T = unknown> extends PromiseLike<T> {
   done(...callbacks: Callback<T>[]): this;
   fail(...callbacks: Reaction[]): this;
   always(...callbacks: Reaction[]): this;
-  /** A failure remains one, unless the second callback answers with other work: see `withFallback`. */
+  /** A failure remains one, unless the second callback returns other work: see `withFallback`. */
   then<R = T, E = never>(
     onResolved?: ((value: T, ...more: unknown[]) => R | PromiseLike<R>) | null,
     onRejected?: ((...reasons: never[]) => PromiseLike<E>) | null,
@@ -103,7 +103,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
     const call = (callback: Callback) => () => {
       if (outcome === "either" || outcome === this.#state) callback.apply(this.#context, this.#values as [unknown]);
     };
-    // many hand on a callback that may be missing
+    // many callers pass on a callback that may be missing
     for (const callback of callbacks.filter(Boolean)) {
       if (this.#state === "pending") this.#waiting.push(call(callback));
       else call(callback)();
@@ -123,7 +123,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
     }
   }
 
-  /** Settles as the callback of a `then` says: like the work it answers with, else in the same way as the first. */
+  /** Settles as the callback of a `then` says: like the work that it returns, else in the same way as the first deferred. */
   #continue<First>(first: Deferred<First>, callback?: Callback | null): void {
     const state = first.#state as "resolved" | "rejected";
     if (!callback) return void this.#settle(state, first.#context, first.#values);
@@ -180,7 +180,7 @@ class ReadOnlyOutcome<T> implements Outcome<T> {
   }
 }
 
-/** Has another answer where the work fails. */
+/** The result of the work, or that of the fallback if the work fails. */
 export function withFallback<Result, Other>(
   work: Outcome<Result>,
   fallback: (reason: unknown) => Other,
@@ -188,7 +188,7 @@ export function withFallback<Result, Other>(
   return work.then(undefined, (reason: unknown) => new Deferred<Other>().resolve(fallback(reason)));
 }
 
-/** Whether the work is done in the end. Never fails itself. */
+/** Whether the work succeeds. Never fails itself. */
 export function succeeds<Result>(work: Outcome<Result>): Outcome<boolean> {
   return withFallback(
     work.then(() => true),

@@ -1,4 +1,7 @@
-/** Lets an object answer under the same names what another one knows: modules of others ask whichever of them they have. */
+/**
+ * Gives a class methods that call those of the same names on another object. Modules from elsewhere call them on whichever of
+ * the two objects they have.
+ */
 export function delegate<Asked extends object, Other extends object>(
   { prototype }: { prototype: Asked },
   names: readonly (string & keyof Other)[],

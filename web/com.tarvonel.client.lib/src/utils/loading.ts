@@ -34,7 +34,7 @@ declare module "#lib/utils/klor" {
 
 /** Long enough for a slow disk, short enough that a page does not seem dead for want of its colours. */
 const STYLE_SHEET_TIMEOUT = 20_000;
-/** What has failed is told in any case, also when nobody answers which script is to blame. */
+/** How long to look for the script that is to blame. After that, the failure is reported without knowing. */
 const LOOK_UP_TIMEOUT = 30_000;
 
 interface Script {
@@ -57,7 +57,7 @@ function scriptsOf(references: ScriptReference[], options: LoadingOptions): Scri
   });
 }
 
-/** Has plain scripts run before it returns. From the first native module on, which can't, they come as usual. */
+/** Runs plain scripts before it returns. Native modules can't do that: from the first one on, all scripts load asynchronously. */
 function loadScriptsNow(scripts: Script[]): PromiseLike<unknown> {
   for (const [index, script] of scripts.entries()) {
     const address = new URL(script.prefix + script.name, document.baseURI).href;
@@ -79,7 +79,7 @@ function failureOf({ prefix, name }: Script, step: "load" | "compile", cause: un
   return new Error(`${name} Failed to ${step}`, { cause });
 }
 
-/** What the page has asked for, by address. */
+/** The scripts that the page has asked for, by address. */
 const loads = new Map<string, Promise<void>>();
 
 function loadScript(script: Script, isNative = false): Promise<void> {
@@ -100,7 +100,7 @@ async function run(address: string, isNative: boolean): Promise<void> {
   else await import(/* @vite-ignore */ address);
 }
 
-/** Answers whether the file to blame is there. Who needs a faulty script fails as well, and is told after it. */
+/** Whether the file to blame exists. A script that imports a faulty one fails as well: it waits until that one was reported. */
 async function lookForFault(address: string): Promise<boolean> {
   const fault = await findFault(address);
   if (fault.address !== address) await loads.get(fault.address)?.catch(() => undefined);

@@ -42,7 +42,7 @@ function getInnerWidth(): number {
   return window.innerWidth || document.documentElement.clientWidth || document.body.clientWidth;
 }
 
-/** Calls back once the window has come to rest. The latest caller is the one that is told. */
+/** Calls back once the window's size has come to rest. Only the latest callback is called. */
 function onWindowResize(callback: (size: { height: number; width: number }) => void, context?: unknown): void {
   const width = getInnerWidth();
   window.addEventListener("resize", () => {

@@ -99,7 +99,10 @@ function uncoverMembers(object: Members, args: unknown[]): void {
   }
 }
 
-/** A constructor may keep a setting under another name. Truth values and empty ones are alike by chance, and need their own. */
+/**
+ * Whether the constructor was given this value. It may keep a setting under another name; but truth values and empty ones may be
+ * equal by chance, so these count only under their own name.
+ */
 function isGiven(name: string, value: unknown, args: unknown[]): boolean {
   const isTelling = Boolean(value) && value !== true;
   const isMeant = ([key, setting]: [string, unknown]) => setting === value && (isTelling || key === name);

@@ -62,7 +62,7 @@ export interface Processing<Item> {
   data: readonly Item[];
   process(item: Item): PromiseLike<unknown>;
   onSuccess?(): void;
-  /** Hears of each failure; an answer that counts as true ends the whole run. */
+  /** Called with each failure; a truthy result ends the whole run. */
   onError?(reason: unknown): unknown;
   /** How many items may be under way at once; 1 if nothing is said. */
   inParallelProcessCount?: number;
@@ -98,7 +98,7 @@ function process<Item>(options: Processing<Item>, item: Item): PromiseLike<unkno
   }
 }
 
-/** Who fails while hearing of a failure has not asked for the end. */
+/** Whether the caller wants the run to end. A callback that fails itself hasn't asked for that. */
 function endsRun<Item>({ onError }: Processing<Item>, reason: unknown): boolean {
   try {
     return Boolean(onError?.(reason));
@@ -108,7 +108,7 @@ function endsRun<Item>({ onError }: Processing<Item>, reason: unknown): boolean 
   }
 }
 
-/** Runs a step each time it is asked for. Thousands that are done at once would otherwise pile up on the stack. */
+/** Runs a step each time it calls `again`, in a loop: thousands of steps that end at once would otherwise pile up on the stack. */
 function repeat(step: (again: () => void) => void): void {
   let isDue = false;
   let isRunning = false;

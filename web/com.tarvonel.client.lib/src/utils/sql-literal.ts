@@ -43,7 +43,7 @@ export function bindSqlValues(statement: string, values: readonly (SqlValue | re
   return filled;
 }
 
-/** A statement for the log. What stands in quotes may be a secret, or somebody's words. */
+/** A statement for the log, without its quoted values: these may be secrets, or somebody's words. */
 export function withoutSqlValues(statement: string): string {
   return statement.replace(/'(?:[^']|'')*'/g, "?").replace(/\s+/g, " ");
 }

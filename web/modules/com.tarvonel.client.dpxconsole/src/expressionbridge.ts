@@ -13,15 +13,15 @@ declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
 }
 
 /**
- * Pages are blocked until their snippet has answered, or was silent twice for so long. When a phone wakes up in between, all
- * its sleep counts as one silence.
+ * A page stays blocked until its snippet calls `$RETURN`, or two of these periods have passed. One period isn't enough: a phone that
+ * was asleep may wake up at the end of it, before the snippet could go on.
  */
 const PATIENCE = 30_000;
 
-/** What snippets ask the technician takes as long as it takes. */
+/** How many messages of snippets are open. While the technician reads one, no time counts against the snippet. */
 let openQuestions = 0;
 
-/** Runs a snippet that calls `$RETURN` when it is ready. One that fails, or never does, answers with its context as it was. */
+/** Runs a snippet that calls `$RETURN` when it is ready. If it fails or never does, the callback gets the context as it was. */
 function evaluate(expression: string, context: unknown, callback: SnippetCallback, callbackContext?: unknown): void {
   const answer = new Deferred<unknown>().done((value) => callback.call(callbackContext, value));
   const fail = (reason: unknown) => {

@@ -76,7 +76,7 @@ describe("a command", () => {
       { WriteContent: "é", FileName: "a", isQuillsheet: true },
     ],
     [
-      "a question to the other application",
+      "a question to the explorer",
       () => Facade.createDataAccessAPIRequest().execute({ method: "CLEARLOCKS", recordIds: ["1"] }),
       "DATAACCESSAPI",
       "CLEARLOCKS",

@@ -9,7 +9,7 @@ import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offli
 const PAGE_LENGTH = 100_000;
 
 declare global {
-  /** The container. On phones the page itself stands in for it, and commands and answers need not become text on their way. */
+  /** The container. On phones the page itself plays this part, and can pass on commands and answers as objects. */
   interface External {
     execute(command: string | object): unknown;
     takesObjects?: true;

@@ -5,13 +5,13 @@ import { Stage } from "#container/testing/stage";
 
 declare global {
   /** The command client, as the page under test has loaded it. */
-  var road: typeof import("#modules/com.tarvonel.client.native.laptop/src/testing/page");
+  var commandClient: typeof import("#modules/com.tarvonel.client.native.laptop/src/testing/page");
 }
 
 const stage = new Stage("laptop");
 
 beforeAll(async () => {
-  const script = buildRoad();
+  const script = buildClient();
   await stage.open();
   await stage.page.waitForURL(/offline-index/);
   await stage.page.addScriptTag({ content: await script });
@@ -19,13 +19,13 @@ beforeAll(async () => {
 
 afterAll(() => stage.close());
 
-async function buildRoad(): Promise<string> {
+async function buildClient(): Promise<string> {
   const entry = resolve("web/modules/com.tarvonel.client.native.laptop/src/testing/page.ts");
   const [result] = (await build({
     configFile: false,
     publicDir: false,
     logLevel: "error",
-    build: { write: false, lib: { entry, formats: ["iife"], name: "road" } },
+    build: { write: false, lib: { entry, formats: ["iife"], name: "commandClient" } },
   })) as Rolldown.RolldownOutput[];
   return result!.output[0].code;
 }
@@ -33,7 +33,7 @@ async function buildRoad(): Promise<string> {
 it("carries long texts there and back as they are", async () => {
   const isSame = await stage.page.evaluate(async () => {
     const sql = (query: string, ...queryBinds: string[]) =>
-      road.Facade.createSQLRequest().execute({ query, queryBinds });
+      commandClient.Facade.createSQLRequest().execute({ query, queryBinds });
     const text = "🔧'\n\\".repeat(50_000);
     await sql("CREATE TABLE Note (Text)");
     await sql("INSERT INTO Note VALUES (?)", text);
@@ -45,9 +45,9 @@ it("carries long texts there and back as they are", async () => {
 
 it("writes nothing where somebody has written since", async () => {
   const outcome = await stage.page.evaluate(async () => {
-    const run = (...queryArray: string[]) => road.Facade.createSQLRequest().execute({ queryArray });
+    const run = (...queryArray: string[]) => commandClient.Facade.createSQLRequest().execute({ queryArray });
     await run("CREATE TABLE Part (Id)", "INSERT INTO Part VALUES (1)");
-    const late = road.Facade.createSQLRequest().execute({ queryArray: ["DELETE FROM Part"], writesBefore: 0 });
+    const late = commandClient.Facade.createSQLRequest().execute({ queryArray: ["DELETE FROM Part"], writesBefore: 0 });
     return Promise.resolve(late).catch(String);
   });
   expect(outcome).toContain("Somebody has written since");
@@ -55,7 +55,7 @@ it("writes nothing where somebody has written since", async () => {
 
 it("gives each answer to its own question, and a failure to who awaits it", async () => {
   const heard = await stage.page.evaluate(async () => {
-    const { createConnectivityRequest, createFileRequest, createSQLRequest } = road.Facade;
+    const { createConnectivityRequest, createFileRequest, createSQLRequest } = commandClient.Facade;
     const heard: unknown[] = [];
     const hear = async (request: PromiseLike<{ data: unknown }>) => {
       try {
@@ -75,20 +75,20 @@ it("gives each answer to its own question, and a failure to who awaits it", asyn
   expect(heard).toEqual(expect.arrayContaining([[{ n: 1 }], "Error: File Not Found"]));
 });
 
-it("uncovers the screen that waits for a handler that fails, on whatever road it was told", async () => {
+it("uncovers the screen that waits for a handler that fails, however the handler was bound", async () => {
   const heard = await stage.page.evaluate(async () => {
     const heard: string[] = [];
     let covers = 0;
     const view = { isApplicationBlocked: () => covers > 0, unblockApplication: () => covers--, done() {} };
-    const application = Object.assign(new road.AbstractApplication(), { getCurrentView: () => view });
-    road.AbstractApplication.currentApp = application;
-    road.catchFailures();
+    const application = Object.assign(new commandClient.AbstractApplication(), { getCurrentView: () => view });
+    commandClient.AbstractApplication.currentApp = application;
+    commandClient.catchFailures();
 
     const fail = () => {
       throw new Error("no such field");
     };
-    const ask = () => road.Facade.createSQLRequest();
-    const roads: Record<string, () => void> = {
+    const ask = () => commandClient.Facade.createSQLRequest();
+    const ways: Record<string, () => void> = {
       "a callback of the answer": () => {
         const request = ask();
         request.bind("REQUEST_COMPLETED", () => void heard.push("told"));
@@ -108,7 +108,7 @@ it("uncovers the screen that waits for a handler that fails, on whatever road it
         request.execute({ query: "SELECT 1" });
       },
     };
-    for (const [name, go] of Object.entries(roads)) {
+    for (const [name, go] of Object.entries(ways)) {
       covers = 1;
       go();
       for (let wait = 0; covers && wait < 100; wait++) await new Promise((next) => setTimeout(next, 10));
@@ -126,7 +126,7 @@ it("uncovers the screen that waits for a handler that fails, on whatever road it
 });
 
 it("tells the technician when the container dies in the middle", async () => {
-  await stage.page.evaluate(() => void road.Facade.createConnectivityRequest().execute({ delay: 60_000 }));
+  await stage.page.evaluate(() => void commandClient.Facade.createConnectivityRequest().execute({ delay: 60_000 }));
   await stage.container.stop();
   await stage.page.getByText("The application has stopped. Please start it again.").waitFor();
 });

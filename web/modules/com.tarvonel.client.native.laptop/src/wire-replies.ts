@@ -8,7 +8,7 @@ export interface Reply {
   MethodName: string;
   Status?: boolean | string;
   Result?: string;
-  /** What an HTTP request has brought, in place of `Result`, where it need not become text on its way. */
+  /** The answer to an HTTP request, in place of `Result`, from a container that passes on objects. */
   Answer?: HttpResult;
   /** The same for the records of a SELECT. */
   Records?: object[];

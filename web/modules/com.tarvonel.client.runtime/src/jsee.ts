@@ -1,4 +1,4 @@
-/** Configured logic: stored snippets that run as code, comparisons and formulas that are read. */
+/** Configured logic: snippets, which run as JavaScript, and comparisons and formulas, which are only read. */
 export * from "./jsee/advanced-expression.ts";
 export * from "./jsee/comparison-writer.ts";
 export * from "./jsee/comparisons.ts";

@@ -123,7 +123,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#makeRoom(state);
   }
 
-  /** Bars go after the view between them, once this call is over: it would grow, flash up and lose the place where one was. */
+  /** Hides bars only after the view has changed: the old view would grow for a moment, and lose its scroll position. */
   #makeRoom({ hideMenuBar, disableNavMenu }: NavigationState): void {
     const [title, menu] = [this.titleBar.parent!, this.navMenu];
     this.#unwanted = [...(hideMenuBar === true ? [title] : []), ...(disableNavMenu === true ? [menu] : [])];
@@ -154,7 +154,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#titleBar.showBack(false);
   }
 
-  /** Answers the cards that have an item id under it. */
+  /** Returns the cards that have an item id, by that id. */
   addCards(cards: Item[]): Record<string, Component> {
     const added = cards.map((card) => this.add(card));
     return Object.fromEntries(added.flatMap((card) => (card.getItemId() ? [[card.getItemId()!, card]] : [])));

@@ -8,7 +8,7 @@ import type { Button, Item, ItemSettings } from "#toolkit/toolkit";
 type Items = Item | Item[];
 type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle">;
 
-/** What stands at a side for which the state has nothing of its own. */
+/** Marks a side of the bar for which the state has no content of its own. */
 const USUAL = "usual";
 
 /**
@@ -103,7 +103,7 @@ export class TitleBar {
     this.#changeCenter({ subTitle });
   }
 
-  /** Where the screen has put something else in the middle, that stays. */
+  /** If the screen has put content of its own in the middle, that stays. */
   #changeCenter(changes: Center): void {
     if (this.bar.down("#titleLabel")) this.#showCenter({ ...this.#center, ...changes });
   }

@@ -8,7 +8,7 @@ type Entry = Button & { consoleAppId?: string; showConflictBadge?: boolean; labe
 
 const ui = "klor-menu-button";
 
-/** The way back is always the last entry: the thumb finds it where it has opened the menu. */
+/** The back entry is always the last one: there the thumb has opened the menu. */
 export const MENU_BUTTON: Item = {
   xtype: "klor.menubutton",
   itemId: "navMenu",
@@ -19,7 +19,7 @@ export const MENU_BUTTON: Item = {
   menuItems: [{ itemId: "backMenuItem", ui, cls: "x-second-tap", hidden: true }],
 };
 
-/** The console apps, and the way back. */
+/** The menu with the console apps, and an entry that goes back. */
 export class NavigationMenu {
   #conflicts = "";
 
@@ -56,7 +56,7 @@ export class NavigationMenu {
     this.#draw();
   }
 
-  /** Marks the app in which the way back ends. */
+  /** Marks the app with which the history began. */
   showWhere(app?: string): void {
     for (const { element, consoleAppId } of this.#entries) {
       element.ariaCurrent = app !== undefined && consoleAppId === app ? "true" : null;

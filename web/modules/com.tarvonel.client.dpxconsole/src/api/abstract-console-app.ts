@@ -54,7 +54,7 @@ export function appIdOf({ id, app }: ConsoleAppConfig): string {
   return id ?? app.id;
 }
 
-/** Lets the work in progress end before a hook runs. */
+/** Milliseconds until a hook runs: the work in progress ends first. */
 const SOON = 1;
 
 /** One applet of the console: the calendar, a search, a transaction. */
@@ -124,7 +124,7 @@ export class AbstractConsoleApp extends BaseObject {
     this.__parent.destroyConsoleApp(this);
   }
 
-  /** Somebody else wants the app to go; false keeps it. */
+  /** Asks whether the app can be closed. */
   onCanClose(callback: (canClose: boolean) => void): void {
     callback(true);
   }

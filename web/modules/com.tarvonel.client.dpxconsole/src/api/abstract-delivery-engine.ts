@@ -24,7 +24,7 @@ export class AbstractDeliveryEngine extends BaseObject {
     return null;
   }
 
-  /** Calls the handler when the engine is prepared. Like `run` it may answer a promise, whose failure closes the app. */
+  /** Calls the handler when the engine is prepared. Like `run` it may return a promise, whose failure closes the app. */
   initAsync(_options: Callback): unknown {
     return undefined;
   }

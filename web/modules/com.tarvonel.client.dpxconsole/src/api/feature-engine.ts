@@ -9,7 +9,7 @@ import type { AbstractSync } from "./abstract-sync.ts";
 import type { EngineEventBus, EngineEventBusClass } from "./engine-event-bus.ts";
 import type { Size } from "./follow-window.ts";
 
-/** A screen that a module of others may bring for a feature, in place of the console's views. */
+/** The engine's own screen. An office's own module may bring one for a feature, in place of the console's views. */
 export interface EngineRoot {
   resize?(size: Size): void;
   destroy?(): void;
@@ -32,7 +32,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     handler.call(context);
   }
 
-  /** Others may listen before the engine can be asked. */
+  /** Made at the first call: listeners may bind to it before the engine is prepared. */
   getEventBus(): EngineEventBus {
     this.#eventBus ??= new this.busClass(this);
     return this.#eventBus;
@@ -95,7 +95,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     synchronizer?.triggerEvent(new Event(event, this, {}));
   }
 
-  /** What could not be read must not look as if there were none. */
+  /** Says that something could not be read: an empty list would look as if there were nothing. */
   protected tellFailure(message: string): undefined {
     this.application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }

@@ -5,7 +5,7 @@ export interface Size {
   height: number;
 }
 
-/** An engine that draws its own screen on a page without a console fits it to the window, unless the deployment does so. */
+/** For an engine that draws its own screen on a page without a console: fits the screen to the window, unless the deployment does. */
 export function followWindow(engine: { onResize(size: Size): void }): void {
   if (KLOR.getClient().getApplicationParameter("klor-dpx-no-window-resize")) return;
   KLOR.onWindowResize(() => {

@@ -42,7 +42,7 @@ interface StateHandlers {
   applicationQuickMessageHandler?: { showQuickMessage(message: string, duration?: number, type?: string): void } | null;
 }
 
-/** The screen of a first sync takes in how it has ended before the first app comes. */
+/** Milliseconds in which the screen of the first sync shows how it has ended, before the first app takes its place. */
 const AFTER_FIRST_SYNC = 200;
 
 /**
@@ -58,13 +58,13 @@ export class Application extends AbstractApplication {
   #root?: RootContainer;
   #synchronizer?: Synchronizer;
 
-  /** Tablets and phones keep warnings only. What syncs tell doesn't come this way. */
+  /** Logs each event as a warning, since tablets and phones keep nothing below that. Events of syncs are fired elsewhere. */
   override triggerEvent(event: Event): void {
     KLOR.getLoggingService().getLogger("DPXConsoleApplication").warning(`DPXConsole event triggered: ${event.type}`);
     super.triggerEvent(event);
   }
 
-  /** Brings the request road in place. */
+  /** Connects the console's requests with their commands and operations. */
   override beforeRun({ handler, context }: BeforeRunOptions): void {
     void connectWithView(this, "DPXCONSOLE.VIEW").then((view) => {
       this.#view = view;

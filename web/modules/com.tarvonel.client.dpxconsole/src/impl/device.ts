@@ -1,11 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { type DeviceInfo, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
-/** Learns on what the application runs. Server and screens find it among the application parameters. */
+/** Asks on which device the application runs, and keeps the answer among the application parameters. */
 export async function readDeviceInformation(): Promise<void> {
   const ask = () => Facade.createDeviceInfoRequest().execute();
   try {
-    const { data } = await ask().then(undefined, ask); // a laptop that isn't known as one works as a phone all day
+    const { data } = await ask().then(undefined, ask); // asked twice: a laptop would else work as a phone all day
     const client = KLOR.getClient();
     client.addApplicationParameter("device-info", data ?? {});
     if (!data?.["client-type"]) return;

@@ -18,7 +18,7 @@ export interface ApplicationError {
   msgDetail?: string;
 }
 
-/** Busy states are written in several ways. */
+/** "block" or "unblock", in each of the forms in which callers write it. */
 export type StateRequest = string | { state?: string; newState?: string };
 
 /** Draws what the console has to say: part of the widget library that the page loads. */
@@ -31,7 +31,7 @@ export interface Notifications {
   endWaitingMessage(target?: object): void;
 }
 
-/** The widget library's notification service; a page without widgets says what it misses in the log. */
+/** The widget library's notification service. If the page has none, the log says what could not be done. */
 export function notifications(purpose?: string): Notifications | undefined {
   const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.notifications" as string) as
     | Notifications

@@ -63,7 +63,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     }
   }
 
-  /** False when the view fails; it is gone then, and the technician knows. One that fails later is left. */
+  /** Returns false if the view fails at once: it is destroyed then, and the technician is told. A view that fails later is left. */
   build(view: View, work: () => unknown): boolean {
     const fail = (error: unknown) => {
       const logger = this.#application.isNarrow
@@ -108,7 +108,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     return this.__appConfig.views?.find((view) => view["default-view"])?.id;
   }
 
-  /** Gives a new view what it was opened with. False when the view could not be built; it is gone then. */
+  /** Gives a new view what it was opened with. Returns false if the view could not be built; it is destroyed then. */
   setViewOptions(viewInstanceId: string, options: ViewOptions): boolean {
     const view = this.#views.get(viewInstanceId);
     if (!view || view.hasOptions) return true;
@@ -126,7 +126,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#application.pushState(state);
   }
 
-  /** Leaves the app with all views that stand over its first one; one that asks late takes nobody else's screen away. */
+  /** Leaves the app with all its views. If another app is on screen by now, nothing happens. */
   popState(): void {
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
     let steps = 0;

@@ -74,7 +74,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     this.#dialogs.bind();
   }
 
-  /** What shows how syncs go. */
+  /** Makes what shows how syncs are going. */
   protected abstract createFeedback(): SyncFeedback;
 
   handleStateChange(
@@ -87,7 +87,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     endReadNotice();
     this.down<KLORContextMenuButton>("#menuButton")?.closeMenu(); // a sync may have brought the screen under a finger
     this.#attempt(() => view?.activate());
-    // the cards change once this call is over, and a view is told that it is shown before it gets what was left for it
+    // the cards change after this call, and the view must hear that it is shown before it gets what the view above it has left
     setTimeout(() => {
       if (!view || view.isDestroyed) return;
       if (!isNew) this.#attempt(() => view.restore(restored));
@@ -204,7 +204,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     else begin();
   }
 
-  /** Pages in the history may hold what was typed there before another screen opened over them: each is asked. */
+  /** Pages in the history may hold unsaved input from before another screen opened over them, so each of them is asked. */
   #askForInput(from = this.states.getIndex()): PromiseLike<boolean> | undefined {
     for (let index = from; index >= 0; index--) {
       const { consoleInstanceId, viewInstanceId } = this.states.getState(index) ?? {};
@@ -251,7 +251,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   }
 }
 
-/** Behind a box that only its own button closes, such as the progress of a sync, nothing may move. */
+/** Behind a box that only its own button closes, such as the progress of a sync, the back key does nothing. */
 function isCovered(): boolean {
   return document.querySelector("dialog:modal") !== null;
 }

@@ -9,7 +9,7 @@ export interface Listener {
   bind(source: EventDispatcher | undefined, name: string, handler: (event: Event<never>) => void): void;
 }
 
-/** Tells how the connection stands, and each time that it comes or goes. */
+/** Calls `tell` with the present state of the connection, and each time that it comes or goes. */
 export function followConnection(listener: Listener, tell: (isConnected: boolean) => void): void {
   const manager = syncManager();
   let isTold = false;

@@ -4,19 +4,19 @@ const CONTROLS = "a[href], button, input, textarea, [role][tabindex='0']";
 
 interface KeyboardView {
   element: HTMLElement;
-  /** May be there only with what the view shows. */
+  /** Where the keyboard begins. The control may come only with the data that the view shows. */
   keyboardBeginning: HTMLElement | undefined;
-  /** While it is being built, another control may stand first than in the end. */
+  /** True while the view is being built: its first control may not be the first one in the end. */
   isApplicationBlocked(): boolean;
 }
 
 /**
- * Where the keyboard is in a view. It comes back there with the view, and begins where the view says, or else with its first
- * control. Only on laptops: on a tablet, a field would bring up a keyboard that covers half of the view.
+ * Remembers which control of a view has the keyboard focus, and gives it back when the view comes back. A new view begins where it
+ * says, or else with its first control. Only on laptops: on a tablet, a field would bring up a keyboard that covers half the view.
  */
 export class KeyboardPlace {
   #last?: { control: HTMLElement; name: string };
-  /** Sees what comes into a view where there was no place for the keyboard yet, such as the rows of a list. */
+  /** Waits for the first control of a view that had none yet, such as the first row of a list. */
   #watch?: MutationObserver;
 
   constructor(
@@ -50,7 +50,7 @@ export class KeyboardPlace {
     this.#watch.observe(element, { childList: true, subtree: true });
   }
 
-  /** Rows and appointments may have been drawn anew meanwhile. Others of the same name may be out of sight. */
+  /** Rows and appointments may have been drawn anew: finds them by name. Several may have it, of which some are out of sight. */
   #findAgain(controls: HTMLElement[]): HTMLElement[] {
     const { control: last, name } = this.#last ?? {};
     return last?.isConnected || !name ? [] : controls.filter((control) => nameOf(control) === name);
@@ -62,7 +62,7 @@ function nameOf(control: HTMLElement): string {
   return control.textContent.trim().split("\n")[0]!;
 }
 
-/** What had the keyboard has gone, or can't be used. */
+/** Whether the control with the focus has gone, or can't be used. */
 function isNowhere(): boolean {
   const { activeElement } = document;
   return (

@@ -121,7 +121,7 @@ export abstract class ShellApplication extends Application {
     this.#end(app);
   }
 
-  /** The menu comes with the first screen. Without one, the technician still gets to the other apps by it. */
+  /** Shows the menu, which otherwise comes with the first screen: by it the technician still gets to the other apps. */
   #offerApps(): void {
     this.getRoot()?.handleStateModified({});
   }
@@ -256,7 +256,7 @@ function targetOf({ app, view, consoleInstanceId, options }: NavigationState): N
   return { app, view, consoleInstanceId, options: { ...options } };
 }
 
-/** Compares plain data. Functions and records are made anew for each tap; the ids beside them tell which are meant. */
+/** Compares plain data. Functions and records are made anew for each tap, so any two count as alike; ids beside them tell the rest. */
 function isAlike(one: unknown, other: unknown): boolean {
   if (!isPlain(one) || !isPlain(other)) return one === other || (isMade(one) && isMade(other));
   const names = new Set([...Object.keys(one), ...Object.keys(other)]);

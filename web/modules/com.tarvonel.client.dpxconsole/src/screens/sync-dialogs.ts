@@ -45,7 +45,7 @@ const SIGN_OUT: Choice = { ...CANCEL, itemId: "SIGNOUT" };
 const CONNECTION =
   "There is an issue with your connection to the server. Please try again later. If the problem persists, contact your system administrator.";
 
-/** Asks the technician how a sync goes on that can't by itself. */
+/** Asks the technician what to do when a sync can't go on by itself. */
 export class SyncDialogs {
   constructor(private readonly root: ConsoleRoot) {}
 
@@ -145,15 +145,7 @@ export class SyncDialogs {
     this.#destroy(boxes);
   }
 
-  async #ask({
-    choices,
-    ...message
-  }: {
-    title: string;
-    text: string;
-    itemId?: string;
-    choices: Choice[];
-  }): Promise<string> {
+  async #ask({ choices, ...message }: Question): Promise<string> {
     const buttons = choices.map(({ tag, text, itemId, isMain }) => {
       return {
         text: translate(tag, text),
@@ -185,7 +177,7 @@ export class SyncDialogs {
     console.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", console, { request: {} }));
   }
 
-  /** Progress boxes make room for the question: the view's, and the synchronizer's. */
+  /** Hides the progress boxes of the view and of the synchronizer, which would cover the question. */
   #hideProgress(own?: Component): Component[] {
     const view = this.root.getActiveItem() as { msgbox?: Component | null } | undefined;
     const boxes = [view?.msgbox, own].filter((box) => box !== undefined && box !== null);

@@ -7,7 +7,7 @@ import type { NavigationState } from "../utils.ts";
 import type { ConsoleRoot } from "./console-root.ts";
 import { syncManager } from "./sync-manager.ts";
 
-/** These leave alone what the technician has open. */
+/** During these syncs, the technician's open apps stay open. */
 const LEAVE_APPS_OPEN = [
   "ONECALLSYNC",
   "AGGRESSIVE",

@@ -84,7 +84,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return this.getDeliveryEngine();
   }
 
-  /** What phones call the engine. */
+  /** The engine, by the name that phones use. */
   get controller(): this["deliveryEngine"] {
     return this.deliveryEngine;
   }
@@ -134,8 +134,8 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   /**
-   * Builds the screen. Runs again when the engine has loaded something else into the view. It may answer a promise; when it
-   * fails, the view is left.
+   * Builds the screen. Runs again when the engine has loaded something else into the view. It may return a promise; if that fails,
+   * the view is left.
    */
   ready(): unknown {
     return undefined;
@@ -154,7 +154,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.console.showSpinner(this);
   }
 
-  /** Somebody else's work may end before this view's own does. */
+  /** Other code may uncover the view before the view's own work has ended: then the cover stays. */
   override setMasked(mask: Parameters<Component["setMasked"]>[0]): void {
     if (mask || !this.isApplicationBlocked()) super.setMasked(mask);
   }
@@ -175,7 +175,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.#keyboard.take();
   }
 
-  /** What a view is for may not be its first control. */
+  /** The control with which the keyboard begins, for a view whose main control isn't its first one. */
   get keyboardBeginning(): HTMLElement | undefined {
     return undefined;
   }
@@ -267,7 +267,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
     const state = states.findByField("viewInstanceId", this.getId());
     if (!state) return;
-    // whoever finishes late takes nobody else's screen away: the way back will pass over this one
+    // another view is on screen by now, and stays: going back will skip this one
     if (state !== states.getState()) state.isFinished = true;
     else {
       if (data.length > 0) this.application.leaveFor(this.#restoreData(data[0]));
@@ -304,12 +304,12 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return false;
   }
 
-  /** A dialog goes with its view, also when a sync takes the whole app away. One that failed leaves its opener free again. */
+  /** The view takes its dialog away with it, also when a sync closes the whole app, and uncovers the view that opened it. */
   override destroy(): void {
     const opener = this.#rootView;
     this.#rootView = undefined;
     for (const unbind of this.#unbind.splice(0)) unbind();
-    this.#dialog?.hide(); // as long as the keyboard is in it, that goes back to where it came from
+    this.#dialog?.hide(); // while the focus is still in it: only then it goes back to where it came from
     super.destroy();
     this.#dialog?.destroy();
     if (opener && !opener.isDestroyed) opener.fire("klor-unmasked", opener);

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { Controller, Model, View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { AbstractNamedInstance } from "#modules/com.tarvonel.client.runtime/src/api";
 
-/** Lets requests on a bus find their commands and operations, and answers with the view that makes the bus's screens. */
+/** Connects the requests on a bus with their commands and operations. Returns the view that makes the engine's screens. */
 export async function connectWithView(eventBus: EventDispatcher, viewName: string): Promise<View> {
   await connectRequests(eventBus);
   return named<View>(viewName, { eventBus });
@@ -15,7 +15,7 @@ export async function connectRequests(eventBus: EventDispatcher): Promise<void> 
   controller.setModel(await named<Model>("MODEL"));
 }
 
-/** Makes what the modules define and configure under a name. */
+/** Makes the named instance that the modules define and configure. */
 export function named<Instance extends AbstractNamedInstance>(
   name: string,
   additionalParams?: object,

@@ -3,7 +3,7 @@ import { ConnectionUtil } from "./connection-util.ts";
 
 const INTERVAL = 1000;
 
-/** Asks now, without waiting for a surer answer. */
+/** Asks for the state of the connection at this moment, without the pause that makes the answer surer. */
 export async function isConnected(): Promise<boolean> {
   return (await ConnectionUtil.checkConnectivity(AT_ONCE.delay)) === "true";
 }
@@ -11,7 +11,7 @@ export async function isConnected(): Promise<boolean> {
 /** Asks for the connection again and again, as long as somebody wants to know. */
 export class ConnectionWatch {
   #timer?: ReturnType<typeof setTimeout>;
-  /** Another one after each start: what an earlier one still waits for ends there. */
+  /** A new one for each start, so that a question of an earlier watch, which is still open, starts nothing. */
   #watch?: symbol;
 
   constructor(private readonly tell: (isConnected: boolean) => void) {}

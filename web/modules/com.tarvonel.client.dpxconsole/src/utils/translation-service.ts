@@ -22,7 +22,7 @@ declare module "#lib/core" {
   }
 }
 
-/** The texts of one part of the product. Whoever holds a dictionary sees it filled once the tags are loaded. */
+/** The texts of one part of the product. A dictionary may be asked for early: it is filled once the tags are loaded. */
 export class Translation extends BaseObject {
   #texts: Texts;
 
@@ -67,7 +67,7 @@ export class TranslationService extends BaseObject {
     this.getDictionary(name).replaceData(data);
   }
 
-  /** A common text stands in every dictionary, in the place of the dictionary's own. */
+  /** Texts of the dictionary "COMMON" replace those of the same tags in every other dictionary. */
   setData(tags: DisplayTag[]): void {
     const modules = new Map<string, Texts>();
     for (const { module_id, tag_id, value } of tags) {
@@ -81,7 +81,7 @@ export class TranslationService extends BaseObject {
     return !this.#hasData;
   }
 
-  /** The texts stay until the next load, which then reads them anew. */
+  /** Has the next load read the texts anew. Until then, the present ones stay. */
   expire(): void {
     this.#hasData = false;
   }

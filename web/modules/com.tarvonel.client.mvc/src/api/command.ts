@@ -59,7 +59,7 @@ export class CommandWithResponder<Name extends RequestName = RequestName>
     this.#responder?.result(data as Answer<Name>);
   }
 
-  /** Reaches whoever waits for the answer, also where a subclass hands that to somebody else in its `result`. */
+  /** Without a responder, `result` is called without an answer: a subclass may pass it to somebody else there, who still waits. */
   fault(reason: unknown): void {
     if (this.#responder) this.#responder.fault(reason);
     else this.result();

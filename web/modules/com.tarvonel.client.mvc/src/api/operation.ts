@@ -22,25 +22,25 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     this.#eventBus = eventBus;
   }
 
-  /** The way in. It sees to it that the responder hears exactly once, whatever happens to the work. */
+  /** Called by the model. The responder hears exactly once, whatever happens to the work. */
   override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
     const { perform, performAsync } = Operation.prototype;
-    if (this.perform === perform && this.performAsync !== performAsync) return; // the class does it all, and only called on
+    if (this.perform === perform && this.performAsync !== performAsync) return; // the subclass answers by itself, and has only called `super`
 
     const responder = responderOf(waiting);
-    // others may ask without saying anything
+    // callers may leave out a request that asks for nothing in particular
     this.#attempt(request ?? ({} as Ask<Name>)).then(
       (answer) => responder.result(answer),
       (reason) => responder.fault(reason),
     );
   }
 
-  /** The work itself, and what it answers. */
+  /** Does the work, and returns the answer. */
   protected perform(_request: Ask<Name>): Answer<Name> | PromiseLike<Answer<Name>> {
     throw new Error(`${this.getClassName()} does nothing`);
   }
 
-  /** What the responder gets as its answer when the work has failed. Without this, it hears of the fault. */
+  /** A subclass may return an answer for the responder after a failure. Otherwise the responder's `fault` is called. */
   protected recover(reason: unknown, _request: Ask<Name>): Answer<Name> | PromiseLike<Answer<Name>> {
     throw reason;
   }

@@ -14,7 +14,7 @@ export function responderOf<Answer>(waiting?: Waiting<Answer>): Responds<Answer>
   return typeof waiting === "function" ? { result: waiting, fault: () => waiting() } : (waiting ?? NOBODY);
 }
 
-/** Lets an answer be awaited: whoever is asked gets a responder. */
+/** Makes an answer that can be awaited out of one that comes through a responder. */
 export function answerOf<Answer>(ask: (responder: Responds<Answer>) => void): Outcome<Answer> {
   const answer = new Deferred<Answer>();
   ask({ result: (data) => void answer.resolve(data), fault: (reason) => void answer.reject(reason) });

@@ -21,7 +21,7 @@ export class Model extends AbstractNamedInstance<OperationMapping> {
     }
   }
 
-  /** An id that no loaded module serves is a fault that the responder hears of; most do nothing about it. */
+  /** If no loaded module serves the id, the responder's `fault` is called; most responders ignore it. */
   executeOperationAsync<Answer>(
     request: unknown,
     responder: Waiting<Answer> | undefined,

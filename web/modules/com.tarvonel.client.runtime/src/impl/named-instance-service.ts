@@ -40,7 +40,7 @@ export class NamedInstanceService extends BaseObject {
     }
   }
 
-  /** Answers before the call returns. Every call makes an object of its own. */
+  /** Calls the handler before it returns, in spite of its name. Every call makes a new object. */
   createNamedInstanceAsync<T extends AbstractNamedInstance>(
     name: string,
     { handler, context, additionalParams }: HandlerOptions<T> & { additionalParams?: unknown },

@@ -27,7 +27,7 @@ export class Runtime extends BaseObject {
   }
 
   start(): void {
-    void orTell(() => {
+    void orShowFailure(() => {
       const theme = this.#chooseTheme();
       const themes = KLOR.getClient().getServiceInstance("com.tarvonel.client.themeservice")!;
       themes.loadTheme(theme, () => {
@@ -50,7 +50,7 @@ export class Runtime extends BaseObject {
   }
 
   #startApplication(): void {
-    void orTell(() => {
+    void orShowFailure(() => {
       const { id, "class-name": className } = this.#findApplication();
       this.#application = KLOR.create<AbstractApplication>(className);
       this.#logger.info(`Running application <${id}> with class <${className}>`);
@@ -78,12 +78,12 @@ export class Runtime extends BaseObject {
 
   #run(): void {
     KLOR.getClient().getProgressMonitor().finish();
-    void orTell(() => this.#application?.run()); // the application may have taken its time to prepare
+    void orShowFailure(() => this.#application?.run()); // the application may have taken its time to prepare
   }
 }
 
-/** Also what fails only after a while leaves a page on which nothing happens any more. */
-async function orTell(step: () => unknown): Promise<void> {
+/** Runs a step of the start. If it fails, at once or later, a notice says so: otherwise nothing would happen on the page any more. */
+async function orShowFailure(step: () => unknown): Promise<void> {
   try {
     await step();
   } catch (error) {

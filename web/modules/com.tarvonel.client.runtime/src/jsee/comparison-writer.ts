@@ -1,6 +1,6 @@
 /** Parts of the comparisons that `KLOR.executeExpressions` reads, as configured conditions ask for them. */
 
-/** Of a configured operator: `$NOTCONTAINS` for "notcontain"; where whole days are compared, `$DATELT` for "lt". */
+/** The function for a configured operator: `$NOTCONTAINS` for "notcontain"; where whole days are compared, `$DATELT` for "lt". */
 export function functionFor(operator: string, comparesDays: boolean): string {
   return `$${comparesDays ? "DATE" : ""}${operator.toUpperCase().replace(/^NOTCONTAIN$/, "NOTCONTAINS")}`;
 }

@@ -26,7 +26,7 @@ function executeExpressionsResultInvalid(result: Result): boolean {
   return result === "missing value";
 }
 
-/** What to compare of a date field: "Today" fills in a time too, which doesn't belong to any time zone. */
+/** The day in the value of a date field. "Today" also fills in a time, which belongs to no time zone and must not be compared. */
 export function dayIn(value: unknown): unknown {
   return typeof value === "string" ? value.replace(/^(\d{4}-\d\d-\d\d)[ T].*$/, "$1") : value;
 }

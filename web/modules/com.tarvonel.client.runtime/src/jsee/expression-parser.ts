@@ -22,7 +22,7 @@ const WORDS = new Map<string, unknown>([
   ["false", false],
 ]);
 
-/** Texts come from the configuration, so there are few, and each is asked for record after record. */
+/** Every expression that was parsed. The configuration holds few of them, but each is evaluated for record after record. */
 const known = new Map<string, Expression>();
 
 /** Reads a text of names, quoted texts, numbers, null, true, false and calls with such operands. */

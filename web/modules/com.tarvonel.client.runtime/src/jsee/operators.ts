@@ -2,7 +2,7 @@ import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { isTrue } from "#lib/utils";
 
-/** A day of the user's, written so that it compares like days do. */
+/** A day of the user's calendar. As text, days compare in the right order. */
 type Day = string;
 
 const DAY = "YYYY-MM-DD";
@@ -23,11 +23,11 @@ const haveCommon = (field: unknown, list: unknown) => {
   return texts(field, /;/).some((text) => listed.includes(text));
 };
 
-/** What is compared, by name. Those of dates look at whole days. */
+/** The comparisons, by name. Those that begin with `$DATE` compare whole days. */
 export const operators: Record<string, Operator> = {
   $ISNULL: (left) => isMissing(left) || left === "",
   $ISNOTNULL: (left) => !isMissing(left) && left !== "",
-  ...given({
+  ...withBothValues({
     $EQ: isEqual,
     $NE: (left, right) => !isEqual(left, right),
     $GT: (left, right) => order(left, right) > 0,
@@ -46,7 +46,7 @@ for (const name of ["EQ", "NE", "GT", "GE", "LT", "LE"]) {
   operators[`$DATE${name}`] = (left, right) => compare(dayOf(left), dayOf(right));
 }
 
-/** What makes a value comparable, by name. */
+/** The functions that make a value comparable, by name. */
 export const values: Record<string, (value?: unknown) => unknown> = {
   $NUMBER: (value) => (isMissing(value) || value === "" ? null : Number(value)),
   Number,
@@ -59,7 +59,9 @@ export const values: Record<string, (value?: unknown) => unknown> = {
   $DATENOW: () => toDate("Now"),
 };
 
-function given(comparisons: Record<string, (left: unknown, right: unknown) => boolean>): Record<string, Operator> {
+function withBothValues(
+  comparisons: Record<string, (left: unknown, right: unknown) => boolean>,
+): Record<string, Operator> {
   return Object.fromEntries(
     Object.entries(comparisons).map(([name, compare]) => [
       name,
@@ -84,8 +86,8 @@ function order(left: unknown, right: unknown): number {
 }
 
 /**
- * A point in time, or a day; nothing for a value that is neither. A text with a time is in server time. A date shows the
- * user's clock, as those of pages do. Names such as "Today" are the user's days, too.
+ * A point in time, or a day; null for a value that is neither. A text with a time is in server time. A `Date` shows the time on
+ * the user's clock, as the dates of pages do. "Today" and the like are the user's days, too.
  */
 function toDate(value: unknown): Date | Day | null {
   if (typeof value === "string" && !value.includes(":")) return readDay(value);

@@ -44,7 +44,7 @@ const LANGUAGE = new Set(
   undefined unescape`.split(/\s+/),
 );
 
-/** What people write into scripts without a thought, wherever these run: one that logs a line must not fail for it. */
+/** Functions of the page that people use in scripts without a thought. A snippet that logs a line must not fail for it. */
 const USUAL = new Set("alert clearInterval clearTimeout confirm console prompt setInterval setTimeout".split(" "));
 
 const GIVEN = ["context", "callback", "callbackContext", "async", "$EXPR", "$RETURN", ...Object.keys(snippetFunctions)];
@@ -59,11 +59,12 @@ const runnerIn = new Function(
 ) as () => (...givenAndText: unknown[]) => unknown;
 
 /**
- * Runs a snippet of the org's configuration and answers the value of its last statement. A snippet that isn't `async` also
+ * Runs a snippet of the org's configuration and returns the value of its last statement. A snippet that isn't `async` also
  * hands that value to the callback; an `async` one calls `$RETURN` when it is ready.
  *
- * A snippet finds its context, the functions of snippet-functions.ts, `$EXPR`, the language and its usual company, but no
- * name of the page. That keeps the org's own code from leaning on the page; it would not hold code that wants to break out.
+ * A snippet can use its context, the functions of snippet-functions.ts, `$EXPR`, JavaScript itself and the functions in `USUAL`,
+ * but no other name of the page. So the org's own code can't come to depend on the page; it wouldn't stop code that wants to
+ * break out.
  */
 function executeExpression(
   expression: string,
@@ -86,8 +87,8 @@ function executeExpression(
 }
 
 /**
- * Holds what a snippet sets without declaring it. It claims to know every name, so that none is looked up on the page, and
- * is itself what the snippet calls `window`.
+ * The global object of a snippet, which it also finds as `window`. It holds what the snippet sets without declaring it, and claims
+ * to know every name, so that the snippet finds none on the page.
  */
 function ownScope(): object {
   const isFound = (name: string) => LANGUAGE.has(name) || (USUAL.has(name) && name in globalThis);
@@ -98,7 +99,7 @@ function ownScope(): object {
   return Object.assign(scope, { window: scope });
 }
 
-/** Timers and messages work for the page's own window only. */
+/** Timers and message boxes work only as functions of the page's own window. */
 function ofPage(name: string): unknown {
   const value = Reflect.get(globalThis, name);
   return USUAL.has(name) && typeof value === "function" ? value.bind(globalThis) : value;
