@@ -1,16 +1,14 @@
 import { News } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import {
-  AbstractDeliveryEngine,
   type Callback,
   declareEventBus,
-  type EngineEventBus,
   type EngineOptions,
+  type EngineRoot,
+  FeatureEngine,
   followWindow,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { connectWithView } from "#modules/com.tarvonel.client.dpxconsole/src/utils/connect-requests";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { WizardReply } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { WizardInfoModel } from "./wizard-models.ts";
@@ -29,10 +27,9 @@ export interface RunOptions extends EngineOptions {
 }
 
 /** A screen of the engine's own. Pages that show the wizards in a menu have none. */
-interface RootContainer {
+interface RootContainer extends EngineRoot {
   render(elementId: string): void;
   run(): void;
-  resize(size: { width: number; height: number }): void;
   setSpinnerMsg(): void;
   setEmptyMsg(): void;
   clearMessagePanel(): void;
@@ -46,51 +43,46 @@ const DPWDeliveryEngineEventBus = declareEventBus("com.tarvonel.client.dpwdelive
  *     engine.getEventBus().bind("DATA_LOADED", ({ data }: Event<WizardInfoModel>) => showMenu(data!.getWizards()));
  *     engine.initAsync({ handler: () => engine.run({ onReady: { handler: () => … engine.update(recordId, objectName) } }) });
  */
-export class DeliveryEngineImpl extends AbstractDeliveryEngine {
+export class DeliveryEngineImpl extends FeatureEngine {
+  protected override readonly viewName = "DPWDELIVERY.VIEW";
+  protected override readonly busClass = DPWDeliveryEngineEventBus;
+  declare protected options: RunOptions;
+  declare protected root?: RootContainer;
   readonly #logger = KLOR.getLoggingService().getLogger("DPW-ENGINE-IMPL");
-  readonly #eventBus = new DPWDeliveryEngineEventBus(this);
   readonly #wizards = new WizardInfoModel(this);
-  #options: RunOptions = {};
   #getRecord?: () => OfflineRecord | null | undefined;
-  #connecting?: Promise<View>;
-  #view?: View;
-  #root?: RootContainer;
-  /** What was asked last, and the latest that was answered. */
+  /** The numbers of the latest question, and of the latest one that was answered. */
   #asked = 0;
   #answered = 0;
 
   /** May be called again, with each load of the record: one request is answered once all the same. */
-  override async initAsync({ context, getRecord, handler }: InitOptions): Promise<void> {
-    if (getRecord) this.#getRecord = getRecord.bind(context);
-    this.#connecting ??= connectWithView(this.#eventBus, "DPWDELIVERY.VIEW");
-    this.#view = await this.#connecting;
-    handler.call(context);
+  override initAsync({ getRecord, ...callback }: InitOptions): Promise<void> {
+    if (getRecord) this.#getRecord = getRecord.bind(callback.context);
+    return super.initAsync(callback);
   }
 
   /** Without `onReady` the engine fills the page by itself. */
   override run(options: RunOptions = {}): void {
     this.#logger.debug("Wizard is running!!!");
-    this.#options = options;
     const { onReady, msgInit, msgEmpty } = options;
-    const parameters = { deliveryEngine: this, dataModel: this.#wizards, msgInit, msgEmpty };
-    this.#root = this.#view?.createComponent<RootContainer>("ROOTCONTAINER", parameters);
+    this.createRoot(options, { dataModel: this.#wizards, msgInit, msgEmpty });
     if (!onReady) this.#fillPage();
     if (options.recordId) void this.update(options.recordId);
-    else this.#tellReady();
+    else this.tellReady();
   }
 
   #fillPage(): void {
-    this.#root?.render(KLOR.getDisplayRootId());
-    this.#options.recordId = KLOR.getUrlParameter("RecordId");
+    this.root?.render(KLOR.getDisplayRootId());
+    this.options.recordId = KLOR.getUrlParameter("RecordId");
     followWindow(this);
   }
 
   /** Loads the wizards of the record. "DATA_LOADED" says that they are there; after a failure the earlier ones stay. */
   async update(recordId?: string, objectName?: string): Promise<void> {
     if (!recordId) return;
-    Object.assign(this.#options, { recordId, objectName });
-    const errand = ++this.#asked;
-    this.#root?.setSpinnerMsg();
+    Object.assign(this.options, { recordId, objectName });
+    const question = ++this.#asked;
+    this.root?.setSpinnerMsg();
     const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics");
     const asking = request(this, "DPWDELIVERY.GET_WIZARD_INFO", {
       RecordId: recordId,
@@ -99,47 +91,30 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine {
       ActionTypes: runner?.getSupportedActionTypes(),
     });
     const reply = await withFallback(asking, () => undefined);
-    if (errand < this.#answered) return; // a later answer has overtaken this one
-    if (!reply) return void this.#root?.setEmptyMsg();
-    this.#answered = errand;
+    if (question < this.#answered) return; // a later answer has overtaken this one
+    if (!reply) return void this.root?.setEmptyMsg();
+    this.#answered = question;
     this.#show(reply);
   }
 
   reload(): Promise<void> {
-    return this.update(this.#options.recordId, this.#options.objectName);
+    return this.update(this.options.recordId, this.options.objectName);
   }
 
   #show(reply: WizardReply): void {
     this.#wizards.processData(reply);
-    this.#root?.run();
-    if (reply.DPWs.length > 0) this.#root?.clearMessagePanel();
-    this.#tellReady();
-    this.#eventBus.triggerEvent(new News("DATA_LOADED", this, this.#wizards));
-  }
-
-  #tellReady(): void {
-    const { onReady } = this.#options;
-    onReady?.handler.call(onReady.context ?? this);
+    this.root?.run();
+    if (reply.DPWs.length > 0) this.root?.clearMessagePanel();
+    this.tellReady();
+    this.getEventBus().triggerEvent(new News("DATA_LOADED", this, this.#wizards));
   }
 
   clearContent(): void {
-    this.#root?.clearMessagePanel();
-  }
-
-  onResize(size: { width: number; height: number }): void {
-    this.#root?.resize(size);
-  }
-
-  getEventBus(): EngineEventBus {
-    return this.#eventBus;
+    this.root?.clearMessagePanel();
   }
 
   getDataModel(): WizardInfoModel {
     return this.#wizards;
-  }
-
-  getRoot(): object | undefined {
-    return this.#root;
   }
 
   /** The engine has no texts of its own. */

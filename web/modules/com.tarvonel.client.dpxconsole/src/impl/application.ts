@@ -1,18 +1,17 @@
-import { AbstractApplication, type BeforeRunOptions, type Event, News } from "#lib/api";
+import { type BeforeRunOptions, type Event, News } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { translate } from "#toolkit/core/texts";
 import type { AbstractConsoleApp, AbstractSync, ConsoleAppConfig, LaunchOptions } from "../api.ts";
 import type { AppInfo } from "../commands.ts";
 import { connectWithView } from "../utils/connect-requests.ts";
 import { isConnected } from "../utils/connection-watch.ts";
 import { ConsoleApps, type LaunchableApp } from "./console-apps.ts";
 import { openLinksOutside, readDeviceInformation } from "./device.ts";
-import { type ApplicationError, type MessageOptions, notifications, type StateRequest, stateOf } from "./messages.ts";
+import { MessagingApplication } from "./messaging-application.ts";
 
 /** What a synchronizer also does, beside what every console asks of it. */
 export interface Synchronizer extends AbstractSync {
@@ -35,13 +34,6 @@ interface LastSync {
   user?: UserInfo;
 }
 
-interface StateHandlers {
-  applicationStateHandler?: { changeApplicationState(request: StateRequest): void } | null;
-  applicationErrorHandler?: { notifyApplicationError(error?: ApplicationError): void } | null;
-  applicationMessageUIHandler?: { showMessage(options: MessageOptions): void } | null;
-  applicationQuickMessageHandler?: { showQuickMessage(message: string, duration?: number, type?: string): void } | null;
-}
-
 /** Milliseconds in which the screen of the first sync shows how it has ended, before the first app takes its place. */
 const AFTER_FIRST_SYNC = 200;
 
@@ -49,10 +41,9 @@ const AFTER_FIRST_SYNC = 200;
  * The console: it starts the session, lets the synchronizer see to it that the device holds what the technician needs, and
  * then opens the first app. It shares its listeners with the synchronizer. Shells derive from it and draw it.
  */
-export class Application extends AbstractApplication {
+export class Application extends MessagingApplication {
   protected readonly __logger = KLOR.getLoggingService().getLogger("CONSOLE-IMPL");
   protected readonly apps = new ConsoleApps();
-  readonly #handlers: StateHandlers = {};
   __userInfo?: UserInfo;
   #view?: View;
   #root?: RootContainer;
@@ -201,8 +192,6 @@ export class Application extends AbstractApplication {
     if (isNew) KLOR.getClient().triggerEvent(new News("GLOBAL.HANDLE_USER_INFO", this, user));
   }
 
-  // Console apps
-
   __discoverConsoleApps(): void {
     const launchable = this.apps.discover(this);
     if (!launchable) return void this.__logger.error("No console apps defined.");
@@ -311,71 +300,6 @@ export class Application extends AbstractApplication {
   __openFirstConsoleApp(_keepStates = false): void {
     const appId = this.__getFirstConsoleApp();
     if (appId) this.launchConsoleApp(appId, {});
-  }
-
-  // What the technician is told
-
-  changeApplicationState(change?: StateRequest): void {
-    const state = stateOf(change);
-    if (state === "BLOCK") this.showSpinner();
-    if (state === "UNBLOCK") this.hideSpinner();
-  }
-
-  showSpinner(target?: object): void {
-    notifications("showSpinner")?.waitingMessage(target);
-  }
-
-  hideSpinner(target?: object): void {
-    notifications()?.endWaitingMessage(target);
-  }
-
-  showQuickMessage(message: string, duration?: number, type?: string): void {
-    notifications("showQuickMessage")?.quickMessage(message, duration, type);
-  }
-
-  notifyApplicationError(error?: ApplicationError): void {
-    notifications("notifyApplicationError")?.errorMessage(error, translate("IPAD018_TAG007", "Error Message"));
-  }
-
-  showMessage(options: MessageOptions): void {
-    options.title ??= translate("DPXDELIVERY.DPX002_TAG099", "Information");
-    notifications("showMessage")?.showMessage(options);
-  }
-
-  checkForMessageId(itemId?: string): boolean {
-    return notifications()?.checkForMessageId(itemId) === true;
-  }
-
-  setApplicationStateHandler(handler: StateHandlers["applicationStateHandler"]): void {
-    this.#handlers.applicationStateHandler = handler;
-  }
-
-  getApplicationStateHandler(): NonNullable<StateHandlers["applicationStateHandler"]> {
-    return this.#handlers.applicationStateHandler ?? this;
-  }
-
-  setApplicationErrorHandler(handler: StateHandlers["applicationErrorHandler"]): void {
-    this.#handlers.applicationErrorHandler = handler;
-  }
-
-  getApplicationErrorHandler(): NonNullable<StateHandlers["applicationErrorHandler"]> {
-    return this.#handlers.applicationErrorHandler ?? this;
-  }
-
-  setApplicationMessageUIHandler(handler: StateHandlers["applicationMessageUIHandler"]): void {
-    this.#handlers.applicationMessageUIHandler = handler;
-  }
-
-  getApplicationMessageUIHandler(): NonNullable<StateHandlers["applicationMessageUIHandler"]> {
-    return this.#handlers.applicationMessageUIHandler ?? this;
-  }
-
-  setApplicationQuickMessageHandler(handler: StateHandlers["applicationQuickMessageHandler"]): void {
-    this.#handlers.applicationQuickMessageHandler = handler;
-  }
-
-  getApplicationQuickMessageHandler(): NonNullable<StateHandlers["applicationQuickMessageHandler"]> {
-    return this.#handlers.applicationQuickMessageHandler ?? this;
   }
 }
 

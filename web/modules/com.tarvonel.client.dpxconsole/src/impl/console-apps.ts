@@ -14,17 +14,18 @@ export interface LaunchableApp {
   conflictBadgeCls: string;
 }
 
-/** A second tap that comes this soon is the first finger's. */
-const RELAUNCH_GUARD = 1000;
+/** Milliseconds in which a second launch of the same app counts as a double tap. */
+const DOUBLE_TAP = 1000;
 
 /** The console apps that modules declare, and those that run. */
 export class ConsoleApps {
   readonly #configs = new Map<string, ConsoleAppConfig>();
   readonly #byAppId = new Map<string, AbstractConsoleApp>();
   readonly #byWindowId = new Map<number, AbstractConsoleApp>();
-  readonly #launching = new Set<string>();
+  /** When each app was launched last. */
+  readonly #launches = new Map<string, number>();
 
-  /** Reads the declarations, again when the texts have changed, and answers those that get a button, in their order. */
+  /** Reads the declarations, again when the texts have changed, and returns those that get a button, in their order. */
   discover(context: object): LaunchableApp[] | undefined {
     const configs = (KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.consoleapp") ?? []).map(
       ({ config }) => config,
@@ -65,13 +66,11 @@ export class ConsoleApps {
   }
 
   isLaunching(appId: string): boolean {
-    if (this.#launching.has(appId)) return true;
-    setTimeout(() => this.#launching.delete(appId), RELAUNCH_GUARD);
-    return false;
+    return performance.now() - (this.#launches.get(appId) ?? -DOUBLE_TAP) < DOUBLE_TAP;
   }
 
   launched(appId: string): void {
-    this.#launching.add(appId);
+    this.#launches.set(appId, performance.now());
   }
 }
 

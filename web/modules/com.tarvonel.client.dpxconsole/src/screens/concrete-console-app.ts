@@ -12,8 +12,8 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   readonly #views = new Map<string, View>();
   readonly #menuItems = new Map<string, ItemSettings[]>();
   readonly #controller?: Engine;
-  #isReady = false;
-  #isClosed = false;
+  /** Without an engine, views needn't wait for one. */
+  #phase: "starting" | "ready" | "closed" = "ready";
 
   constructor(parameters: ConsoleAppParameters) {
     super(parameters);
@@ -21,18 +21,19 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     if (!className) return;
     const controller = KLOR.create<Engine>(className, this);
     this.#controller = controller;
+    this.#phase = "starting";
     void this.#guard(() => controller.initAsync({ handler: this.__onControllerInit, context: this }));
   }
 
-  /** An engine that fails before it is ready would leave the app's views waiting for ever; later, somebody works in them. */
+  /** Closes the app if its engine fails while it starts: the views would wait for ever. Later, somebody may be working in them. */
   async #guard(work: () => unknown): Promise<void> {
     await undefined; // first the app is complete, and its view on screen
-    if (this.#isClosed) return;
+    if (this.#phase === "closed") return;
     try {
       await work();
     } catch (error) {
       this.#application.getLogger().error(`Failed to start ${this.getAppTypeId()}: ${error}`);
-      if (!this.#isClosed && !this.#isReady) this.#application.closeFailedApp(this);
+      if (this.#phase === "starting") this.#application.closeFailedApp(this);
     }
   }
 
@@ -56,7 +57,8 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
 
   /** A view that fails takes nobody else with it. */
   __onControllerReady(): void {
-    this.#isReady = true;
+    if (this.#phase === "closed") return;
+    this.#phase = "ready";
     for (const view of [...this.#views.values()]) {
       const isShown = this.#application.getCurrentView() === view;
       if (view.hasOptions && !this.build(view, () => view.__ready()) && isShown) this.#application.leaveState();
@@ -114,7 +116,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     if (!view || view.hasOptions) return true;
     return this.build(view, () => {
       view.setOptions(options);
-      return this.#controller && !this.#isReady ? undefined : view.__ready();
+      return this.#phase === "starting" ? undefined : view.__ready();
     });
   }
 
@@ -169,7 +171,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   }
 
   override destroy(): void {
-    this.#isClosed = true;
+    this.#phase = "closed";
     this.removeAllViews();
     this.#controller?.destroy();
     super.destroy();
