@@ -11,8 +11,9 @@ import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
 import { Refused, Unexpected } from "#container/logins";
 import { damagedPage, enteredPage, noConnectionPage, replacedPage, signInFailedPage } from "#container/own-pages";
-import { isAnyBusy, Page } from "#container/page";
-import { type FromPage, unframe } from "#container/page/wire";
+import type { Page } from "#container/page";
+import type { FromPage } from "#container/page/wire";
+import { closeReplaced, PageConnection } from "#container/page-connection";
 import type { Preferences, Workspace } from "#container/workspace";
 
 /** Commands come in pieces of a hundred thousand characters, but a bridge call may hold a whole file. */
@@ -20,7 +21,7 @@ const LONGEST_MESSAGE = 512 * 1024 * 1024;
 
 const ENTRIES = ["external.js", "native-bridge.js"] as const;
 
-/** Nobody would answer the page of another form of device. One in a window of the application has that one's line. */
+/** A page that is made for another kind of device would get no answers: it goes to the start page, unless it is inside another page. */
 const orToStartPage = (script: string) => `if (parent === window) location.replace("/"); else {${script}\n}`;
 
 /** One form of the container, as the server sees it. */
@@ -36,7 +37,7 @@ export interface Host {
   findLogin(): Promise<string | undefined>;
   /** Takes what a login page hands over. */
   finishSignIn(answer: URLSearchParams): Promise<void>;
-  /** Where the application's pages have no button for it. */
+  /** Only where the application's pages have no button for it. */
   signOut?(): Promise<void>;
   /** The files that pages load from below "/files/<application>". */
   filesOf(application: string): Files | undefined;
@@ -48,7 +49,7 @@ export interface Host {
   readFromOrg?(uri: string): Promise<OrgReply>;
   /** The application that a page belongs to. */
   applicationOf(page: Page): string;
-  /** A page has opened; the answer hears what it asks from then on. */
+  /** Called when a page has opened. The returned visitor gets all that the page asks from then on. */
   welcome(page: Page): Visitor;
   close(): void;
 }
@@ -58,7 +59,7 @@ export interface Visitor {
   leave(): void;
 }
 
-/** A script of another party, and the id under which that knows this application. */
+/** The script of a map service, and the id under which the service knows this application. */
 export interface MapScript {
   address: string;
   clientId: string;
@@ -74,15 +75,15 @@ export interface Serving {
 }
 
 const HTML = "text/html; charset=utf-8";
-/** Mostly for windows that the browser has brought back from the day before. */
+/** Mostly seen in windows that the browser has restored from the day before. */
 const REFUSAL =
   "Each start of the application has an address of its own. Please open the page that the latest one has named.";
 /** A document from the org is shown, but nothing in it may act for the application, and no copy of it stays. */
 const FROM_ELSEWHERE = { "Content-Security-Policy": "sandbox", "Cache-Control": "no-store" };
-/** The pages in the web folder, and the way to the first of them. */
+/** The addresses of the pages in the web folder, and "/", which leads to the first of them. */
 const APPLICATION_PAGE = /^\/([\w-]+\.html)?(\?|$)/;
 
-/** Where windows are heading in which somebody has to sign in first, by the `state` of their login pages. */
+/** The pages that windows open after the sign-in, by the `state` of their login pages. */
 type Destinations = Map<string | null, string>;
 
 /** Serves the application to the web view of this run, and to nobody else. */
@@ -136,7 +137,7 @@ function guard(
   });
 }
 
-/** Of two applications that are signed out together, each one comes back to its own window. */
+/** Remembers where the window was going: application and explorer may be signed out together, and each comes back to its own page. */
 async function leadToLogin(
   host: Host,
   reply: FastifyReply,
@@ -170,7 +171,7 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
   });
 }
 
-/** The way from the first page over the org's login page into the application. */
+/** Leads from the first page through the org's login page into the application. */
 function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving, destinations: Destinations): void {
   server.get("/", (_, reply) => reply.redirect(host.startPage));
   server.get("/sign-in", (_, reply) => leadToLogin(host, reply, destinations, "/"));
@@ -209,18 +210,9 @@ function serveNewBeginning(server: FastifyInstance, host: Host, { pages }: Servi
     const workspace = host.workspaceAt(`/${params["*"]}`);
     if (!workspace.mayBePutAside) return; // another window did it, and somebody may work there again
     const atWork = [...pages].filter(({ path }) => host.workspaceAt(path) === workspace);
-    giveWay(atWork, pages);
+    closeReplaced(atWork, pages);
     workspace.putAside();
   });
-}
-
-/** Two windows of one application would overwrite each other's work: the older one stops. */
-function giveWay(others: Page[], pages: Set<Page>): void {
-  for (const other of others) {
-    other.send({ kind: "replaced" });
-    other.close();
-    pages.delete(other);
-  }
 }
 
 /** What pages read from the org as if they came from there. Nothing below this path changes anything when it is read. */
@@ -247,7 +239,7 @@ function serveFiles(server: FastifyInstance, host: Host, { device }: Serving): v
   );
 }
 
-/** The line between a page and the container. */
+/** The script through which a page reaches the container, and the connection that it opens. */
 function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript, gate, pages, log }: Serving): void {
   for (const name of ENTRIES) {
     server.get(`/${name}`, async (_, reply) => {
@@ -262,57 +254,8 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript
   }
 
   server.get("/container", { websocket: true }, (socket) => {
-    let page: Page | undefined;
-    let visitor: Visitor | undefined;
-    let preferences: Preferences | undefined;
-    /** What the page has said before it was clear whether it gets in. */
-    const early: [header: FromPage, text: string][] = [];
-
-    const take = (header: FromPage, text: string): void => {
-      if (header.kind === "told") page?.takeAnswer(header.id, text);
-      else if (page && !visitor) early.push([header, text]);
-      else if (header.kind === "preferences") preferences?.store.write(JSON.parse(text));
-      else if (visitor) visitor.take(header, text);
-      else if (header.kind === "hello" && gate.isSecret(header.secret)) {
-        page = new Page(socket, header);
-        const others = othersLike(page);
-        if (others.length === 0 || header.insists) letIn(page, others);
-        else letInUnlessBusy(page, others).catch(refusePage);
-      } else socket.close();
-    };
-    const refusePage = ({ message }: Error): void => {
-      log.write(message);
-      if (!visitor) socket.close(); // a page that is known keeps its line, whatever it says
-    };
-    const letIn = (page: Page, others: Page[]): void => {
-      visitor = host.welcome(page);
-      giveWay(others, pages);
-      preferences = host.preferences();
-      pages.add(page);
-      for (const message of early.splice(0)) take(...message);
-    };
-    const letInUnlessBusy = async (page: Page, others: Page[]): Promise<void> => {
-      const isBusy = await isAnyBusy(others);
-      if (page.life.aborted) return;
-      if (!isBusy) return letIn(page, othersLike(page));
-      page.send({ kind: "refused" });
-      page.close();
-    };
-    socket.on("message", (data) => {
-      try {
-        take(...unframe<FromPage>(String(data)));
-      } catch (error) {
-        refusePage(error as Error);
-      }
-    });
-    socket.on("close", () => {
-      if (page) pages.delete(page);
-      page?.leave();
-      visitor?.leave();
-    });
+    const connection = new PageConnection(socket, host, { gate, pages, log });
+    socket.on("message", (data) => connection.take(String(data)));
+    socket.on("close", () => connection.end());
   });
-
-  function othersLike(page: Page): Page[] {
-    return [...pages].filter((other) => host.applicationOf(other) === host.applicationOf(page));
-  }
 }
