@@ -1,8 +1,8 @@
 const VERSION = /(?<=\/services\/(data\/v|Soap\/\w+\/))\d+/;
 
 /**
- * The versions of an org's API have addresses of their own. Orgs give old ones up: then requests go to the oldest left. That may
- * take several attempts, since an org may still list those that it has given up.
+ * Sends requests to a version of the org's API that it still offers. Each version has an address of its own, and orgs retire old
+ * ones: then requests go to the oldest that is left. That may take several attempts, since an org may still list retired ones.
  */
 export class ApiVersions {
   #oldest = 0;
@@ -29,7 +29,7 @@ export class ApiVersions {
     return answer;
   }
 
-  /** Finds out with a short question before a file sets out: it would go in vain first, and take its time on a slow line. */
+  /** Finds the right version with a short question before a file is sent: on a slow line, sending a file in vain takes long. */
   async prepare(address: string): Promise<void> {
     const [start = address] = /^.*\/v[\d.]+\//.exec(address) ?? [];
     this.#trial ??= this.ask(start, this.read).catch(() => {
@@ -38,7 +38,7 @@ export class ApiVersions {
     await this.#trial;
   }
 
-  /** From the oldest on; none while the org is in trouble, and lists its errors in their place. */
+  /** The versions that the org lists, from the oldest on. None while the org is in trouble, and lists its errors instead. */
   async #readOffered(): Promise<number[]> {
     this.#offered ??= this.read("/services/data/").then(({ body }) => versionsIn(body));
     const offered = await this.#offered.catch(() => []);
@@ -53,7 +53,7 @@ function versionsIn(list: string): number[] {
   return versions.filter(Number.isFinite).sort((a, b) => a - b);
 }
 
-/** SOAP services put it into words. */
+/** Whether the org has retired the version. SOAP services say so in words. */
 function isGivenUp({ status, body }: { status: number; body: string }): boolean {
   return status === 410 || (status === 500 && body.includes("UNSUPPORTED_API_VERSION"));
 }

@@ -17,7 +17,7 @@ export class Applications {
 
   /** The application that a page belongs to. */
   static of(path: string): string {
-    // the page that is meant for windows of the application has the same work to do when it is opened alone
+    // the explorer also works when somebody opens the page that is made for a window inside the application
     return [EXPLORER_PAGE, "/asterwell-embedded-index.html"].includes(path) ? "Asterwell" : "Ferrodesk";
   }
 

@@ -81,7 +81,7 @@ const SETTINGS = {
   EnableUsageTracking: "false",
 };
 
-/** Brings up the native container: the application's pages, its database, its files and its way to the org. */
+/** Starts the native container: it serves the application's pages, and keeps their database, files and connection to the org. */
 export async function startContainer(options: Options): Promise<Container> {
   const dataFolder = resolve(options.dataFolder);
   const unlock = lockFolder(dataFolder);

@@ -3,12 +3,12 @@ import { closeSync, openSync, readSync } from "node:fs";
 /** Bytes before the first page, and before each page. */
 const LOG_HEAD = 32;
 const PAGE_HEAD = 24;
-/** With which a log begins, without the bit that tells the order of bytes in its sums. */
+/** The number with which a log begins, without its last bit, which tells the byte order of the checksums. */
 const LOG_SIGN = 0x377f0682 >>> 1;
 
 /**
- * Whether a database's log holds changes behind the pages that SQLite takes from it: it stops without a word at the first one
- * that is damaged, and writes over the rest. A power cut tears the last change only, which nobody was told was stored.
+ * Whether a database's log holds changes behind the pages that SQLite has taken from it. SQLite stops without a word at the first
+ * damaged page, and later overwrites the rest. A power cut damages the last change only, which was never reported as stored.
  */
 export function hasLostChanges(file: string, pageSize: number, taken: number): boolean {
   const log = openSync(file, "r");
@@ -33,7 +33,7 @@ export function hasLostChanges(file: string, pageSize: number, taken: number): b
   }
 }
 
-/** By the sums at the end of a log's head. */
+/** Whether the head of a log is undamaged, by the checksums at its end. */
 function isWhole(head: Buffer): boolean {
   const word = (index: number) =>
     head.readUInt32BE(0) & 1 ? head.readUInt32BE(index * 4) : head.readUInt32LE(index * 4);

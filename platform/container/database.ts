@@ -9,9 +9,9 @@ import { type Form, isAboutData, isSelect, PreparedStatements, type Texts } from
 const PAGE_CACHE = 1_000_000;
 
 export interface Outcome {
-  /** JSON text of the list of records. Those of a SELECT that stands alone are lists themselves, of their values. */
+  /** JSON text of the list of records. For a single SELECT, each record is only the list of its values. */
   records: string;
-  /** The columns to which these values belong. */
+  /** The columns to which these values belong, in the same order. */
   names?: string[];
   rowsAffected: number;
   insertId?: number;
@@ -24,7 +24,7 @@ export class Database {
   readonly #onSkipped: (error: Error) => void;
   #isDamaged = false;
 
-  /** Failed statements that a list goes on without are told to `onSkipped`. */
+  /** `onSkipped` hears of each failed statement that a list has gone on without. */
   constructor(file: string, key: Buffer, onSkipped: (error: Error) => void) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     this.#onSkipped = onSkipped;
@@ -53,9 +53,9 @@ export class Database {
   }
 
   /**
-   * Runs the statements in one transaction and answers with the outcome of the last. With `rollBack` the first failure
-   * undoes them all; without, the others stay and only the last one's failure is thrown. With `writesBefore`, nothing runs if
-   * the database has been written to since it had counted so many changes.
+   * Runs the statements in one transaction and returns the outcome of the last. With `rollBack` the first failure undoes them
+   * all; without it the others stay, and only a failure of the last one is thrown. With `writesBefore`, nothing runs if anybody
+   * has written since the database's `total_changes()` was this.
    */
   run(statements: Statement[], rollBack: boolean, writesBefore?: number): Outcome {
     if (writesBefore !== undefined && writesBefore !== this.#countWrites())
@@ -63,7 +63,7 @@ export class Database {
     const [first, ...more] = splitDrops(statements);
     if (!first) throw new Error("There is no statement to run");
     if (more.length === 0) {
-      const isPlainSelect = /^\s*select/i.test(first.text); // whoever asks otherwise reads the text itself
+      const isPlainSelect = /^\s*select/i.test(first.text); // callers of other statements read the text as it is
       return this.#execute(first, isPlainSelect ? "list" : "object");
     }
     if (!rollBack) return this.#runWithGaps([first, ...more]);

@@ -8,7 +8,7 @@ import type { Page } from "#container/page";
 import type { Position } from "#container/page/wire";
 import type { Switches } from "#container/switches";
 
-/** What the technician chose not to do. */
+/** The technician has canceled what the device asked for. */
 export class Cancelled extends Error {}
 
 /** Where a file goes that a window is sending. */
@@ -19,7 +19,7 @@ interface Expected {
   failure?: Error;
 }
 
-/** The machine below the application: what it has, and a way round what it lacks. */
+/** The machine on which the application runs. For what it lacks, such as a camera, the technician helps out. */
 export class Device {
   /** Files that the windows are sending, by their tickets. */
   readonly #expected = new Map<string, Expected>();
@@ -60,7 +60,7 @@ export class Device {
     await this.open(files.locate(draft));
   }
 
-  /** Copies a file that the technician picks into a folder. Answers with the copy's name. */
+  /** Copies a file that the technician picks into a folder. Returns the copy's name. */
   async chooseFile(page: Page, files: Files, folder: string, mimeType: string): Promise<string> {
     const { chosenFile } = this.switches;
     if (chosenFile) return files.add(folder, basename(chosenFile), (draft) => copyFile(chosenFile, draft));

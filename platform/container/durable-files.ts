@@ -2,10 +2,10 @@ import { closeSync, fsyncSync, openSync, renameSync, statSync, writeFileSync } f
 import { mkdir, open } from "node:fs/promises";
 import { dirname } from "node:path";
 
-/** Windows writes the entries of its folders down by itself, and refuses to be asked. */
+/** Windows writes the entries of its folders to the disk by itself, and can't be asked to. */
 const KEEPS_FOLDERS = process.platform === "win32";
 
-/** Puts a whole file in place, and answers only when an empty battery can no longer take it away. */
+/** Writes a whole file, and returns only when it would survive an empty battery. */
 export function writeDurably(file: string, content: string | Buffer): void {
   const draft = `${file}.new`;
   writeFileSync(draft, content, { mode: 0o600, flush: true });
@@ -16,7 +16,7 @@ export function writeDurably(file: string, content: string | Buffer): void {
   closeSync(folder);
 }
 
-/** Makes a folder with those above it, for good. */
+/** Makes a folder with those above it, so that they survive an empty battery. */
 export async function makeDurableFolder(path: string): Promise<void> {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return;
   const first = await mkdir(path, { recursive: true, mode: 0o700 });
@@ -27,12 +27,12 @@ export async function makeDurableFolder(path: string): Promise<void> {
   }
 }
 
-/** Brings what has been written to a file onto the disk. */
+/** Has the system write a file's content to the disk. */
 export async function flushFile(path: string): Promise<void> {
   await flush(path, "r+");
 }
 
-/** Brings onto the disk which files a folder holds. */
+/** Has the system write a folder's list of files to the disk. */
 export async function flushFolder(path: string): Promise<void> {
   if (!KEEPS_FOLDERS) await flush(path, "r");
 }

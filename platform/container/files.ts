@@ -14,7 +14,7 @@ const BASE_FOLDERS: Record<string, string> = {
   "{QueueDirectory}": "Queue",
 };
 
-/** Where files grow until they are whole. */
+/** The folder for files that are still being written. */
 export const DRAFTS = ".drafts";
 
 /** The number by which pages know why the file system refused, and how a person is told. */
@@ -34,7 +34,7 @@ const REFUSALS: Record<string, [code: FileFailure["code"], reason: string]> = {
  * ("{UploadDirectory}/photo.jpg"), or as the address under which the page loads it, or as a path from the root.
  */
 export class Files {
-  /** Names of files that are on their way. */
+  /** Paths of files that are being added. */
   readonly #reserved = new Set<string>();
 
   /** `address` is where the page finds the root; both end without "/". */
@@ -132,7 +132,7 @@ export class Files {
     return (await Promise.all(found)).flat();
   }
 
-  /** Puts a file from elsewhere into a folder, beside and never over one of the same name. Answers with its name there. */
+  /** Adds a file to a folder, under another name if its own is taken. Returns the name. */
   async add(folder: string, name: string, write: (draft: string) => Promise<void>): Promise<string> {
     const { name: stem, ext } = parse(name.replace(/[/\\\p{Cc}]/gu, "_"));
     let free = stem + ext;
@@ -152,7 +152,7 @@ export class Files {
     return this.#reserved.has(path) || existsSync(path);
   }
 
-  /** Lets somebody write a draft, and gives it its name when it is complete: for good, also if the battery ends now. */
+  /** Lets the caller write a draft, and gives it its name when it is complete. From then on it survives an empty battery. */
   async place(place: string, write: (draft: string) => Promise<void>): Promise<void> {
     const path = this.#locateFile(place);
     const draft = join(this.root, DRAFTS, randomUUID());
@@ -170,10 +170,10 @@ export class Files {
   }
 }
 
-/** Bytes that are gathered before they are written: small pieces take more time than what is in them. */
+/** Bytes that are gathered before they are written: each write takes its time, however small it is. */
 const PIECE = 1024 * 1024;
 
-/** Writes what comes bit by bit into a new file. */
+/** Writes chunks into a new file as they come. */
 export async function writeChunks(path: string, chunks: AsyncIterable<Uint8Array>): Promise<void> {
   const file = await open(path, "w");
   try {
@@ -192,7 +192,7 @@ export async function writeChunks(path: string, chunks: AsyncIterable<Uint8Array
   }
 }
 
-/** The folder that a place without a file name means. */
+/** A place names a folder where a file is wanted. */
 class NoFileName extends Error {
   readonly code = "EISDIR";
 
@@ -209,7 +209,7 @@ export class OutsideRoot extends Error {
   }
 }
 
-/** What a person is told of a failure. The paths of this machine would tell him nothing. */
+/** Says in words for people why something failed, without the paths of this machine. */
 export function explain(error: unknown): string {
   const { code = "", syscall, path, message } = error as NodeJS.ErrnoException;
   if (!syscall) return message;

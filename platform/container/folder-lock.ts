@@ -3,8 +3,8 @@ import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 
 /**
- * Keeps every other container away from a data folder, until the answer is called. The machine itself takes the lock back
- * when its holder dies, however suddenly. Nothing when another container works there.
+ * Keeps every other container away from a data folder. Returns a function that gives the folder free again, or undefined if another
+ * container works there. The machine itself takes the lock back when its holder dies, however suddenly.
  */
 export function lockFolder(dataFolder: string): (() => void) | undefined {
   const file = `${dataFolder}.lock`;

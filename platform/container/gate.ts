@@ -5,7 +5,7 @@ import type { IncomingHttpHeaders } from "node:http";
 const YEAR = 31_536_000;
 
 /**
- * Knows the pages of this run from everybody else who can reach the port: pages of other sites, programs of other users.
+ * Tells the pages of this run from everybody else who can reach the port: pages of other sites, programs of other users.
  *
  * Each run has a host name of its own, which only its pages know. So whoever holds the port while the container is off
  * leaves nothing behind that the next run would meet, such as a service worker, and a cookie goes to no other program.
@@ -35,7 +35,7 @@ export class Gate {
     return `http://localhost:${this.#port}/signed-in`;
   }
 
-  /** It outlives the browser, as the secret in the page does: who opens the address from the browser's history gets in again. */
+  /** The cookie outlives the browser, as the secret in the page does, so that the address in the browser's history works later, too. */
   get cookie(): string {
     return `pass=${this.#pass}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${YEAR}`;
   }
@@ -49,7 +49,7 @@ export class Gate {
     return isSame(`http://${host}`, this.origin);
   }
 
-  /** Whether somebody comes from a login page. The answer that he brings tells whether this container has opened it. */
+  /** Whether the request comes back from a login page. Its `state` will tell whether this container has opened that page. */
   isFromLogin(url: string, { host }: IncomingHttpHeaders): boolean {
     return `http://${host}${url.split("?")[0]}` === this.callback;
   }

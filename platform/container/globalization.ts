@@ -7,7 +7,7 @@ export interface Region {
 export type PatternLength = "short" | "long" | "full";
 export type PatternSelector = "time" | "date" | "date and time";
 
-/** The application counts years and writes digits in this way, whatever else the region knows. */
+/** The application uses this calendar and these digits, whatever is usual in the region. */
 const OURS = { calendar: "gregory", numberingSystem: "latn" };
 
 /** Every part has one digit, so that a pattern shows where it wants two. */

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { writeDurably } from "#container/durable-files";
 
-/** What this installation alone has: the key of all that it keeps, and the name by which the server knows the device. */
+/** What only this installation has: the key to everything that it stores, and the id by which the server knows the device. */
 export interface Installation {
   key: Buffer;
   deviceId: string;
@@ -22,7 +22,7 @@ export function openInstallation(dataFolder: string): Installation {
   return { key, deviceId: derive(key, "device").toString("hex").slice(0, 32) };
 }
 
-/** Another secret for another purpose, so that none tells anything about the rest. */
+/** Derives a secret for one purpose from the key. Whoever learns one of these secrets learns nothing about the others. */
 export function derive(key: Buffer, purpose: string): Buffer {
   return createHmac("sha256", key).update(purpose).digest();
 }

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { type HttpRequest, type Network, textOf } from "#container/network";
 
-/** The org that a technician signs in to, and by which name the container is known there. */
+/** The org that a technician signs in to, and the id under which it knows the container. */
 export interface Org {
   /** The address of its login server. */
   address: string;
@@ -17,10 +17,10 @@ export interface Tokens {
   id: string;
 }
 
-/** Somebody comes from a login page that this container has not opened. */
+/** Thrown for somebody who comes from a login page that this container has not opened. */
 export class Unexpected extends Error {}
 
-/** The org lets nobody in, for a reason that a person can read. */
+/** Thrown when the org refuses the sign-in. The message is the org's reason, in words for people. */
 export class Refused extends Error {}
 
 /** How long the org may be silent. */
@@ -99,7 +99,7 @@ export function readAnswer<T>({ status, text }: Exchanged): T {
 interface Exchanged {
   status: number;
   text: string;
-  /** Another address has answered, to which the one that was asked has led. */
+  /** Another address has answered: the one that was asked has redirected the request. */
   redirected: boolean;
 }
 

@@ -8,7 +8,7 @@ export interface Draft {
   attachments: { name: string; content: Buffer }[];
 }
 
-/** A message with attachments as a file that the technician's mail program opens ready to be sent; links carry no files. */
+/** A message as a file that the technician's mail program opens, ready to be sent. A mailto link couldn't carry attachments. */
 export function mailDraft({ address, subject, message, attachments }: Draft): string {
   const boundary = randomUUID();
   const parts = [
@@ -41,7 +41,7 @@ function inHeader(name: string): string {
   return encodeURIComponent(name).replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);
 }
 
-/** A word has 75 characters at most, and never none: mail programs would show its code. */
+/** Encoded words have at most 75 characters, and an empty text has no word at all: otherwise mail programs show the code. */
 function encodedWords(text: string): string {
   const pieces = text.match(/.{1,11}/gsu) ?? [];
   return pieces.map((piece) => `=?UTF-8?B?${Buffer.from(piece).toString("base64")}?=`).join("\r\n ");

@@ -58,7 +58,7 @@ export function isLocal(address: string): boolean {
   return /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(new URL(address).hostname);
 }
 
-/** Such an address a machine gives itself, at a cable to a pump's control unit for one. */
+/** Addresses that a machine gives itself, for example on a cable to a pump's control unit. They lead to no network. */
 const LEADS_NOWHERE = /^(169\.254\.|fe80:)/i;
 
 function hasAddress(): boolean {
@@ -70,10 +70,10 @@ function hasAddress(): boolean {
   }
 }
 
-/** The request has no status: the network or the other side is gone. */
+/** Thrown for a request without an answer: the network or the other side is gone. */
 export class NoAnswer extends Error {}
 
-/** Bytes. A file, which a slow line carries for longer than anybody is silent. */
+/** Bytes from which a body is sent in pieces: on a slow line, sending it takes longer than the org may be silent. */
 const LONG_BODY = 1_000_000;
 const PIECE = 64 * 1024;
 
@@ -82,8 +82,8 @@ function contentOf({ headers, body = "" }: Pick<HttpRequest, "headers" | "body">
 }
 
 /**
- * Goes in pieces, so that it counts as silence only when they get stuck. It isn't a mere stream, since that can't be sent once
- * more: then `fetch` fails where the server leads elsewhere, and in some versions also where it refuses the token.
+ * A body that is sent in pieces, so that it counts as silence only when they get stuck. It isn't a mere stream, since a stream can be
+ * sent only once: `fetch` would fail when the server redirects the request, and in some versions also when it refuses the token.
  */
 class LongBody extends Blob {
   constructor(
@@ -105,11 +105,11 @@ async function* piecesOf(content: Buffer): AsyncIterable<Uint8Array> {
 /** Bytes a second. What comes more slowly than this counts as silence. */
 const LEAST_SPEED = 100;
 
-/** Gives up after a silence. A long answer may take its time, as long as it really comes. */
+/** Ends a request after a silence. A long answer may take its time, as long as it keeps coming. */
 class Patience {
   readonly #controller = new AbortController();
   readonly #timer: NodeJS.Timeout;
-  /** Bytes that must come before the next silence is measured. */
+  /** Bytes that must come before the silence is measured anew. */
   #awaited = 0;
 
   constructor(private readonly milliseconds: number) {
@@ -136,17 +136,17 @@ class Patience {
   }
 }
 
-/** Bytes of a text. More than this fits into no page. */
+/** The most bytes of a text: no page could hold more. */
 const LONGEST_TEXT = 256 * 1024 * 1024;
 
 /** Milliseconds that a text may take as a whole. */
 const LONGEST_EXCHANGE = 30 * 60_000;
 
 export async function textOf(chunks: AsyncIterable<Uint8Array>): Promise<string> {
-  return new TextDecoder().decode(await bytesOf(chunks)); // without the mark that some servers begin with
+  return new TextDecoder().decode(await bytesOf(chunks)); // leaves out the byte order mark with which some servers begin
 }
 
-/** The same text in UTF-8, for whoever only hands it on. Mostly it has come like this. */
+/** The same text in UTF-8, for callers that only pass it on. Mostly the answer is in UTF-8 already. */
 export async function encodedTextOf(chunks: AsyncIterable<Uint8Array>): Promise<Uint8Array> {
   const bytes = await bytesOf(chunks);
   const mayBeginWithMark = bytes[0] === 0xef;

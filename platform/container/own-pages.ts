@@ -1,6 +1,6 @@
 // The few pages that the container shows itself: on the way into the application, and when the way is barred.
 
-/** A file gets no style sheet from here. Its button is for those whom the application keeps waiting. */
+/** For the start page, which is a file and can't load the server's style sheet. Its button appears if nothing happens for 2 seconds. */
 const LOOK_OF_FILE = `<style>
       body { background: #e7ebf0 }
       button { animation: appear 0s 2s backwards }
@@ -42,7 +42,7 @@ export function enteredPage(secret: string, path: string): string {
   );
 }
 
-/** Stands in the place of the page that was asked for, and leads to it. */
+/** Shown in place of the page that was asked for. Its link tries that page again. */
 export function noConnectionPage(): string {
   return page(
     "No connection",
@@ -54,7 +54,7 @@ export function noConnectionPage(): string {
   );
 }
 
-/** Stands in the place of the application while an older state of it runs than lies on the disk. */
+/** Shown in place of the application when it was updated on the disk while the older version is running. */
 export function replacedPage(): string {
   return page(
     "Updated",
@@ -65,7 +65,7 @@ export function replacedPage(): string {
   );
 }
 
-/** Stands in the place of the application whose data can't be read. */
+/** Shown in place of the application when its data can't be read. */
 export function damagedPage(): string {
   return page(
     "Damaged data",

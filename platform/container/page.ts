@@ -39,13 +39,13 @@ export class Page implements Region {
     this.#life.abort();
   }
 
-  /** A long text may come in UTF-8 as well. */
+  /** The text may also be given in UTF-8, which spares converting a long one. */
   send(header: FromContainer, text: string | Uint8Array = ""): void {
     const message = Buffer.concat([Buffer.from(frame(header)), typeof text === "string" ? Buffer.from(text) : text]);
     this.socket.send(message, { binary: false });
   }
 
-  /** Asks the window for what only it can do. Never answered when the page goes away first. */
+  /** Asks the window for what only it can do. The promise stays open for ever if the page goes away first. */
   ask<Q extends keyof Questions>(question: Q, detail: Questions[Q]["detail"]): Promise<Questions[Q]["answer"]> {
     const id = ++this.#asked;
     this.send({ kind: "ask", id, question, detail });

@@ -25,16 +25,16 @@ const NUMBER = /(?<=(?:=|IS NOT) )\d{1,15}(?:\.\d+)?(?![\w.])/;
 const VALUE_OR_OTHERS = new RegExp(`${QUOTED_TEXT_OR_PLACE.source}|${NUMBER.source}`, "g");
 
 /**
- * Compiles statements, which takes longer than most of them run. Pages write values into the text of a statement: taken out
- * again, they leave one that is known from the last record.
+ * Compiles statements, which takes longer than running most of them, and keeps them for the next time. Pages write values into the
+ * text of a statement. These are taken out again, so that the same statement is found for the next record.
  */
 export class PreparedStatements {
-  /** By text, the one that was used last at the end. Nothing stands for a text that needs its values where they are. */
+  /** By text, the latest used at the end; undefined for a text that can't do without its values. */
   readonly #known = new Map<string, Prepared | undefined>();
 
   constructor(private readonly sqlite: Sqlite.Database) {}
 
-  /** Answers the statement with the values that it runs with. */
+  /** Returns the compiled statement, and the values to run it with. */
   prepare(text: string, values?: unknown[]): { prepared: Prepared; values: unknown[] } {
     const isWritten = !values?.length && text.length <= LONGEST && isAboutData(text);
     const bound = isWritten ? withoutValues(text) : undefined;
@@ -105,7 +105,7 @@ export function isSelect(text: string): boolean {
   return /^\s*(select|with|values)\b/i.test(text);
 }
 
-/** Nothing when the statement has places of its own. */
+/** The statement with a "?" in place of each value. Undefined if it had any "?" before. */
 function withoutValues(text: string): { text: string; values: unknown[] } | undefined {
   const values: unknown[] = [];
   let hasPlaces = false;

@@ -37,7 +37,7 @@ export class Session {
     return this.#logins.begin(callback);
   }
 
-  /** Begins a session with what the login page hands over. Of two login pages, the first one decides who works here. */
+  /** Begins a session with what the login page hands over. If two login pages were open, the first one decides who works here. */
   async begin(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
     const technician = readAnswer<Technician>(await this.#askIdentity(tokens, "GET"));
@@ -46,8 +46,8 @@ export class Session {
   }
 
   /**
-   * After a refused request: finds out whether its token is to blame, and gets another one. Requests that are refused
-   * side by side share one renewal. After a move of the org the token is sound, and only another one tells the new address.
+   * After a refused request: finds out whether its token is to blame, and gets another one. Requests that are refused side by side
+   * share one renewal. If the org has moved, the token is still good, but the new address comes only with another token.
    */
   renew(refusedToken: string, hasMoved = false): Promise<"renewed" | "revoked" | "unknown"> {
     if (this.#current && this.#current.access_token !== refusedToken) return Promise.resolve("renewed");
@@ -80,7 +80,7 @@ export class Session {
     return status === 401 || (status === 403 && text === "Bad_OAuth_Token");
   }
 
-  /** A login server may lead to the org itself for this. The token gets lost on the way to another host, so the org is asked there. */
+  /** A login server may redirect this to the org. The token is lost on the way to another host, so the org is then asked directly. */
   async #askIdentity(tokens: Tokens, method: "GET" | "POST") {
     const ask = (url: string) => exchange(this.network, { url, method, headers: authorization(tokens) });
     const answer = await ask(tokens.id);

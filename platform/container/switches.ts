@@ -1,4 +1,4 @@
-/** What can happen to a device, thrown by hand while the container runs: journeys and tests use it. */
+/** What can happen to a device. Journeys and tests set these switches while the container runs. */
 export interface Switches {
   noNetwork: boolean;
   /** Milliseconds that every request waits before it leaves. */

@@ -29,7 +29,7 @@ export class Workspace {
     return this.#database;
   }
 
-  /** Whether the database has turned out to be damaged. It is opened anew after that, since much of it may still be readable. */
+  /** Whether the database has turned out to be damaged. Says so once, and then opens it anew: much of it may still be readable. */
   takeDamage(): boolean {
     try {
       if (!this.database.isDamaged) return false;
@@ -41,7 +41,7 @@ export class Workspace {
     return true;
   }
 
-  /** Whether damage was told of since the database began. */
+  /** Whether the technician was told of damage since the database began. */
   get mayBePutAside(): boolean {
     return this.#mayBePutAside;
   }
@@ -65,7 +65,7 @@ export interface Preferences {
   store: SealedFile<Record<string, string>>;
 }
 
-/** No part of a folder's name. */
+/** Characters that can't stand in a folder's name. */
 const UNFIT = /[^\w.-]/g;
 
 /** The workspaces of a run, each opened once. */

@@ -14,7 +14,7 @@ export interface LaptopContext {
   /** The name by which other applications know the page's own. */
   application: string;
   workspace: Workspace;
-  /** What the other application keeps for the same technician. */
+  /** What the other one of application and explorer keeps for the same technician. */
   neighbour(): Workspace;
   session: Session;
   requests: OrgRequests;
@@ -34,7 +34,7 @@ export interface LaptopContext {
 /** What a command carries: whatever the page has put in. */
 export type Parameters = Record<string, unknown>;
 
-/** "Type/MethodName" → what to do. The answer is the result, nothing when the page expects none; a failure is thrown. */
+/** "Type/MethodName" → what to do. Returns the result, or undefined if the page expects none. Throws a failure. */
 export type Commands = Record<string, (parameters: Parameters) => Answer | Promise<Answer>>;
 
 export type Answer = string | Outcome | undefined;
@@ -45,7 +45,7 @@ export interface Outcome {
   Result: string;
   /** The columns of records that are lists of their values. */
   names?: string[];
-  /** What a server has said beside the text of its answer. */
+  /** Headers and status of a server's answer, whose text is the result. */
   exchange?: { ResponseHeaders: unknown; StatusCode: number };
   Permission?: string;
 }

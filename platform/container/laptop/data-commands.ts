@@ -46,7 +46,7 @@ export function dataCommands({ page, workspace, requests, network }: LaptopConte
   };
 }
 
-/** Who asks reads why it has failed as one text. */
+/** After a failure, callers read the whole answer as one text. */
 function envelope(reply: OrgReply): Outcome {
   const { headers: ResponseHeaders, body: ResponseBody, status: StatusCode } = reply;
   return isGood(reply)

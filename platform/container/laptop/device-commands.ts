@@ -5,7 +5,7 @@ import { renderPdf } from "#container/pdf";
 
 const SETTING_OFF = "Application Location Service Setting is disabled by the User";
 
-/** What the machine does, and what stands in for the devices that it lacks. */
+/** What the page asks of the machine: scanner, links, mail, position, signatures and PDF files. */
 export function deviceCommands({
   page,
   workspace: { files },

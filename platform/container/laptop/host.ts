@@ -50,7 +50,7 @@ export class LaptopHost {
     return whole ?? page;
   }
 
-  /** Lines of the page's own log are kept, receipts for replies are not. An answer would bring the next receipt. */
+  /** Keeps lines of the page's own log, but no receipts for replies. Neither is answered: the answer would bring another receipt. */
   #note({ MethodName, ParameterString }: CommandPage): void {
     if (MethodName === "TRACE") this.context.log.write(text(JSON.parse(ParameterString).Message));
   }
@@ -61,7 +61,7 @@ export class LaptopHost {
       const carryOut = this.#commands[`${Type}/${MethodName}`] ?? this.#commands[Type];
       if (!carryOut) throw new Error(`${Type}/${MethodName} is not available on this device`);
       const parameters = { ...JSON.parse(command.ParameterString || "{}"), method: MethodName };
-      // an answer and a failure take the same time to come out, so that neither overtakes the one before
+      // the wrapper makes answers and failures take equally long, so that replies keep the order of their commands
       const answer = await (async () => carryOut(parameters))();
       if (answer !== undefined) this.#reply(command, outcomeOf(answer));
     } catch (error) {

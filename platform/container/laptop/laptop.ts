@@ -104,7 +104,7 @@ export class Laptop implements Host {
     return this.#workspaces.ownerOf(this.#session.current.login_url, this.#session.current.id);
   }
 
-  /** What the technician is working on comes first: then a later request finds out again. */
+  /** Ends a session that the org has revoked. While the technician is busy it goes on, and a later request will find out again. */
   async #endRevoked(): Promise<void> {
     const isBusy = await isAnyBusy([...this.base.pages]);
     if (!this.#session.current || isBusy) return;

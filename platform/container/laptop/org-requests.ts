@@ -8,7 +8,7 @@ export interface OrgReply {
   status: number;
   headers: { Header: string; Value: string }[];
   body: string;
-  /** The answer comes from where the org's address has led, and a request loses its token on the way there. */
+  /** The org has redirected the request. On its way to another host, a request loses its token. */
   isFromElsewhere: boolean;
 }
 
@@ -44,7 +44,7 @@ export class OrgRequests {
     );
   }
 
-  /** Lets the file grow beside the page; it takes its place only when it is whole. */
+  /** Writes a file of the org straight to the disk. It gets its name only when it is complete. */
   download(record: string, files: Files, place: string): Promise<OrgReply> {
     const fetchFrom = (uri: string) => (session: SignedIn) =>
       this.network.request({ ...prepare({ uri }, session), timeout: this.timeout }, async (response, chunks) => {
@@ -55,7 +55,7 @@ export class OrgRequests {
     return this.#versions.ask(`${API}/${record}/Body`, (uri) => this.#withSession(fetchFrom(uri)));
   }
 
-  /** Ends with the page that has asked for it: the next one would not know of it, and send the file once more. */
+  /** Ends when the page that has asked for it goes: the next page wouldn't know of the upload, and send the file once more. */
   async upload(attachment: { ParentId: string; Name: string; Body: string }, page: Page): Promise<OrgReply> {
     const headers = { "Content-Type": "application/json" };
     const uri = `${API}/Attachment`;

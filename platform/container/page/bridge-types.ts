@@ -106,7 +106,7 @@ export interface HttpAnswer {
   status: number;
   responseText: string;
   responseHeaders: Record<string, string>;
-  /** Another address has answered, to which the one that was asked has led. */
+  /** Another address has answered: the one that was asked has redirected the request. */
   isFromElsewhere: boolean;
 }
 
@@ -116,8 +116,8 @@ export interface Database {
   key: Action<[], string>;
   open: Action<[{ name: string; key: string; bgType: 0; location: 2 }], void, DatabaseFailure>;
   /**
-   * Runs the statements in one transaction and answers with the outcome of the last one. With `rollBack` the first
-   * failure ends and undoes them all; without, a failed statement is logged and the next one runs.
+   * Runs the statements in one transaction and returns the outcome of the last one. With `rollBack` the first failure ends
+   * and undoes them all; without it, a failed statement is logged and the next one runs.
    * A text that begins with "DROP TABLE" may hold a second statement, which runs at the end.
    * With `writesBefore` it fails at once if anybody has written since the database's `total_changes()` was this.
    */
@@ -137,9 +137,9 @@ export interface Statement {
 export interface StatementResult {
   /** The records as JSON text. */
   readonly text: string;
-  /** Those of a SELECT that stands alone. */
+  /** The records of a single SELECT; undefined after other statements. */
   readonly records: Record<string, unknown>[] | undefined;
-  /** The same records, whatever has been asked. */
+  /** The records after any statement. */
   readonly rows: { readonly length: number; item(index: number): Record<string, unknown> };
   readonly rowsAffected: number;
   readonly insertId: number | undefined;

@@ -1,12 +1,12 @@
-/** More than anybody goes back without touching anything in between. */
+/** Steps in the browser's history: more than anybody goes back without touching anything in between. */
 const STEPS = 10;
 const TOUCHES = ["click", "keydown"];
 /** A page in a window of this one was touched. */
 const TOUCHED_INSIDE = "touchedinside";
 
 /**
- * Makes the browser's way back the device's back key: it leads to the screen before, not out of the application. Browsers pass
- * over steps in their history that a page has laid while nobody touched it, so each touch lays anew what was used up.
+ * Turns the browser's back button into the device's back key: it leads to the screen before, not out of the application. Browsers
+ * skip steps of their history that a page has added while nobody touched it, so each touch adds again those that were used up.
  */
 export function catchBrowserBack(): void {
   const stepShown = () => (history.state as { step: number } | null)?.step;
@@ -26,7 +26,7 @@ export function catchBrowserBack(): void {
   });
 }
 
-/** For a page in a window of another: that one has the way back for both, and doesn't hear what is touched in here. */
+/** For a page inside another one, which handles the back button for both, but doesn't notice touches in here. */
 export function passOnTouches(): void {
   const passOn = () => parent.dispatchEvent(new Event(TOUCHED_INSIDE));
   for (const touch of TOUCHES) window.addEventListener(touch, passOn, { capture: true });

@@ -43,16 +43,16 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
   document.addEventListener("freeze", () => (hasSlept = true));
   const onClose = async () => {
     if (end || !hasSlept) return notice();
-    await untilSeen(); // a new beginning takes over from other windows, and the application may stop until somebody comes back
+    await untilSeen(); // loading anew would take the application away from other windows, and until somebody looks it may have stopped
     return (await isContainerThere()) ? location.reload() : notice();
   };
   socket.addEventListener("close", onClose);
-  // without the line nothing can be saved here any more: the browser needn't ask whether to stay for it
+  // without the connection nothing can be saved here any more: the browser needn't ask whether to stay for unsaved work
   window.addEventListener("beforeunload", (event) => {
     if (socket.readyState === WebSocket.CLOSED) event.stopImmediatePropagation();
   });
   window.addEventListener("pagehide", () => socket.removeEventListener("close", onClose));
-  // the way back to a page that was left may bring it as it stood, but never its line
+  // when somebody goes back to a page that was left, the browser may bring it as it stood, but without its connection
   window.addEventListener("pageshow", ({ persisted }) => {
     if (persisted) location.reload();
   });
@@ -72,7 +72,7 @@ function untilSeen(): Promise<void> {
   });
 }
 
-/** Whatever it answers is for the technician: the login page, or where it is since its latest start. At its end it answers 503. */
+/** Any page that the container answers with helps the technician on, such as the login page. Only while it is stopping it answers 503. */
 function isContainerThere(): Promise<boolean> {
   return fetch(location.pathname, { method: "HEAD", redirect: "manual" }).then(
     ({ status }) => status < 500,

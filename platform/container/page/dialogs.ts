@@ -25,7 +25,7 @@ export async function askForCode(): Promise<string | null> {
   return (await confirmed(label)) ? input.value.trim() : null;
 }
 
-/** Lets somebody sign with pen, finger or mouse. Answers with a base64 PNG. */
+/** Lets somebody sign with pen, finger or mouse. Returns a base64 PNG. */
 export async function askForSignature(): Promise<string | null> {
   const canvas = Object.assign(document.createElement("canvas"), { width: 500, height: 200 });
   canvas.setAttribute("aria-label", "Field for the signature");
@@ -55,7 +55,7 @@ export async function showNotice(text: string, button?: { label: string; onclick
     dialog.append(menu);
   }
   dialog.addEventListener("close", () => dialog.showModal()); // the escape key closes every dialog in the end
-  // the page below knows nothing of its end: what it still asks would lie over the notice and its button
+  // the page below doesn't know that it has ended, and may still open dialogs over the notice: then the notice opens again on top
   const isCovered = ({ target }: MutationRecord) => target !== dialog && (target as HTMLDialogElement).open;
   new MutationObserver((changes) => {
     if (changes.some(isCovered)) dialog.close();

@@ -11,7 +11,7 @@ import { reply } from "#container/page/replies";
 
 reloadOnLostScript();
 if (parent === window) enter();
-else passOnTouches(); // a page in a window of another has that one's way to the container
+else passOnTouches(); // a page inside another one uses the outer page's connection
 
 function enter(): void {
   const send = connect((header, text) => {

@@ -62,7 +62,7 @@ function known(): Ready {
   return ready;
 }
 
-/** Most of them are read in one way only, and not before. */
+/** Reads the records only when somebody asks for them: mostly they are read in one form only. */
 class Result implements StatementResult {
   readonly rowsAffected: number;
   readonly insertId: number | undefined;

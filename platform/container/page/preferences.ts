@@ -1,7 +1,7 @@
 import type { FromPage } from "#container/page/wire";
 
 declare global {
-  /** What the technician's pages had in their local storage at the last time; set before any script of the page runs. */
+  /** What the technician's pages had in their local storage last time. The container sets it before any script of the page runs. */
   var keptPreferences: { technician: string; items: Record<string, string> };
 }
 
@@ -9,8 +9,8 @@ declare global {
 const OWN = ["secret", "technician"];
 
 /**
- * The local storage lasts only as long as the container runs. So the container keeps what the application has there, for
- * each technician, and puts it back.
+ * Sends the container each change of the local storage, which lasts only as long as the container runs. At the next start, the
+ * container gives back what the technician's pages had there.
  */
 export function keepPreferences(send: (header: FromPage, text: string) => void): void {
   const { setItem, removeItem } = Storage.prototype;

@@ -4,7 +4,7 @@ import type { FromContainer, FromPage, Position, Questions } from "#container/pa
 /** How long a position may take. */
 const LOCATION_PATIENCE = 60_000;
 
-/** What the container can't do itself, since only a window can. */
+/** What only a window can do for the container, by the name of the question. */
 const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Promise<Questions[Q]["answer"]> } = {
   alert: async (text) => {
     alert(text);
@@ -89,7 +89,7 @@ async function keepAwake(isWanted: boolean): Promise<null> {
   return null;
 }
 
-/** For what ends the page, and the answer with it if it didn't wait. */
+/** Does something that ends the page, but only after the answer has been sent. */
 function afterAnswer(end: () => void): () => Promise<null> {
   return async () => {
     setTimeout(end);

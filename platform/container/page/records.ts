@@ -1,4 +1,4 @@
-/** Records of which only the values have crossed the line, and each name once. */
+/** Makes records out of lists of values. The names of their columns have been sent only once. */
 export function recordsOf(text: string, names: readonly string[]): Record<string, unknown>[] {
   return (JSON.parse(text) as unknown[][]).map((values) => {
     const record: Record<string, unknown> = {};

@@ -1,6 +1,6 @@
 /**
- * A laptop changes networks while it is carried about, and browsers then drop what they are just loading, also from the laptop
- * itself. Without one of its scripts a page would stay blank, so it is loaded once more.
+ * Loads the page once more if one of its scripts is lost, since it would stay blank. This happens when a laptop changes networks:
+ * browsers then drop whatever they are loading, even from the laptop itself.
  */
 export function reloadOnLostScript(): void {
   const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];

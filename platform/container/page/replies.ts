@@ -1,9 +1,9 @@
-/** What a command has brought, as text or as objects that never were one. */
+/** The outcome of a command: as text, or as objects that were never turned into text. */
 export interface ReplyContent {
   Result?: string;
-  /** Of an HTTP request. */
+  /** The answer to an HTTP request. */
   Answer?: object;
-  /** Of a SELECT. */
+  /** The records of a SELECT. */
   Records?: object[];
 }
 

@@ -1,6 +1,6 @@
 import type { Connection, Device, HttpAnswer } from "#container/page/bridge-types";
 
-/** What the container sends. The text beside it, if any, is told in brackets. */
+/** What the container sends. Brackets tell which text comes with it, if any. */
 export type FromContainer =
   /** The secret was right; from now on the container answers. */
   | { kind: "ready"; device: Device; connection: Connection }
@@ -25,7 +25,7 @@ export type FromContainer =
   | { kind: "event"; name: "backbutton" }
   /** The application has been opened in another window. */
   | { kind: "replaced" }
-  /** The technician is in the middle of something in another window. */
+  /** The page may not open: the technician is in the middle of something in another window. */
   | { kind: "refused" };
 
 /** What the page sends. */
@@ -66,7 +66,7 @@ export interface Position {
   accuracy: number;
 }
 
-/** A line that says what it is, and a text that stays as it is: a long result isn't written into JSON a second time. */
+/** A message: its header as a line of JSON, then the text as it is, so that a long result isn't written into JSON a second time. */
 export function frame(header: FromContainer | FromPage, text = ""): string {
   return `${JSON.stringify(header)}\n${text}`;
 }

@@ -70,7 +70,7 @@ export class PhoneHost {
   async take({ id, service, action }: Extract<FromPage, { kind: "call" }>, args: string): Promise<void> {
     const { page } = this.context;
     try {
-      // an answer and a failure take the same time to come out, so that neither overtakes the one before
+      // the wrapper makes answers and failures take equally long, so that they keep the order of their calls
       const answer = await (async () => this.#find(service, action)(...JSON.parse(args)))();
       if (isOutcome(answer)) {
         const { records, ...outcome } = answer;

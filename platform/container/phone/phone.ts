@@ -12,7 +12,7 @@ import type { Host, Visitor } from "#container/server";
 import { type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const APPLICATION = "device";
-/** Owns what pages need before anybody has signed in. */
+/** The owner of the workspace for pages before anybody has signed in. */
 const NOBODY = "nobody";
 
 /** The container of a phone or tablet: the page signs the technician in and reaches the device through `nativeBridge`. */
@@ -66,7 +66,7 @@ export class Phone implements Host {
     return this.#logins.begin(this.base.gate.callback);
   }
 
-  /** From now on pages work in the workspace of this technician. The next one takes the tokens. */
+  /** From now on pages work in the workspace of this technician. The next page asks for the tokens. */
   async finishSignIn(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
     this.#owner = this.#workspaces.ownerOf(this.base.org.address, tokens.id);
@@ -98,7 +98,7 @@ export class Phone implements Host {
       signIn: this.#signIn,
       exit: () => this.base.exit(page),
     });
-    // a laptop in the same folder has a database of its own: taken for one device, each would overwrite the other unasked
+    // a laptop in the same folder has a database of its own: if the org took both for one device, each would overwrite the other's changes
     const uuid = `${this.base.deviceId}-mobile`;
     const device: Device = { platform: "Android", uuid, model: "Container", version: process.versions.node };
     page.send({ kind: "ready", device, connection: this.base.network.connection() });

@@ -29,7 +29,7 @@ export interface PhoneSignIn {
   forget(): void;
 }
 
-/** A service's actions as functions. A failure is thrown: as a `Failure` where the page expects more than a text. */
+/** A service's actions as functions. They throw their failures: a `Failure` if the page expects more than a text. */
 export type Actions<S extends keyof Services> = {
   [A in keyof Services[S]]: Services[S][A] extends {
     arguments: infer Arguments extends unknown[];
@@ -45,7 +45,7 @@ type AnswerFor<Answer> = Answer extends StatementResult
     ? Exchange
     : Answer;
 
-/** What a server has answered, on its way to the page: nobody here reads the text. */
+/** A server's answer on its way to the page. The container doesn't read the text, so it stays in UTF-8. */
 export interface Exchange extends Omit<HttpAnswer, "responseText"> {
   text: Uint8Array;
 }

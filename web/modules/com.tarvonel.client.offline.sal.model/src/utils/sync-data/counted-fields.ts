@@ -1,12 +1,11 @@
-import { type Sql } from "#lib/utils/sql-literal";
-import { sqlName } from "../statements.ts";
-import { type FieldValues } from "./change.ts";
 import { withoutRoundingErrors } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
+import { sqlName } from "../statements.ts";
+import type { FieldValues } from "./change.ts";
 /**
  * What ends of processes have counted in a record, such as the visits of an order. Others may count, too: that is nothing to decide
  * about, and no count may get lost. So a change names such fields among the values from before it.
  */
-
 
 /** Holds the names of the fields in which nobody has typed. */
 export const COUNTED = "counted";
