@@ -13,7 +13,7 @@ export function relatedNameColumn(fieldName: string): string {
  * Puts the rows of several sources together. The first source counts for a record that several have, and for the limit,
  * too.
  */
-export function merge(rows: FoundRow[], limit: number): FoundRow[] {
+export function joinSources(rows: FoundRow[], limit: number): FoundRow[] {
   const byId = new Map<unknown, FoundRow>();
   for (const row of rows) if (row["Id"] && !byId.has(row["Id"])) byId.set(row["Id"], row);
   return [...byId.values()].slice(0, limit).sort((a, b) => compareNames(a["Name"], b["Name"]));

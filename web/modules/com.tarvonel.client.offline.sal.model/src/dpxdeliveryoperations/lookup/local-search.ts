@@ -41,7 +41,7 @@ export async function searchDevice(statement: string): Promise<FoundRow[]> {
  * Finds records together with the names of those that they refer to. Where more fit than the limit allows, the first
  * ones by name are taken: the screen sorts by name, and a random choice would look like all there are.
  */
-export async function searchStatement(
+export async function lookupStatement(
   question: LookupQuestion,
   search: NamedSearch,
   filters: Filters,

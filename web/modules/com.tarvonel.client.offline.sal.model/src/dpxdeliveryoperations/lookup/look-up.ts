@@ -2,9 +2,9 @@ import { shareDescribe } from "../../utils/meta-data/describes.ts";
 import { logger } from "../logger.ts";
 import type { FoundRecord, LookupQuestion } from "../lookup.ts";
 import { filtersFor } from "./filters.ts";
-import { merge, toFoundRecord } from "./found-records.ts";
+import { joinSources, toFoundRecord } from "./found-records.ts";
 import { isInInstalledBase, searchInstalledBase } from "./installed-base-search.ts";
-import { searchDevice, searchStatement } from "./local-search.ts";
+import { lookupStatement, searchDevice } from "./local-search.ts";
 import { findNamedSearch, type NamedSearch } from "./named-search.ts";
 import { searchServer } from "./server-search.ts";
 
@@ -20,7 +20,7 @@ export async function lookUp(
 
   const limit = RecordId ? 1 : Number.parseInt(String(search.limit), 10) || 10;
   const filters = filtersFor(question, search.filters);
-  const statement = await searchStatement(question, search, filters, limit);
+  const statement = await lookupStatement(question, search, filters, limit);
   const rows = await searchDevice(statement);
   if (rows.length < limit && isInInstalledBase(ObjectName)) {
     rows.push(...(await searchInstalledBase(statement, ObjectName)));
@@ -28,6 +28,6 @@ export async function lookUp(
   const online = searchOnlineRecord ? await searchServer(question, search, filters) : [];
   rows.push(...(online ?? []));
   logger().info("Lookup results retrieved");
-  const records = merge(rows, limit).map((row) => toFoundRecord(row, search.brought));
+  const records = joinSources(rows, limit).map((row) => toFoundRecord(row, search.brought));
   return { search, records, hasFailedOnline: !online };
 }

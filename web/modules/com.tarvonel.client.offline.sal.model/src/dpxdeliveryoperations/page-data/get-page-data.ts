@@ -23,26 +23,27 @@ import { editRecord, showRecord } from "./stored-records.ts";
 
 type Question = Ask<"DPXDELIVERY.GET_PAGEDATA">;
 
-/** How the page of each type of process gets its records. */
-const ways: Partial<Record<ProcessType, (request: PageRequest) => Promise<PageRecords>>> = {
-  "VIEW RECORD": showRecord,
-  "STANDALONE EDIT": editRecord,
-  "CHECKLIST LIST": editRecord,
-  "STANDALONE CREATE": createRecord,
-  "SOURCE TO TARGET ALL": createFromSource,
-  "SOURCE TO TARGET CHILD": addLinesFromSource,
-  CHECKLIST: (request) => (request.question.targetId ? continueChecklist(request) : createFromSource(request)),
-};
+/** How the page of a type of process gets its records. */
+interface Way {
+  open(request: PageRequest): Promise<PageRecords>;
+  /** How a page that makes records gets them again, once they are saved. From then on it edits them. */
+  continue?: Way["open"];
+  /** Whether the page edits records that somebody else may have as well. */
+  isEditing?: true;
+}
 
-/** How pages that make records get them again, once they are saved. */
-const waysBack: typeof ways = {
-  "STANDALONE CREATE": showRecord,
-  "SOURCE TO TARGET ALL": continueFromSource,
-  "SOURCE TO TARGET CHILD": continueFromSource,
+const ways: Partial<Record<ProcessType, Way>> = {
+  "VIEW RECORD": { open: showRecord },
+  "STANDALONE EDIT": { open: editRecord, isEditing: true },
+  "STANDALONE CREATE": { open: createRecord, continue: showRecord },
+  "SOURCE TO TARGET ALL": { open: createFromSource, continue: continueFromSource },
+  "SOURCE TO TARGET CHILD": { open: addLinesFromSource, continue: continueFromSource, isEditing: true },
+  "CHECKLIST LIST": { open: editRecord, isEditing: true },
+  CHECKLIST: {
+    open: (request) => (request.question.targetId ? continueChecklist(request) : createFromSource(request)),
+    isEditing: true,
+  },
 };
-
-/** Pages whose records nobody edits, or nobody else can have yet. */
-const KEEPS_NOTHING_OPEN: ProcessType[] = ["VIEW RECORD", "STANDALONE CREATE", "SOURCE TO TARGET ALL"];
 
 /** The data sync asks as well, for what it tells web services. It only looks at records, and holds none open. */
 const SYNC = "SYNC";
@@ -53,15 +54,15 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
     const { processId, requesterId } = question;
     const { process, components, stringMap } = await getTransaction(processId);
     const type = requesterId === SYNC ? "VIEW RECORD" : (process.process_type as ProcessType);
-    const isMade = Boolean(question.targetId) && type in waysBack;
-    const way = (isMade ? waysBack : ways)[type];
+    const way = ways[type];
     if (!way) throw new Error(`Processes of the type ${type} have no page`);
 
-    const { header, sections, source } = await way({ question, process, components });
+    const goOn = question.targetId ? way.continue : undefined;
+    const { header, sections, source } = await (goOn ?? way.open)({ question, process, components });
     if (question.layout) nameCopiedReferences({ header, sections }, question.layout.page);
     const records = [header, ...sections.flatMap(({ lines }) => lines)];
     for (const record of records) takeCurrentIds(record);
-    if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, isMade ? "STANDALONE EDIT" : type, records);
+    if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, Boolean(goOn || way.isEditing), records);
     const data = new DPXDeliveryData({
       ...pageFrame(),
       response: {
@@ -91,8 +92,8 @@ function takeCurrentIds(record: OfflineRecord): void {
   }
 }
 
-function flagOpenRecords(requesterId: string, type: ProcessType, records: OfflineRecord[]): void {
-  if (KEEPS_NOTHING_OPEN.includes(type)) {
+function flagOpenRecords(requesterId: string, isEditing: boolean, records: OfflineRecord[]): void {
+  if (!isEditing) {
     if (!getOwnerId()) setOwnerId(requesterId);
     return;
   }

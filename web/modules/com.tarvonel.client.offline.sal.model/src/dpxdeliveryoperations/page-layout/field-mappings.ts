@@ -4,7 +4,7 @@ import { nameOfRecord } from "../../utils/data/reading/read-record.ts";
 import { getTableForId } from "../../utils/meta-data/object-maps.ts";
 import type { FieldMapping, PageDescription } from "../page-layout.ts";
 import { readOrRetry } from "../query.ts";
-import { fieldsOf, fieldsOnPage, spelled } from "./field-names.ts";
+import { fieldsOfObjects, fieldsOnPage, spelled } from "./field-names.ts";
 import { referredObject } from "./references.ts";
 import { fieldsIn } from "./sections.ts";
 
@@ -20,7 +20,7 @@ export async function addFieldMappings(page: PageDescription): Promise<void> {
   const query = `SELECT ${sameRow}, preference_2, preference_3 FROM SFObjectMappingComponent
     WHERE object_mapping_id IN (?) GROUP BY ${sameRow} ORDER BY MIN(rowid)`;
   const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query, queryBinds: [[...ids]] });
-  const [known, found] = await Promise.all([fieldsOnPage(page), fieldsOf(lookups.map(referredObject))]);
+  const [known, found] = await Promise.all([fieldsOnPage(page), fieldsOfObjects(lookups.map(referredObject))]);
   for (const row of rows) {
     const mapping = mappings.find(({ mapId }) => mapId === row.object_mapping_id);
     mapping?.objectMap.fields.push({

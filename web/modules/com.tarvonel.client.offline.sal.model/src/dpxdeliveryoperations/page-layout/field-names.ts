@@ -14,10 +14,10 @@ export async function spellFieldNames({ header, details }: PageDescription): Pro
 /** The fields of all objects on a page. */
 export function fieldsOnPage({ header, details }: PageDescription): Promise<DescribedField[]> {
   const layouts = [header.headerLayout, ...details.map(({ DetailLayout }) => DetailLayout)];
-  return fieldsOf(layouts.map((layout) => packageField(layout, "Object_Name__c") ?? ""));
+  return fieldsOfObjects(layouts.map((layout) => packageField(layout, "Object_Name__c") ?? ""));
 }
 
-export async function fieldsOf(objectNames: readonly string[]): Promise<DescribedField[]> {
+export async function fieldsOfObjects(objectNames: readonly string[]): Promise<DescribedField[]> {
   return (await Promise.all([...new Set(objectNames)].map(shareFields))).flat();
 }
 
