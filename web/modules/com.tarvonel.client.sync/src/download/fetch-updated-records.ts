@@ -16,9 +16,9 @@ const LEFT_OUT = "LEFT_OUT_RECORDS";
  */
 export class SyncFetchUpdatedRecords extends SyncStep {
   protected override async perform(): Promise<void> {
-    const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
+    const uploaded = this._getState("DATA_PURGE.FETCH_IDS") ?? {};
     const fetched = this._getState("TX_FETCH_RECORD_IDS") ?? {};
-    const locked = (this._getState("IGNORE_OBJECTS") ?? {}) as LockedRecords;
+    const locked = this._getState("IGNORE_OBJECTS") ?? {};
     const freed = Object.keys(await readLeftOut(this)).filter((id) => !locked[id]);
     const ids = new Set([...Object.values(uploaded).flat(), ...freed]);
     const requests = await this._byObject([...ids].filter((id) => !fetched[id]));

@@ -2,6 +2,13 @@ import { KLOR } from "#lib/utils";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncStep } from "../sync-step.ts";
 
+declare module "../api.ts" {
+  interface RunState {
+    /** By the ids of records that the technician has locked in the explorer: their objects. */
+    IGNORE_OBJECTS?: Record<string, string>;
+  }
+}
+
 /**
  * Lets the downloads of this run leave alone what the technician has locked in the installed-base explorer. An initial sync
  * begins with empty tables: what it left out would be gone.

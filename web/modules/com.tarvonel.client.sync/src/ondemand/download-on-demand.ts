@@ -2,10 +2,17 @@ import { KLOR } from "#lib/utils";
 import { SyncStep } from "../sync-step.ts";
 import { questionFor, readServerRecord, storeServerRecord } from "./server-record.ts";
 
+declare module "../api.ts" {
+  interface RunState {
+    /** The one record that the run fetches. */
+    recordId?: string;
+  }
+}
+
 /** Fetches one record that the device doesn't keep: the run's state names it. */
 export class SyncDownloadOnDemand extends SyncStep {
   protected override async perform(): Promise<void> {
-    const recordId = this._getState("recordId") as string | undefined;
+    const recordId = this._getState("recordId");
     const describe = recordId && (await this._describeObjectByKeyPrefix(recordId.slice(0, 3)));
     if (!describe) return;
     const data = questionFor(recordId, describe.name);

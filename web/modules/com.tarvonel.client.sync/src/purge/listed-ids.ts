@@ -14,7 +14,7 @@ export const LISTED_IDS = `SELECT Id FROM ${TABLE}`;
  * deletions go as one, so that none ever meets an incomplete list, or that of another object.
  */
 export async function deleteBesidesListed(step: SyncStep, objectName: string, deletions: string[]): Promise<void> {
-  const ids = Object.keys((step._getState("DO_NOT_PURGE_IDS") as ListedIds | undefined)?.[objectName] ?? {});
+  const ids = Object.keys(step._getState("DO_NOT_PURGE_IDS")?.[objectName] ?? {});
   const drop = `DROP TABLE IF EXISTS ${TABLE}`;
   const inserts = batchesOf(ids).map((batch) => {
     const rows = batch.map((id) => `(${sqlLiteral(wholeId(id))})`);
@@ -23,6 +23,3 @@ export async function deleteBesidesListed(step: SyncStep, objectName: string, de
   const create = SQLSchema.getCreateQuery("InstallBaseLock", TABLE);
   await step._initSQLServiceRequest({ queryArray: [drop, create, ...inserts, ...deletions, drop], doRollBack: true });
 }
-
-/** By object and id. */
-type ListedIds = Record<string, Record<string, true>>;

@@ -202,6 +202,13 @@ export class StepLifecycle extends BaseObject {
     this.__parent.setState?.(key, value);
   }
 
+  /** What the steps of the run gather under a key, for one that adds to it. */
+  _shared<Key extends keyof RunState>(key: Key, empty: NonNullable<RunState[Key]>): NonNullable<RunState[Key]> {
+    const shared = this._getState(key) ?? empty;
+    this._setState(key, shared);
+    return shared;
+  }
+
   _getClientId(): string | undefined {
     return this.__requestId;
   }

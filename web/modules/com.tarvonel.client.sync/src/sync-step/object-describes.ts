@@ -7,8 +7,13 @@ import { SQLSchema } from "../sqlschema.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { StepTables } from "./tables.ts";
 
-/** Describes asked for in this run, by object. */
-const DESCRIBES = "DESCRIBED";
+declare module "../api.ts" {
+  interface RunState {
+    /** Asked for in this run, by object. */
+    DESCRIBED?: Record<string, Promise<ObjectDescribe | null>>;
+  }
+}
+
 /** So many record types fit into one question for their layouts. */
 const RECORD_TYPES = 3;
 const WITHOUT_LAYOUTS = ["Tarvonel_Processes__c", "Tarvonel_Config_Data__c"];
@@ -49,8 +54,7 @@ export class StepObjectDescribes extends StepTables {
 
   /** Renews what the device knows of the object, once a run. Answers null when the object cannot be described. */
   _ensureSObjectDescribeExists(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
-    const describes = (this._getState(DESCRIBES) as Record<string, Promise<ObjectDescribe | null>> | undefined) ?? {};
-    this._setState(DESCRIBES, describes);
+    const describes = this._shared("DESCRIBED", {});
     describes[objectName] ??= this.#renewDescribe(objectName);
     return describes[objectName];
   }

@@ -54,7 +54,7 @@ const stored = (table: string) =>
 
 it("fetches each record once, in batches, and leaves out what the technician has locked", async () => {
   const [locked, ...ids] = await productIds();
-  state["IGNORE_OBJECTS"] = { [locked!]: true };
+  state["IGNORE_OBJECTS"] = { [locked!]: "Product2" };
   const step = createStep();
   const wanted = [{ value: PRODUCT, values: [locked!, ...ids] }];
   expect(await step._commonSyncObjectRecords(wanted, "insert")).toHaveLength(ids.length);

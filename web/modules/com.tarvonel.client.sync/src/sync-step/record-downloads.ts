@@ -38,7 +38,14 @@ interface Job {
   store(reply: ServiceData): Promise<void>;
 }
 
-type Ids = Record<string, true>;
+declare module "../api.ts" {
+  interface RunState {
+    /** By object. */
+    RECORD_COUNTS?: Record<string, number>;
+    /** By object: the ids of records that the purge of this run keeps. */
+    DO_NOT_PURGE_IDS?: Record<string, Record<string, true>>;
+  }
+}
 
 /** More may be too much for the server's memory. */
 export const RECORDS_PER_REQUEST = 150;
@@ -131,7 +138,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     const records = recordsIn(reply[0]);
     if (records.length === 0) return [];
     const type = (records.at(-1)!["attributes"] as { type?: string } | undefined)?.type ?? objectName;
-    const fetched = this.#idsOfRun("TX_FETCH_RECORD_IDS");
+    const fetched = this._shared("TX_FETCH_RECORD_IDS", {});
     const ids = records.map(({ Id }) => String(Id));
     for (const id of ids) fetched[id] = true;
     for (const record of records) delete record["attributes"];
@@ -157,19 +164,17 @@ export class StepRecordDownloads extends StepSyncTimes {
     const recordCount = (this._getState("RECORD_COUNTS_TOTAL") ?? 0) + length;
     this._setState("RECORD_COUNTS_TOTAL", recordCount);
     if (objectName) {
-      const counts = (this._getState("RECORD_COUNTS") as Record<string, number> | undefined) ?? {};
-      this._setState("RECORD_COUNTS", { ...counts, [objectName]: (counts[objectName] ?? 0) + length });
+      const counts = this._shared("RECORD_COUNTS", {});
+      counts[objectName] = (counts[objectName] ?? 0) + length;
     }
     this.__onProgress({ recordCount });
   }
 
   /** The purge of this run keeps these records. */
   _recordNotPurgeIds(objectName: string, ids: readonly string[]): void {
-    const kept = (this._getState("DO_NOT_PURGE_IDS") as Record<string, Ids> | undefined) ?? {};
-    const ofObject = kept[objectName] ?? {};
-    for (const id of ids) ofObject[id] = true;
-    kept[objectName] = ofObject;
-    this._setState("DO_NOT_PURGE_IDS", kept);
+    const kept = this._shared("DO_NOT_PURGE_IDS", {});
+    kept[objectName] ??= {};
+    for (const id of ids) kept[objectName][id] = true;
   }
 
   _commonSaveRecordIds(requests: readonly ObjectRequest[]): void {
@@ -226,8 +231,8 @@ export class StepRecordDownloads extends StepSyncTimes {
   }
 
   #newIdsIn(ids: readonly string[]): string[] {
-    const locked = (this._getState("IGNORE_OBJECTS") as Ids | undefined) ?? {};
-    const fetched = this.#idsOfRun("TX_FETCH_RECORD_IDS");
+    const locked = this._getState("IGNORE_OBJECTS") ?? {};
+    const fetched = this._shared("TX_FETCH_RECORD_IDS", {});
     return ids.filter((id) => {
       if (!id || locked[id]) return false;
       if (fetched[id]) this.#reportDuplicate(id);
@@ -240,12 +245,6 @@ export class StepRecordDownloads extends StepSyncTimes {
     this.#duplicates++;
     if (this.#duplicates < REPORTED_DUPLICATES) this.__logger.debug(`Duplicate record Id sent by server: ${id}`);
     if (this.#duplicates === REPORTED_DUPLICATES) this.__logger.debug("Too many duplicate record Ids to report");
-  }
-
-  #idsOfRun(key: string): Ids {
-    const ids = (this._getState(key) as Ids | undefined) ?? {};
-    this._setState(key, ids);
-    return ids;
   }
 }
 

@@ -4,34 +4,37 @@ import type { SyncRecord } from "./described-records.ts";
 import { StepRecordWrites } from "./record-writes.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-const NAMES = "RECORD_NAME_VALUES";
-const COUNT = "RECORD_NAME_COUNTER";
 /** So many names are written at once, so that a large download doesn't send a statement for each. */
 const ENOUGH = 1000;
 
-type Names = Record<string, { Id: string; Name: string }>;
+declare module "../api.ts" {
+  interface RunState {
+    /** By id: names that are not written yet. */
+    RECORD_NAME_VALUES?: Record<string, { Id: string; Name: string }>;
+    RECORD_NAME_COUNTER?: number;
+  }
+}
 
 /** Downloaded records name the records that they refer to. Screens show these names also where the device lacks the record. */
 export class StepRecordNames extends StepRecordWrites {
   _bufferRecordNames(this: SyncStep, records?: SyncRecord[]): void {
-    const names = (this._getState(NAMES) as Names | undefined) ?? {};
-    let count = (this._getState(COUNT) as number | undefined) ?? 0;
+    const names = this._shared("RECORD_NAME_VALUES", {});
+    let count = this._getState("RECORD_NAME_COUNTER") ?? 0;
     for (const { Id, Name } of (records ?? []).flatMap(referencesOf)) {
       if (Object.hasOwn(names, Id)) continue;
       names[Id] = { Id, Name };
       count++;
     }
-    this._setState(NAMES, names);
-    this._setState(COUNT, count);
+    this._setState("RECORD_NAME_COUNTER", count);
     if (count >= ENOUGH) void this._flushRecordNames();
   }
 
   /** Writes what has gathered, into the copy of the table where the run fills one. */
   async _flushRecordNames(this: SyncStep): Promise<void> {
-    const names = Object.values((this._getState(NAMES) as Names | undefined) ?? {});
+    const names = Object.values(this._getState("RECORD_NAME_VALUES") ?? {});
     if (names.length === 0) return;
-    this._setState(NAMES, {});
-    this._setState(COUNT, 0);
+    this._setState("RECORD_NAME_VALUES", {});
+    this._setState("RECORD_NAME_COUNTER", 0);
     const table = this._tempTableCreated("SFRecordName") ? this._getTempTableName("SFRecordName") : "SFRecordName";
     const queryArray = batchesOf(names).map((batch) => {
       this.__onInfo(`(SQL) Insert ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);

@@ -118,9 +118,8 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   _noteAtServer(this: SyncStep, id: string, note: ServerCopy): void {
-    const copies = this._getState("AT_SERVER") ?? {};
+    const copies = this._shared("AT_SERVER", {});
     copies[id] = { ...copies[id], ...note };
-    this._setState("AT_SERVER", copies);
   }
 
   /**

@@ -13,11 +13,19 @@ import type { SyncRecord } from "./described-records.ts";
 import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-/** What the steps of a run share about its tables, by name. */
-const COPIES = "SQL.SCHEMA_TEMP_TABLES";
-const CREATIONS = "TABLE_BUFFER";
-const LIVE_TABLES = "SQL.LIVE_TABLES";
-const KEPT_ROWS = "SQL.KEPT_ROWS";
+declare module "../api.ts" {
+  /** What the steps of a run share about its tables, by name. */
+  interface RunState {
+    /** Those of which there is a copy. */
+    "SQL.SCHEMA_TEMP_TABLES"?: Record<string, boolean>;
+    /** The names of copies that have been asked for, once they are there. */
+    TABLE_BUFFER?: Record<string, Promise<string | undefined>>;
+    /** The names of live tables of objects, once they are there. */
+    "SQL.LIVE_TABLES"?: Record<string, Promise<string | undefined>>;
+    /** The statements that bring the rows of live tables into their copies. */
+    "SQL.KEPT_ROWS"?: Record<string, string[]>;
+  }
+}
 
 const FAREWELL_LIMIT = 5000;
 const NEVER_UPGRADED = ["__Tarvonel_Processes__c", "__Tarvonel_Config_Data__c", "__Document"];
@@ -61,7 +69,7 @@ export class StepTables extends StepChangeLog {
   _tempTableCreated(): Record<string, boolean>;
   _tempTableCreated(table: string, isCreated?: boolean): boolean;
   _tempTableCreated(table?: string, isCreated?: boolean): Record<string, boolean> | boolean {
-    const copies = this.#shared<boolean>(COPIES);
+    const copies = this._shared("SQL.SCHEMA_TEMP_TABLES", {});
     if (!table) return copies;
     if (isCreated !== undefined) copies[table] = isCreated;
     return copies[table] ?? false;
@@ -116,7 +124,7 @@ export class StepTables extends StepChangeLog {
 
   /** Answers the name of the object's live table, or nothing when the object cannot be described. */
   _ensureSObjectTableExists(this: SyncStep, objectName: string): Promise<string | undefined> {
-    const tables = this.#shared<Promise<string | undefined>>(LIVE_TABLES);
+    const tables = this._shared("SQL.LIVE_TABLES", {});
     tables[objectName] ??= this.#prepareLiveTable(objectName);
     return tables[objectName];
   }
@@ -155,7 +163,7 @@ export class StepTables extends StepChangeLog {
     const columns = await this._getColumns(name);
     if (!columns || !(await this._ensureTempTableExists(name))) return;
     const schema = SQLSchema.getTableSchema(name);
-    this.#shared<string[]>(KEPT_ROWS)[name] = statementsKeepingRows(schema, Object.keys(columns), outdated, copy);
+    this._shared("SQL.KEPT_ROWS", {})[name] = statementsKeepingRows(schema, Object.keys(columns), outdated, copy);
   }
 
   /** Puts all copies of the run in the places of their tables, or none of them. */
@@ -163,7 +171,7 @@ export class StepTables extends StepChangeLog {
     const tables = Object.keys(this._tempTableCreated()).filter((table) => this._tempTableCreated(table));
     if (tables.length === 0) return;
     const start = Date.now();
-    const keptRows = this.#shared<string[]>(KEPT_ROWS);
+    const keptRows = this._shared("SQL.KEPT_ROWS", {});
     const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
     // the page may be gone before the run ends, and later nobody would know that they are old
     const oldPages = tables.includes("ClientCache") ? [] : [FORGET_CONFIGURATION];
@@ -179,7 +187,7 @@ export class StepTables extends StepChangeLog {
     this.__onInfo(`All tables got Renamed in ${duration}`);
     this.__onInfo(`All tables got Indexed in ${duration}`);
     for (const table of tables) this._registerTableInDatabase(table);
-    this._setState(KEPT_ROWS, undefined);
+    this._setState("SQL.KEPT_ROWS", undefined);
     // also when the technician has just cancelled the run: what the page remembers is what the old tables said
     forgetConfiguration();
     await refillMetadataCaches(this);
@@ -211,7 +219,7 @@ export class StepTables extends StepChangeLog {
 
   /** A copy is made once a run, however many steps ask for it. */
   #createOnce(name: string, create: () => Promise<string | undefined>): Promise<string | undefined> {
-    const creations = this.#shared<Promise<string | undefined>>(CREATIONS);
+    const creations = this._shared("TABLE_BUFFER", {});
     creations[name] ??= this._tempTableCreated(name) ? Promise.resolve(this._getTempTableName(name)) : create();
     return creations[name];
   }
@@ -223,12 +231,6 @@ export class StepTables extends StepChangeLog {
     SQLSchema.addSObjectSchema(describe);
     await this._ensureTableExists(objectName);
     return objectName;
-  }
-
-  #shared<Value>(key: string): Record<string, Value> {
-    const shared = (this._getState(key) as Record<string, Value> | undefined) ?? {};
-    this._setState(key, shared);
-    return shared;
   }
 }
 

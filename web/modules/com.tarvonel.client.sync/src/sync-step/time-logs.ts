@@ -6,7 +6,13 @@ import type { SyncStep } from "./sync-step.ts";
 
 const CONTEXTS: Record<string, string> = { INITIAL: "INITIAL SYNC", CONFIG: "CONFIG SYNC" };
 const DATA_SYNC = "INCREMENTAL DATA SYNC";
-const PENDING = "TIME_LOGS";
+
+declare module "../api.ts" {
+  interface RunState {
+    /** Times that the server has yet to hear. */
+    TIME_LOGS?: ValueMapEntry[];
+  }
+}
 
 /**
  * The server's job log: when a request was sent, when its reply came, and when that was processed. The two last times of
@@ -27,7 +33,7 @@ export class StepTimeLogs extends StepDeviceRequests {
     if (typeof data !== "object" || !isService || this.getSyncType() === "PREINITIAL") return;
     if (data.eventName === "SYNC_TIME_LOG" || data.eventName === "MASTER_SYNC_LOG") return;
 
-    const pending = this.#pending().shift();
+    const pending = this._shared("TIME_LOGS", []).shift();
     const valueMap: ValueMapEntry[] = [
       { key: "KLOR_LOG_T1", value: new Date().toISOString() },
       { key: "KLOR_LOG_CONTEXT", value: this._getLogContext() },
@@ -53,12 +59,12 @@ export class StepTimeLogs extends StepDeviceRequests {
   __handleProcessedTimeLogging(entry?: ValueMapEntry): void {
     if (!entry) return;
     entry.valueMap!.push({ key: "KLOR_LOG_T5", value: new Date().toISOString() });
-    this.#pending().push(entry);
+    this._shared("TIME_LOGS", []).push(entry);
   }
 
   /** Sends what no request has taken along, together with the ids of runs that have failed. */
   async __createRemainingTimeLogs(this: SyncStep): Promise<void> {
-    const pending = this.#pending().splice(0);
+    const pending = this._shared("TIME_LOGS", []).splice(0);
     if (!this._isTimeLogged() || pending.length === 0) return;
 
     const failedIds = await this.#takeFailedRequestIds();
@@ -83,12 +89,6 @@ export class StepTimeLogs extends StepDeviceRequests {
     const stored = KLOR.toObject(await Cache.readFromDBCache(key));
     await Cache.writeToDBCache(key, JSON.stringify(""));
     return [...ofRun, ...(Array.isArray(stored) ? stored.filter((id) => id !== own) : [])];
-  }
-
-  #pending(): ValueMapEntry[] {
-    const pending = (this._getState(PENDING) as ValueMapEntry[] | undefined) ?? [];
-    this._setState(PENDING, pending);
-    return pending;
   }
 
   #tieToRun(methodName: string, data: ServerRequestBody): void {

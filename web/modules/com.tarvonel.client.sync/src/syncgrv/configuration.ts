@@ -4,7 +4,6 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { runExtension } from "../extensions/run-extension.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
-const DESCRIBED = "GRV_TABLES_DESCRIBED";
 const OBJECTS = ["Account", "Product2"];
 const PACKAGE_OBJECTS = ["Site", "Sub_Location", "Installed_Product"];
 const ATTRIBUTE_OBJECTS = [
@@ -13,6 +12,13 @@ const ATTRIBUTE_OBJECTS = [
   "SM_Product_Attributes",
   "SM_IB_Attributes_Template_Instance",
 ];
+
+declare module "../api.ts" {
+  interface RunState {
+    /** Objects of the installed base that the technician may see. */
+    GRV_TABLES_DESCRIBED?: string[];
+  }
+}
 
 /** What the explorer of the installed base does for this technician. Its own rows in the same table stay. */
 export class GrvUserConfiguration extends SyncGrvInitial {
@@ -41,7 +47,7 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
       ),
     );
     const tables = wanted.filter((_, place) => described[place]); // the technician may not see the others
-    this._setState(DESCRIBED, tables);
+    this._setState("GRV_TABLES_DESCRIBED", tables);
     await runExtension(this, "SFObjectFieldPopulateExtension", { tables, syncEvent: this });
   }
 }
@@ -53,7 +59,7 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
 export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     const known = this.getGrvTableName("SFObjectLayoutDescribe");
-    const tables = this._getState(DESCRIBED) as string[] | undefined;
+    const tables = this._getState("GRV_TABLES_DESCRIBED");
     const objects = await this._initSQLServiceRequest<{ name: string }>({
       query: `SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'
         AND object_api_name NOT IN (SELECT object_name FROM ${known})

@@ -8,9 +8,15 @@ import { SyncStep } from "../sync-step.ts";
 /** Whether the technician works with the installed base. */
 export const GRV_SETTING = "GRLENS002_SET001";
 
-const ENABLED = "GRV_ENABLED_FOR_INITIAL_SYNC";
-const HAS_ATTRIBUTES = "GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC";
-const LAST_SYNC = "GRV_LAST_SYNC_TIME";
+declare module "../api.ts" {
+  interface RunState {
+    /** Whether the technician works with the installed base … */
+    GRV_ENABLED_FOR_INITIAL_SYNC?: boolean;
+    /** … and with its technical attributes. */
+    GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC?: boolean;
+    GRV_LAST_SYNC_TIME?: string;
+  }
+}
 
 /** What a reply says, by the key of each entry. */
 export type Entries = Record<string, ValueMapEntry>;
@@ -27,9 +33,9 @@ export class SyncGrvSettingsLocalDb extends SyncStep {
       const isNew = (isEnabled && !wasEnabled) || (hasAttributes && !hadAttributes);
       if (isNew) await this._setCache("LastDataSyncTime", BEGINNING);
     }
-    this._setState(ENABLED, isEnabled);
-    this._setState(HAS_ATTRIBUTES, hasAttributes);
-    this._setState(LAST_SYNC, (await this._getCache("LastDataSyncTime")) ?? "");
+    this._setState("GRV_ENABLED_FOR_INITIAL_SYNC", isEnabled);
+    this._setState("GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC", hasAttributes);
+    this._setState("GRV_LAST_SYNC_TIME", (await this._getCache("LastDataSyncTime")) ?? "");
   }
 
   /** Whether the technician works with the installed base, and with its technical attributes. */
@@ -47,15 +53,15 @@ export class SyncGrvSettingsLocalDb extends SyncStep {
 /** The base of the steps that bring the installed base: what customers have, where it stands and what was measured there. */
 export class SyncGrvInitial extends SyncStep {
   getGrvSetting(): boolean {
-    return Boolean(this._getState(ENABLED));
+    return Boolean(this._getState("GRV_ENABLED_FOR_INITIAL_SYNC"));
   }
 
   getTechAttrSetting(): boolean {
-    return Boolean(this._getState(HAS_ATTRIBUTES));
+    return Boolean(this._getState("GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC"));
   }
 
   getGrvLastSyncTime(): string {
-    return String(this._getState(LAST_SYNC) ?? "");
+    return this._getState("GRV_LAST_SYNC_TIME") ?? "";
   }
 
   /** The caller of extensions. */

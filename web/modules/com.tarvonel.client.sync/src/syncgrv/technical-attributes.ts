@@ -5,7 +5,12 @@ import type { ValueMapEntry } from "../api.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
-const TOP_LEVEL = "GRV_LOCAL_TOP_LEVEL_IBS";
+declare module "../api.ts" {
+  interface RunState {
+    /** Ids of installed products that stand at the top. */
+    GRV_LOCAL_TOP_LEVEL_IBS?: string[];
+  }
+}
 
 /** Keys of an answer, and the objects of which they list ids. The same key with "_DELETED" lists what is gone. */
 type Lists = readonly (readonly [key: string, object: string])[];
@@ -68,7 +73,8 @@ export class GrvProductAttributeDataIncremental extends GrvProductAttributeDataI
 /** Notes the installed products that stand at the top, for those who ask what was measured at them and their parts. */
 export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
-    if (this.getGrvSetting() && this.getTechAttrSetting()) this._setState(TOP_LEVEL, await this.getTopLevelIbs());
+    if (this.getGrvSetting() && this.getTechAttrSetting())
+      this._setState("GRV_LOCAL_TOP_LEVEL_IBS", await this.getTopLevelIbs());
   }
 
   async getTopLevelIbs(): Promise<string[]> {
@@ -91,7 +97,7 @@ export class GrvIBAttributeDataInitial extends GrvTechnicalAttributesInitial {
   ];
 
   protected override constantEntries(): ValueMapEntry[] {
-    return [{ key: "TOP_LEVEL_IB_IDS", values: this._getState(TOP_LEVEL) as string[] | undefined }];
+    return [{ key: "TOP_LEVEL_IB_IDS", values: this._getState("GRV_LOCAL_TOP_LEVEL_IBS") }];
   }
 }
 
@@ -107,7 +113,7 @@ export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
   protected override readonly actionMode = "insert.incremental";
 
   protected override async perform(): Promise<void> {
-    const known = this._getState(TOP_LEVEL) as string[] | undefined;
+    const known = this._getState("GRV_LOCAL_TOP_LEVEL_IBS");
     if (!known?.length) return;
     const [table, top] = ["Installed_Product", "Top_Level"].map((name) => sqlName(KLOR.getCustomObjectName(name)));
     const fetched = sqlLiteral(JSON.stringify(this._getState("TX_FETCH_RECORD_IDS") ?? {}));
@@ -117,7 +123,7 @@ export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
       isVital: true,
     });
     this._setState(
-      TOP_LEVEL,
+      "GRV_LOCAL_TOP_LEVEL_IBS",
       rows.map(({ Id }) => Id),
     );
     if (rows.length > 0) await super.perform();
