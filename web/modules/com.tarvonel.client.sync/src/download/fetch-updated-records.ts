@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
-import { findUntoldClosedFields } from "../upload/closed-fields.ts";
+import { findUntoldClosedFields } from "../upload/taken-changes.ts";
 import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
 
 /** Their objects by their ids. */

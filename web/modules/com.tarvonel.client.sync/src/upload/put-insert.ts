@@ -17,13 +17,14 @@ import type { ReducedDescribe, SyncRecord } from "../sync-step/described-records
 import { readRows } from "../sync-step/read-rows.ts";
 import { valuesForServer } from "../sync-step/server-values.ts";
 import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
-import { noteLateValues, notingTaken, tellOfUnsentValues } from "./closed-fields.ts";
+import { noteLateValues, tellOfUnsentValues } from "./closed-fields.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { notingNewIds } from "./interrupted-renaming.ts";
 import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
+import { notingTaken } from "./taken-changes.ts";
 import { readOutcomes } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";

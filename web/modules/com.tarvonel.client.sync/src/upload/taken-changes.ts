@@ -1,0 +1,66 @@
+import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { closedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
+import { isSame } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import type { LogRow } from "../sync-step/change-log.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { tellOfEdits, typedOf } from "./closed-fields.ts";
+
+/** Begins the cache keys of changes that the server has accepted. They stay until the device has seen what became of them. */
+const TAKEN = "TAKEN_CHANGES.";
+
+/** Notes accepted changes, in the transaction that removes them from the log. */
+export function notingTaken(changes: readonly LogRow[]): Sql[] {
+  if (changes.length === 0) return [];
+  const values = changes.map(({ Id, old_values, new_values }) => ({ Id, old_values, new_values }));
+  return caching(`${TAKEN}${changes[0]!.Id}.${Date.now()}`, JSON.stringify(values));
+}
+
+/**
+ * Until the next configuration sync the device doesn't know that the office has closed a field. The server then ignores what was
+ * typed there, and doesn't say so. Such an edit goes back into the log, and the technician is told.
+ */
+export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
+  const notes = await step._initSQLServiceRequest<Row<"ClientCache">>({
+    query: `SELECT * FROM ClientCache WHERE key LIKE '${TAKEN}%'`,
+  });
+  if (notes.length === 0) return;
+  const taken = notes.flatMap(({ value }) => JSON.parse(value) as LogRow[]);
+  const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};
+  for (const { value: name, values: ids } of await step._byObject([...new Set(taken.map(({ Id }) => Id))])) {
+    const ofObject = new Set(ids);
+    const changes = taken.filter(({ Id }) => ofObject.has(Id));
+    const values = ids.filter((id) => !fetched[id]); // uploaded by a sync that was interrupted
+    await step._commonSyncObjectRecords([{ value: name, values }], "update.incremental");
+    const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
+    const lost = changes.flatMap((change) => lostEdits(change, rows.get(change.Id) ?? {}));
+    if (lost.length === 0) continue;
+    // the field may be open, and the office's own rules have changed the value
+    const [before, now] = [await step._getObjectDescribe(name), await step._describeObject(name)];
+    if (!before || !now) continue;
+    const closed = closedFields(before.fields, now);
+    const untold = await typedOf(lost.filter(({ field }) => closed.some((each) => each.name === field)));
+    const updateRecords = untold.map(({ Id, field, old, value }) => {
+      return { Id, oldValues: { Id, [field]: old }, newValues: { Id, [field]: value } };
+    });
+    if (updateRecords.length === 0) continue;
+    await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
+    await tellOfEdits(step, ids[0]!.slice(0, 3), closed);
+  }
+  if (step._getState("FAILED")) return;
+  await step._initSQLServiceRequest({ query: deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }) });
+}
+
+/** The edits that the server doesn't hold: it has the value from before, none, or one that others have typed since. */
+function lostEdits({ Id, old_values, new_values }: LogRow, row: FieldValues) {
+  const old = KLOR.toObject<FieldValues>(old_values || "{}");
+  const edits = Object.entries(KLOR.toObject<FieldValues>(new_values || "{}"));
+  return edits.flatMap(([field, value]) =>
+    field in row && !isSame(row[field], value) ? { Id, field, old: old[field], value } : [],
+  );
+}
