@@ -8,12 +8,12 @@ import type { SyncService } from "./sync-service.ts";
 const PAUSE = 5000;
 const ATTEMPTS = 3;
 
-type Status = "waiting" | "downloading" | "error";
+/** Nobody waits any more for a file that was given up, but it keeps its turn. */
+type Status = "waiting" | "downloading" | "given up" | "error";
 
 /** Files that the technician has tapped, fetched one after another. Screens hear of each from the attachment notifications. */
 export class AttachmentsOnDemand {
   readonly #statuses = new Map<string, Status>();
-  readonly #cancelled = new Set<string>();
   #last: PromiseLike<unknown> = Promise.resolve();
 
   constructor(private readonly manager: SyncService) {}
@@ -23,9 +23,9 @@ export class AttachmentsOnDemand {
     return [...this.#statuses.values()].some((status) => status !== "error");
   }
 
-  /** Nobody waits for a file that was given up, though it keeps its turn. */
-  statusOf(id: string): Status | "" {
-    return this.#cancelled.has(id) ? "" : (this.#statuses.get(id) ?? "");
+  statusOf(id: string): Exclude<Status, "given up"> | "" {
+    const status = this.#statuses.get(id) ?? "";
+    return status === "given up" ? "" : status;
   }
 
   clearError(id: string): void {
@@ -34,12 +34,11 @@ export class AttachmentsOnDemand {
 
   download(id?: string): void {
     if (!id) return;
-    const isQueued = this.#cancelled.delete(id);
-    const status = this.#statuses.get(id);
-    if (!isQueued && status && status !== "error") return;
+    const before = this.#statuses.get(id);
+    if (before === "waiting" || before === "downloading") return;
     this.#statuses.set(id, "waiting");
     this.#tell("STARTING", id);
-    if (isQueued) return;
+    if (before === "given up") return;
     const turn = () => this.#takeTurn(id);
     this.#last = this.#last.then(turn, turn); // whatever has become of the file before
   }
@@ -50,18 +49,15 @@ export class AttachmentsOnDemand {
       console.warn("Tried to cancel an attachment download on demand that was not yet queued!");
       return;
     }
-    if (this.#statuses.get(id) !== "error") this.#cancelled.add(id);
+    if (this.#statuses.get(id) !== "error") this.#statuses.set(id, "given up");
   }
 
   async #takeTurn(id: string): Promise<void> {
-    if (this.#cancelled.delete(id)) {
-      this.#statuses.delete(id);
-      return;
-    }
+    if (this.#isGivenUp(id)) return void this.#statuses.delete(id);
     this.#statuses.set(id, "downloading");
     this.#tell("DOWNLOADING", id);
     const isThere = await this.#fetch(id);
-    const isCancelled = this.#cancelled.delete(id);
+    const isCancelled = this.#isGivenUp(id);
     if (isThere || isCancelled) this.#statuses.delete(id);
     else this.#statuses.set(id, "error");
     this.#tell(isThere ? "FINISHED" : isCancelled ? "CANCELLED" : "ERROR", id);
@@ -70,7 +66,7 @@ export class AttachmentsOnDemand {
   /** A missing connection costs no attempt, however long it lasts. */
   async #fetch(id: string): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; ) {
-      if (this.#cancelled.has(id)) return false;
+      if (this.#isGivenUp(id)) return false;
       if (await succeeds(checkConnectivity(AT_ONCE))) {
         await this.manager.downloadOnDemand(id); // the server may have a newer record of it
         const step = new SyncStep({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });
@@ -86,6 +82,10 @@ export class AttachmentsOnDemand {
     }
     this.manager.logger.warning("Failed 3 times to download attachment on demand!");
     return false;
+  }
+
+  #isGivenUp(id: string): boolean {
+    return this.#statuses.get(id) === "given up";
   }
 
   #tell(what: string, recordId: string): void {

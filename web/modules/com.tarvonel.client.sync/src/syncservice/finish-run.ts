@@ -20,7 +20,7 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   if (bringsRecords || type === "CONFIG") await runExtensions(manager);
   if (!manager.isCurrent(run)) return; // stopped meanwhile
 
-  run.isOver = true;
+  run.phase = "over";
   const synchronizer = manager.getSyncImpl();
   if (bringsConfiguration) synchronizer?.refreshSyncSettingValues(() => synchronizer.resetScheduledSyncTimes());
   const hasRecordIds = bringsRecords || type === "INSERT_LOCAL_RECORDS";

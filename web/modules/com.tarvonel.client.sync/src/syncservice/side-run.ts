@@ -13,8 +13,7 @@ export interface SideRunParameters {
 /** A group of steps beside the main run. Its state, its pauses and its listeners are its own. */
 export class SideRun {
   readonly #runner: SyncEventCollection;
-  #isPaused = false;
-  #isOver = false;
+  #phase: "running" | "paused" | "over" = "running";
 
   constructor({ group, state = {}, listener, onCompleted }: SideRunParameters) {
     this.#runner = new SyncEventCollection(listener, {
@@ -22,8 +21,8 @@ export class SideRun {
       state,
       sideRun: this,
       onCompleted: () => {
-        if (this.#isOver) return;
-        this.#isOver = true;
+        if (this.#phase === "over") return;
+        this.#phase = "over";
         onCompleted();
       },
     });
@@ -34,26 +33,26 @@ export class SideRun {
   }
 
   stop(): void {
-    this.#isOver = true;
+    this.#phase = "over";
     this.#runner.stopAll();
   }
 
   /** Until there is a connection again. */
   pause(): void {
-    if (this.#isPaused || this.#isOver) return;
-    this.#isPaused = true;
+    if (this.#phase !== "running") return;
+    this.#phase = "paused";
     this.#runner.pauseAll();
     void this.#resumeWhenConnected();
   }
 
   resume(): void {
-    if (!this.#isPaused) return;
-    this.#isPaused = false;
+    if (this.#phase !== "paused") return;
+    this.#phase = "running";
     this.#runner.resumeAll();
   }
 
   async #resumeWhenConnected(): Promise<void> {
-    while (this.#isPaused && !this.#isOver) {
+    while (this.#phase === "paused") {
       if (await isConnected()) this.resume();
     }
   }

@@ -34,10 +34,12 @@ export interface Run {
   groups: StepGroup[];
   group?: StepGroup;
   runner?: SyncEventCollection;
-  isPaused?: true;
-  isFinishing?: true;
-  /** Everybody is being told of the end, which nobody can stop any more. */
-  isOver?: true;
+  phase:
+    | "beginning"
+    | "running"
+    | "paused"
+    | "finishing" // all steps are done, or one has failed
+    | "over"; // everybody is being told of the end, which nobody can stop any more
 }
 
 const PLUGINS = "com.tarvonel.client.sync.syncserviceplugin";
@@ -87,7 +89,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
       return undefined;
     }
     this.logger.info(`Ready to run: '${type}'`);
-    const run: Run = { type, groups, startedAt: new Date() };
+    const run: Run = { type, groups, startedAt: new Date(), phase: "beginning" };
     this.#run = run;
     this.#dispatcher = new SyncEventDispatcher();
     this.failedRuns.requestIdFor(type, true);
@@ -98,8 +100,8 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   stopSync(isConnectionFailure = false): boolean {
     const run = this.#run;
-    if (!run?.isOver) this.#attachments.stop();
-    if (run?.isOver) return true;
+    if (run?.phase === "over") return true;
+    this.#attachments.stop();
     if (!run) return false;
     this.#rememberFailure(isConnectionFailure);
     run.runner?.stopAll();
@@ -116,9 +118,9 @@ export class SyncService extends EventDispatcher implements SyncManager {
       if (this.#attachments.pause()) this.dispatchEvent("SYNC_PAUSED", this);
       return;
     }
-    if (run.runner) {
-      run.isPaused = true;
-      run.runner.pauseAll();
+    if (run.phase !== "beginning") {
+      if (run.phase === "running") run.phase = "paused";
+      run.runner?.pauseAll();
       this.logger.info("Sync paused");
       this.dispatchEvent("SYNC_PAUSED", this);
     }
@@ -128,8 +130,8 @@ export class SyncService extends EventDispatcher implements SyncManager {
   resumeSync(): void {
     const run = this.#run;
     if (!run && this.#attachments.resume()) this.dispatchEvent("SYNC_RESUMED", this);
-    if (!run?.isPaused) return;
-    delete run.isPaused;
+    if (run?.phase !== "paused") return;
+    run.phase = "running";
     run.runner?.resumeAll();
     this.logger.info("Sync resumed");
     this.dispatchEvent("SYNC_RESUMED", this);
@@ -199,8 +201,8 @@ export class SyncService extends EventDispatcher implements SyncManager {
   /** Ends the run in progress, as a success or not. */
   __finalizeSync(): void {
     const run = this.#run;
-    if (!run || run.isFinishing) return;
-    run.isFinishing = true;
+    if (!run || hasEnded(run)) return;
+    run.phase = "finishing";
     if (this.getState("FAILED")) run.runner?.stopAll();
     void finishRun(this, run);
   }
@@ -449,6 +451,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.logger.info(`Sync started (${run.type}) at ${run.startedAt.toISOString()}`);
     this.dispatchEvent("SYNC_STARTED", this);
     trackProgress(this, this.#dispatcher!, run.groups);
+    run.phase = "running";
     this.#startNextGroup(run, state ?? {});
   }
 
@@ -465,11 +468,11 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.setState("LAST_FAILED_REQUEST_IDS", this.failedRuns.ids);
     this.setState("SYNC_START_TIME", DatetimeUtil.getCurrentDatetimeGMT(DatetimeUtil.getSaveFormat("datetime")));
     runner.triggerAll();
-    if (run.isPaused) runner.pauseAll();
+    if (run.phase === "paused") runner.pauseAll();
   }
 
   #onGroupCompleted(run: Run, lastStep?: SyncStep): void {
-    if (!this.isCurrent(run) || run.isFinishing) return;
+    if (!this.isCurrent(run) || hasEnded(run)) return;
     const isLost = this.getState("FAILED") && (isConfigSync(run.type) || isDataPurge(run.type));
     if (run.groups.length > 0 && !isLost) this.#startNextGroup(run, this.getState());
     else void this.#complete(run, lastStep);
@@ -491,6 +494,10 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.setLastFailedSyncType(isConnectionFailure);
     this.setLastFailedRequestId(isConnectionFailure);
   }
+}
+
+function hasEnded({ phase }: Run): boolean {
+  return phase === "finishing" || phase === "over";
 }
 
 interface Application extends AbstractApplication {
