@@ -2,18 +2,12 @@ import { type Event, News } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
-import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import {
-  type NodeType,
-  objectOf,
-  type StoredRecord,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { confirm, hasKeyboard } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { Container, define, type NodeRecord } from "#toolkit/toolkit";
+import { Container, define } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { HomeFocus } from "../root/root.ts";
@@ -23,19 +17,13 @@ import { afterHostSyncs } from "./host-syncs.ts";
 import { InstalledBase } from "./installed-base.ts";
 import { type IBNode, nodeOf } from "./node.ts";
 import { isNodeFilter, NodeView } from "./node-view.ts";
+import { TreeChoice, type Wish } from "./tree-choice.ts";
 import { type TransientFilter, TreeFilters } from "./tree-filters.ts";
 import { TreeHead } from "./tree-head.ts";
 import { TreeReader } from "./tree-reader.ts";
 
 /** After these syncs the device may have other records. */
 const CHANGING: (SyncType | undefined)[] = ["initial", "reset", "ib", "purge", "incremental", "insert_local_records"];
-
-interface LoadOptions {
-  /** The first of these records that is there is chosen; without any, the first place. Not given, the choice stays. */
-  wanted?: readonly string[];
-  /** Nobody has asked for it: the technician goes on working. */
-  isAfterSync?: boolean;
-}
 
 /**
  * A customer's places and machines. Fires "node_selected" (node) when another node is chosen, or the chosen record may have
@@ -56,16 +44,10 @@ export class IBTree extends Container<ScreenOptions> {
     isOpen: (node) => this.#view.isExpanded(node),
     filters: () => this.#filters.expressions,
   });
+  readonly #choice = new TreeChoice(this, this.#view, this.#reader);
+  /** Only the tree that was asked for last is shown. */
   #latestLoad = 0;
-  /** As it was when it was chosen, or read last. */
-  #selected?: IBNode;
-  /** Until a node is chosen; otherwise a sync chooses one. */
-  #isCustomerChosen = false;
-  /** What is to be chosen when the tree is there. */
-  #wanted?: readonly string[];
   #latestMessage?: LaunchMessage;
-  /** Whoever comes from a record learns what of it isn't here, but not again with each filter that they tick. */
-  #tellsOfMissing = false;
   #runningActions = 0;
 
   protected override initialize(): void {
@@ -76,15 +58,14 @@ export class IBTree extends Container<ScreenOptions> {
       const rows = parts.map(({ id: Id, text: Name }) => ({ Id, Name }));
       this.fire("node_loaded", rows);
     });
-    this.#view.on("select", (_: NodeView, { node }: NodeRecord) => this.#tellChoice(node as IBNode));
     // closed again, it can be tried once more
     this.#view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.#view.collapseNode(node)));
     this.#view.on("move", async (node: IBNode, target: IBNode) => {
       await this.changes.move(node, target);
       this.#view.expandNode(target);
     });
-    this.#head.on("account", () => void this.#load({ wanted: [] }));
-    this.#head.on("customer", () => this.#chooseCustomer());
+    this.#head.on("account", () => void this.#load("first place"));
+    this.#head.on("customer", () => this.#choice.chooseCustomer());
     this.#head.on("options", () => this.toggleOptions());
     this.#filters.on("change", () => this.#followFilters());
     this.meta.bind("MODEL.UPDATE", () => this.#filters.offer(this.meta.filters, this.meta.state.filters));
@@ -103,18 +84,11 @@ export class IBTree extends Container<ScreenOptions> {
     });
   }
 
-  /** Syncs tell the tree themselves that they have ended. */
   refreshContent(focus?: HomeFocus): void {
-    if (!focus) void this.#load();
-    if (focus?.type !== "initialize") return;
+    if (focus?.type === "sync_complete") return; // the tree follows syncs by itself
+    if (!focus) return void this.#load();
     const message = application().getPendingMessage();
-    if (message?.recordIds) void this.#follow(message);
-    else void this.#load({ wanted: [] });
-  }
-
-  /** After changes of records whose names and places the tree doesn't know yet. */
-  readAnew(): Promise<void> {
-    return this.#load({ isAfterSync: true });
+    void (message?.recordIds ? this.#follow(message) : this.#load("first place"));
   }
 
   /** After a screen that had the keyboard. */
@@ -123,12 +97,12 @@ export class IBTree extends Container<ScreenOptions> {
   }
 
   getSelectedNode(): IBNode | undefined {
-    return this.installedBase.find(this.#selected?.id);
+    return this.installedBase.find(this.#choice.node?.id);
   }
 
   /** What actions are meant for: the chosen node, and the customer as long as none is chosen. */
   getTarget(): IBNode | undefined {
-    return this.#selected ? this.getSelectedNode() : this.#customer;
+    return this.#choice.node ? this.getSelectedNode() : this.#customer;
   }
 
   /** A node and all that it stands in, up to the customer. */
@@ -184,9 +158,9 @@ export class IBTree extends Container<ScreenOptions> {
 
   /** What the technician adds or moves stays in sight, also while a work order's machines are shown alone. */
   showAlso(recordIds: string[]): void {
-    const shownAlone = this.#filters.launch?.recordIds;
-    shownAlone?.push(...recordIds);
-    this.#view.narrowTo(shownAlone);
+    const { shownAlone } = this.#filters;
+    shownAlone?.recordIds.push(...recordIds);
+    this.#view.narrowTo(shownAlone?.recordIds);
   }
 
   /** Where the nodes are drawn. */
@@ -213,11 +187,11 @@ export class IBTree extends Container<ScreenOptions> {
   }
 
   getTransientFilters(): TransientFilter[] {
-    return this.#filters.launches;
+    return this.#filters.orders;
   }
 
   deleteTransientFilters(): void {
-    this.#filters.removeLaunches();
+    this.#filters.removeOrders();
     void this.#load();
   }
 
@@ -239,8 +213,8 @@ export class IBTree extends Container<ScreenOptions> {
   }
 
   #narrow(filter: string, isNarrowed: boolean): void {
-    const launch = this.#filters.launches.find((each) => each.getAlias() === filter);
-    launch?.setChecked(isNarrowed);
+    const order = this.#filters.orders.find((each) => each.getAlias() === filter);
+    order?.setChecked(isNarrowed);
     if (isNodeFilter(filter)) this.#view.hideKind(filter, isNarrowed);
     this.#lockAccount();
   }
@@ -255,7 +229,7 @@ export class IBTree extends Container<ScreenOptions> {
 
   /** The machines of a work order have one customer. */
   #lockAccount(): void {
-    this.#head.lockAccount(this.#filters.launch !== undefined || this.#view.hidesKinds);
+    this.#head.lockAccount(this.#filters.shownAlone !== undefined || this.#view.hidesKinds);
   }
 
   // What actions change
@@ -309,14 +283,14 @@ export class IBTree extends Container<ScreenOptions> {
       if (!this.#head.accountId) await this.#load();
       return;
     }
-    if (isFromBeside) this.#filters.removeLaunches();
+    if (isFromBeside) this.#filters.removeOrders();
     this.#filters.clear();
     this.#head.accountId = accountId;
     const isOrder = object === packageName("Service_Order__c");
-    if (isOrder && sourceRecordName) this.#filters.tickLaunch(message);
-    this.#tellsOfMissing = true;
+    if (isOrder && sourceRecordName)
+      this.#filters.tickOrder(sourceRecordName, { accountId, recordIds: [...recordIds] });
     // an order without machines leads to its customer
-    await this.#load({ wanted: isOrder && !sourceRecordName ? [] : recordIds });
+    await this.#load(isOrder && !sourceRecordName ? "first place" : { recordIds, tellsOfMissing: true });
   }
 
   /** What an action makes, and what is answered or chosen in a popup, is meant for the record that is shown. */
@@ -327,9 +301,9 @@ export class IBTree extends Container<ScreenOptions> {
 
   /** A work order's machines may be another customer's. */
   #followFilters(): void {
-    const { launch } = this.#filters;
-    if (launch) this.#head.accountId = launch.accountId!;
-    void this.#load({ wanted: launch?.recordIds });
+    const { shownAlone } = this.#filters;
+    if (shownAlone) this.#head.accountId = shownAlone.accountId;
+    void this.#load(shownAlone && { recordIds: shownAlone.recordIds });
   }
 
   #clearFilters(): void {
@@ -344,27 +318,39 @@ export class IBTree extends Container<ScreenOptions> {
     const mayShowRemoved = type === "canceled" && syncType === "incremental" && this.installedBase.top.length > 0;
     if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
     if (syncType === "initial") this.#head.accountId = undefined;
-    if (syncType === "purge" || syncType === "reset") this.#filters.removeLaunches();
-    void this.#load({ wanted: this.#selected || this.#isCustomerChosen ? undefined : [], isAfterSync: true });
+    if (syncType === "purge" || syncType === "reset") this.#filters.removeOrders();
+    void this.readAnew();
   }
 
   // Showing the tree as it is now
 
-  async #load({ wanted, isAfterSync = false }: LoadOptions = {}): Promise<void> {
+  /** The technician waits for another tree. Without a wish the choice stays. */
+  async #load(wish?: Wish): Promise<void> {
+    if (wish) this.#choice.wishFor(wish);
+    application().blockUI();
+    await this.#read(false);
+    application().unblockUI();
+  }
+
+  /** Records have changed, and the technician goes on working meanwhile. */
+  async readAnew(): Promise<void> {
+    this.#choice.followSync();
+    await this.#read(true);
+  }
+
+  async #read(isAfterSync: boolean): Promise<void> {
     const load = ++this.#latestLoad;
-    // a sync leads nobody away from where they are going
-    this.#wanted = isAfterSync ? (this.#wanted ?? wanted) : (wanted ?? this.#wanted);
-    if (!isAfterSync) application().blockUI();
+    const isLatest = () => load === this.#latestLoad;
     try {
       const { revision } = this.installedBase;
       const accountId = await this.#head.findAccount(isAfterSync);
       this.#view.renewIds(currentIdOf);
       const { top, records } = await this.#reader.read(accountId);
-      if (load !== this.#latestLoad) return;
+      if (!isLatest()) return;
       // what the technician has changed meanwhile may be missing in what was read
-      if (revision !== this.installedBase.revision) return await this.#load({ isAfterSync });
-      const isChoiceOpen = this.#view.isChoiceOpen;
-      const shownAlone = this.#filters.launch?.recordIds?.map(currentIdOf);
+      if (revision !== this.installedBase.revision) return await this.#read(isAfterSync);
+      const wasOpen = this.#view.isChoiceOpen;
+      const shownAlone = this.#filters.shownAlone?.recordIds.map(currentIdOf);
       this.#view.setEmptyText(translate("GRLENS001_TAG123")); // not before one knows
       // a tree comes with its customer: new records are made for that one
       this.#view.keepChoiceInSight(() => {
@@ -377,16 +363,12 @@ export class IBTree extends Container<ScreenOptions> {
       this.#lockAccount();
       for (const id of shownAlone ?? []) await this.#reader.find(id);
       await this.#reader.findIncomplete();
-      if (load !== this.#latestLoad) return;
-      if (this.#wanted) await this.#chooseWanted(this.#wanted, load);
-      else await this.#keepChoice(isChoiceOpen, isAfterSync);
+      if (isLatest()) await this.#choice.settle(isLatest, { wasOpen, isAfterSync });
     } catch (reason) {
       // what can't be read now isn't gone: the tree stays as it is
       KLOR.getLoggingService().getLogger("IBTREE").error(reason);
       const isMissed = !isAfterSync || this.installedBase.top.length === 0;
-      if (isMissed && load === this.#latestLoad) void this.#offerRetry();
-    } finally {
-      if (!isAfterSync) application().unblockUI();
+      if (isMissed && isLatest()) void this.#offerRetry();
     }
   }
 
@@ -407,74 +389,6 @@ export class IBTree extends Container<ScreenOptions> {
     this.meta.accountId = accountId;
     KLOR.getClient().triggerEvent(new News("ACCOUNT_ID_MESSAGE", this, { accountId }));
   }
-
-  async #chooseWanted(wanted: readonly string[], load: number): Promise<void> {
-    const found: IBNode[] = [];
-    const missing: string[] = [];
-    for (const id of wanted) {
-      const node = await this.#reader.find(id);
-      if (node && this.#view.uncoverNode(node)) found.push(node);
-      else missing.push(id);
-    }
-    if (load !== this.#latestLoad) return; // the next one chooses
-    this.#wanted = undefined;
-    const first = wanted.length === 0 ? this.installedBase.top[0] : found[0];
-    if (first) {
-      this.#view.selectNode(first);
-      const { activeElement } = document;
-      const isFree = hasKeyboard() && activeElement === document.body; // the explorer has just opened
-      if (isFree || this.#view.element.contains(activeElement)) this.#view.focusChoice();
-    } else this.#forgetChoice();
-    if (found[0]) {
-      this.#view.expandNode(found[0]); // one sees where it is, and what is in it
-      this.#view.centerChoice();
-    }
-    // what was added to an order's machines may have been deleted since
-    const isMissed = found.length > 0 ? !missing.every(isLocalId) : missing.length > 0;
-    const isFiltered = this.#filters.expressions.length > 0; // by the technician, who sees why it is missing
-    if (isMissed && !isFiltered && this.#tellsOfMissing)
-      application().showQuickMessage("info", translate("GRLENS001_TAG046"));
-    this.#tellsOfMissing = false;
-  }
-
-  async #keepChoice(isOpen: boolean, isAfterSync: boolean): Promise<void> {
-    const chosen = this.#selected;
-    if (!chosen) return;
-    const node = await this.#reader.find(currentIdOf(chosen.id));
-    if (node) {
-      this.#selected = node;
-      if (isOpen) this.#view.uncoverNode(node); // the office may have moved it
-      this.#view.markNode(node);
-      if (isAfterSync) this.fire("node_selected", node);
-      return;
-    }
-    // a filter may hide it now, or it be another customer's: no sync takes away what somebody may be typing into
-    if (isAfterSync && (await isOnDevice(chosen))) this.fire("node_selected", chosen);
-    else this.#forgetChoice();
-  }
-
-  #forgetChoice(): void {
-    this.#selected = undefined;
-    this.#view.deselectAll(true);
-    this.fire("reset");
-  }
-
-  /** Actions are meant for the customer then: a location would take up their next one. */
-  #chooseCustomer(): void {
-    this.#forgetChoice();
-    this.#isCustomerChosen = true;
-  }
-
-  #tellChoice(node: IBNode): void {
-    if (node.id === this.#selected?.id) return;
-    this.#isCustomerChosen = false;
-    this.#selected = node;
-    this.fire("node_selected", node);
-  }
-}
-
-async function isOnDevice({ id, nodeType }: IBNode): Promise<boolean> {
-  return (await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(nodeType), id })) !== undefined;
 }
 
 define("com.tarvonel.client.asterwell.ibtree.IBTree", "asterwell.ibtree", IBTree);

@@ -35,7 +35,12 @@ it("moves a record to where it says that it belongs, if that is shown", () => {
     ["cellar", { Parent: "", Account: "dairy" }],
     ["hall", { Parent: "cellar" }],
   ] as const;
-  expect(moves.map(([id, record]) => tree.place(id, references(record)))).toEqual([undefined, undefined, true, true]);
+  expect(moves.map(([id, record]) => tree.place(id, references(record)))).toEqual([
+    "elsewhere",
+    "elsewhere",
+    "moved",
+    "moved",
+  ]);
   expect([tree.top, cellar!.children]).toEqual([[cellar], [hall]]);
 });
 
@@ -46,6 +51,6 @@ it("follows a page that knows a new record by the id that it had before a sync",
   addOpenRecordRemoteId("cellar_local_1", "cellar");
   tree.rename("cellar_local_1", "Vault");
   tree.mark("cellar_local_1");
-  expect(tree.place("cellar_local_1", references({ Parent: "hall" }))).toBe(true);
+  expect(tree.place("cellar_local_1", references({ Parent: "hall" }))).toBe("moved");
   expect([cellar!.text, tree.isIncomplete(cellar!), hall!.children]).toEqual(["Vault", true, [cellar]]);
 });

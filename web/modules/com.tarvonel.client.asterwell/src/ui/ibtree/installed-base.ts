@@ -71,18 +71,17 @@ export class InstalledBase extends Observable {
     this.#tell();
   }
 
-  /** A record goes where it says that it belongs. True when it has moved, and nothing when the tree doesn't show that place. */
-  place(id: string, record: Values): boolean | undefined {
+  /** Moves a record to where it says that it belongs, if the tree shows that place. */
+  place(id: string, record: Values): "moved" | "unmoved" | "elsewhere" {
     const node = this.find(id);
-    const [parentType, parentId] = (node && parentOf(record, node.nodeType)) ?? [];
+    if (!node) return "unmoved";
+    const [parentType, parentId] = parentOf(record, node.nodeType) ?? [];
     const parent = this.find(parentId);
-    const path = parent ? this.pathOf(parent) : [];
-    const isKnown = parentType === "ACCOUNT" || path.length > 0;
-    if (!node) return false;
-    if (!isKnown || path.includes(node)) return undefined;
-    if (node.parentId === path[0]?.id) return false;
-    this.insert([node], path[0]?.id);
-    return true;
+    const isShown = parent ? !this.pathOf(parent).includes(node) : parentType === "ACCOUNT";
+    if (!isShown) return "elsewhere";
+    if (node.parentId === parent?.id) return "unmoved";
+    this.insert([node], parent?.id);
+    return "moved";
   }
 
   remove(node: IBNode): void {

@@ -4,18 +4,23 @@ import type {
   TreeFilter,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { CheckField, Container, type ContainerOptions } from "#toolkit/toolkit";
-import type { LaunchMessage } from "../../launch-message.ts";
 
 interface ConfiguredFilter {
   filter: TreeFilter;
   box: CheckField;
 }
 
-/** Shows the machines of a work order alone. Bears the order's number. */
+/** The machines of a work order, with what the technician has added to them since, and their customer. */
+export interface OrderMachines {
+  accountId: string;
+  recordIds: string[];
+}
+
+/** Shows the machines of a work order alone. Its label is the order's number. */
 export class TransientFilter {
   constructor(
     readonly box: CheckField,
-    public message: LaunchMessage,
+    public machines: OrderMachines,
   ) {}
 
   getAlias(): string {
@@ -35,8 +40,9 @@ export class TransientFilter {
 const LOW = "(max-height: 480px), (max-height: 700px) and (orientation: portrait)";
 
 /**
- * What narrows the tree: filters of the office, which hold together, and those of the work orders from which the explorer was
- * opened, of which one holds at a time. Fires "change" when the technician ticks another one, or the office has changed one.
+ * What narrows the tree: the office's filters, which a machine has to pass all, and a filter for each work order from which the
+ * explorer was opened, of which only one can be ticked. Fires "change" when the technician ticks another one, or the office has
+ * changed one.
  */
 export class TreeFilters extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
@@ -45,20 +51,20 @@ export class TreeFilters extends Container {
   };
 
   #configured: ConfiguredFilter[] = [];
-  launches: TransientFilter[] = [];
+  orders: TransientFilter[] = [];
 
   /** What the ticked filters of the office ask of a machine. */
   get expressions(): FilterExpression[] {
     return this.#configured.filter(({ box }) => box.isChecked()).flatMap(({ filter }) => filter.expression ?? []);
   }
 
-  /** From which work order the machines shown are. */
-  get launch(): LaunchMessage | undefined {
-    return this.launches.find((launch) => launch.isChecked())?.message;
+  /** The only machines to be shown, where the filter of a work order is ticked. */
+  get shownAlone(): OrderMachines | undefined {
+    return this.orders.find((order) => order.isChecked())?.machines;
   }
 
   get isTicked(): boolean {
-    return this.expressions.length > 0 || this.launch !== undefined;
+    return this.expressions.length > 0 || this.shownAlone !== undefined;
   }
 
   /** Ticks stay with the names of the filters. */
@@ -75,24 +81,23 @@ export class TreeFilters extends Container {
     if (JSON.stringify(this.expressions) !== before) this.fire("change", this);
   }
 
-  /** Ticks the filter of a work order. The first time it comes to the others. */
-  tickLaunch(message: LaunchMessage): void {
-    const name = message.sourceRecordName ?? "";
-    let launch = this.launches.find((each) => each.getAlias() === name);
-    if (launch) launch.message = message;
+  /** Ticks the filter of a work order, by its number. The first time the filter is made. */
+  tickOrder(name: string, machines: OrderMachines): void {
+    let order = this.orders.find((each) => each.getAlias() === name);
+    if (order) order.machines = machines;
     else {
-      launch = new TransientFilter(this.#createBox(name, false), message);
-      launch.box.addCls("explorer-launch");
-      this.launches.push(launch);
-      this.add(launch.box);
+      order = new TransientFilter(this.#createBox(name, false), machines);
+      order.box.addCls("explorer-order");
+      this.orders.push(order);
+      this.add(order.box);
       if (!matchMedia(LOW).matches) this.show();
     }
-    this.#tickOnly(launch.box);
+    this.#tickOnly(order.box);
   }
 
-  /** Only what the technician ticks is news. */
-  #tickOnly(launch?: CheckField): void {
-    for (const { box } of this.launches) box.quietly(() => box.setChecked(box === launch));
+  /** Fires no "change": nobody has tapped these boxes. */
+  #tickOnly(order?: CheckField): void {
+    for (const { box } of this.orders) box.quietly(() => box.setChecked(box === order));
   }
 
   /** The technician is to see everything. */
@@ -101,16 +106,16 @@ export class TreeFilters extends Container {
     for (const { box } of this.#configured) box.quietly(() => box.uncheck());
   }
 
-  removeLaunches(): void {
-    if (this.launches.length > 0) this.hide(); // they had opened the strip
-    for (const { box } of this.launches) this.remove(box);
-    this.launches = [];
+  removeOrders(): void {
+    if (this.orders.length > 0) this.hide(); // they had opened the strip
+    for (const { box } of this.orders) this.remove(box);
+    this.orders = [];
   }
 
   #createBox(label: string, checked: boolean): CheckField {
     const box = CheckField.create({ label, checked, labelAlign: "right", width: "100%" });
     box.on("change", () => {
-      if (box.isChecked() && this.launches.some((launch) => launch.box === box)) this.#tickOnly(box);
+      if (box.isChecked() && this.orders.some((order) => order.box === box)) this.#tickOnly(box);
       this.fire("change", this);
     });
     return box;

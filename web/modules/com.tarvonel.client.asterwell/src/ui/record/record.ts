@@ -116,9 +116,9 @@ export class Record extends Container<RecordOptions> {
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
     if (record === this.#record) await this.refreshData(); // other fields have followed, such as the topmost machine
     const shown = this.#record?.id === currentIdOf(record.id) ? this.#record : undefined;
-    const hasMoved = this.tree.installedBase.place(record.id, (shown ?? record).stored);
-    if (hasMoved === undefined) await this.tree.readAnew(); // what is added to it goes to that place, too
-    if (hasMoved && shown) await this.tree.selectTreeNode(record.id); // it stays in sight
+    const moved = this.tree.installedBase.place(record.id, (shown ?? record).stored);
+    if (moved === "elsewhere") await this.tree.readAnew(); // what is added to it goes to that place, too
+    if (moved === "moved" && shown) await this.tree.selectTreeNode(record.id); // it stays in sight
   }
 
   async #confirm(record: EditedRecord): Promise<void> {
