@@ -1,5 +1,6 @@
 import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { RunningSaves } from "./running-saves.ts";
 import { application } from "./screen.ts";
 
 /** Shows what has been saved. The screen stands still until then; when nothing could be saved, the technician hears of it. */
@@ -41,9 +42,13 @@ export function tellOfLoss(fields: readonly string[], name: string): Promise<voi
 /** The device waits so long before another window takes the place of this one. */
 type Interruption = Event & { waitUntil?(saved: Promise<void>): void };
 
-/** Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. */
-export function saveOutOfSight(save: () => Promise<void>, signal: AbortSignal): void {
+/**
+ * Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. What it has no time for is left to
+ * the next page.
+ */
+export function saveOutOfSight(save: () => Promise<void>, saves: RunningSaves<object>, signal: AbortSignal): void {
   document.addEventListener("visibilitychange", save, { signal });
   globalThis.addEventListener("pagehide", save, { signal });
+  globalThis.addEventListener("pagehide", () => saves.leaveToNextPage(), { signal });
   globalThis.addEventListener("interrupt", (event: Interruption) => event.waitUntil?.(save()), { signal });
 }

@@ -16,8 +16,10 @@ export class InstalledBase extends Observable {
   #nodes = new Map<string, IBNode>();
   /** Records that wait for a value which the org requires. */
   #incomplete = new Set<string>();
-  /** These, and all nodes above them. */
-  #marked = new Set<string>();
+  /** The record on the page, while the rules object to it. */
+  #disputed?: string;
+  /** What has a mark of its own, and what has one for something below it. */
+  #marked = { own: new Set<string>(), all: new Set<string>() };
 
   /** Another tree comes in the place of this one. */
   replace(top: IBNode[], incomplete: string[]): void {
@@ -123,24 +125,33 @@ export class InstalledBase extends Observable {
     this.#tell();
   }
 
+  /** Marks also the record on the page as long as the rules object to it, and no other one. */
+  markDisputed(recordId?: string): void {
+    if (recordId === this.#disputed) return;
+    this.#disputed = recordId;
+    this.#tell();
+  }
+
   /** Incomplete records that aren't here. */
   get unseen(): string[] {
     return [...this.#incomplete].filter((id) => !this.find(id));
   }
 
-  isIncomplete({ id }: Pick<IBNode, "id">): boolean {
-    return this.#incomplete.has(id);
+  /** Whether there is something to correct in the record itself. */
+  isIncomplete({ id }: IBNode): boolean {
+    return this.#marked.own.has(id);
   }
 
-  /** Whether the record, or one below it, is incomplete. */
+  /** Whether there is in the record, or in one below it. */
   isMarked({ id }: IBNode): boolean {
-    return this.#marked.has(id);
+    return this.#marked.all.has(id);
   }
 
   #tell(): void {
     this.revision++;
-    const incomplete = [...this.#incomplete].map((id) => this.find(id)).filter((node) => node !== undefined);
-    this.#marked = new Set(incomplete.flatMap((node) => this.pathOf(node)).map(({ id }) => id));
+    const own = [...this.#incomplete, this.#disputed].flatMap((id) => this.find(id) ?? []);
+    const idsOf = (nodes: IBNode[]) => new Set(nodes.map(({ id }) => id));
+    this.#marked = { own: idsOf(own), all: idsOf(own.flatMap((node) => this.pathOf(node))) };
     this.fire("change", this);
   }
 }

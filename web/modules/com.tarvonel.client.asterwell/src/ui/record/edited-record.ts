@@ -7,19 +7,25 @@ import type {
   SaveQuestion,
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { RunningSaves } from "../running-saves.ts";
 import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
 
 /** What all records of an object have in common. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
 
-/** The latest save of each record, until it ends. The next one comes after it, and writes only what it has left. */
-const saves = new Map<string, { record: EditedRecord; end: Promise<unknown> }>();
+export const saves = new RunningSaves<EditedRecord>("explorer.unfinished-edits");
 
 let begunSaves = 0;
 
 /** Ends when all that is typed into a record is stored. */
 export async function savesEnd(recordId: string): Promise<void> {
   while (savesOf(recordId).length > 0) await Promise.all(savesOf(recordId));
+}
+
+/** A sync may have given the record another id. */
+function savesOf(recordId: string): Promise<unknown>[] {
+  const ids = changeLog().allIdsOf(recordId);
+  return saves.of(({ id }) => ids.includes(id));
 }
 
 /** Reads a record as it is after all that is typed into it meanwhile. */
@@ -32,18 +38,11 @@ export async function readAfterSaves<Row>(recordId: string, read: () => Promise<
   }
 }
 
-/** A sync may have given the record another id. */
-function savesOf(recordId: string): Promise<unknown>[] {
-  return changeLog()
-    .allIdsOf(recordId)
-    .flatMap((id) => saves.get(id)?.end ?? []);
-}
-
-export function recordsBeingSaved(): EditedRecord[] {
-  return [...saves.values()].map(({ record }) => record);
-}
-
-/** A record on its page, with what the technician has changed. It remains itself when the page shows another one. */
+/**
+ * A record on its page, with what the technician has changed. It remains itself when the page shows another one. An edit goes
+ * this way: it is typed into a field, taken into `values` when the field is left, and `stored` once the rules allow it. What isn't
+ * stored yet is written down in the cache, since the power may go.
+ */
 export class EditedRecord {
   values: Values & { Id: string };
   /** What the rules object to in it. */
@@ -51,9 +50,10 @@ export class EditedRecord {
   #stored: Values;
   /** What stands in fields that nobody has left yet. */
   #typed: Values = {};
+  /** Whether the cache has something of this record. */
   #isHeld: boolean;
 
-  /** Of a record that was edited before, what was `known` then comes with what was `edited`. */
+  /** Of a record that was edited before: what was `edited`, and what was `known` of these fields then. */
   constructor(
     private readonly info: RecordInfo,
     readonly row: StoredRecord,
@@ -90,32 +90,27 @@ export class EditedRecord {
     return String(this.values["Name"] ?? "");
   }
 
-  /** Whether it is as it was read, or saved last. */
-  get isStored(): boolean {
-    return this.edited.length === 0;
-  }
-
-  /** The fields that differ from it. */
+  /** The fields that differ from what was read, or saved last. */
   get edited(): string[] {
     return Object.keys(this.values).filter((name) => (this.values[name] ?? "") !== (this.#stored[name] ?? ""));
   }
 
-  /** What the page calls them. */
+  get isStored(): boolean {
+    return this.edited.length === 0;
+  }
+
+  /** What the page calls the edited fields. */
   get editedLabels(): string[] {
     const { edited } = this;
     return this.info.meta.filter(({ name }) => edited.includes(name)).map(({ name, label }) => label ?? name);
   }
 
-  get #edits(): Values {
-    return Object.fromEntries(this.edited.map((name) => [name, this.values[name]]));
-  }
-
-  /** With the technician's word, also what the rules warn of. */
+  /** Saves also what the rules warn of: the technician has agreed. */
   confirm(): Promise<SaveOutcome> {
     return this.#inTurn(() => this.#save({ ...this.values }, { isConfirmed: true }));
   }
 
-  /** What is right in the fields just edited isn't lost for something else to which the rules object. */
+  /** Where the rules object to something else in the record, the fields just edited are saved alone. */
   save(names: readonly string[]): Promise<SaveOutcome> {
     return this.#inTurn(async () => {
       const outcome = await this.#save({ ...this.values });
@@ -127,10 +122,23 @@ export class EditedRecord {
     });
   }
 
-  /** Writes down what is being typed: the power may go before its field is left. */
-  holdTyped(typed: Values): void {
-    this.#typed = typed;
-    if (!saves.has(this.id)) void this.#hold(); // a save does so in the end
+  /** A save begins when the one before has ended, and writes only what that has left. */
+  #inTurn(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
+    begunSaves++;
+    const end = Promise.all(savesOf(this.id)).then(async () => {
+      const outcome = await save();
+      this.findings = outcome.errors.length + outcome.warnings.length > 0 ? outcome : undefined;
+      await this.#holdAll();
+      return outcome;
+    });
+    saves.add(this, end);
+    return end;
+  }
+
+  async #save(record: SaveQuestion["record"], how: Partial<SaveQuestion> = {}): Promise<SaveOutcome> {
+    const outcome = await ask("ASTERWELL.SAVE_RECORD", { ...this.info, record, asRead: this.#stored, ...how });
+    if (outcome.isSaved) this.#stored = record;
+    return outcome;
   }
 
   /** Follows what others have made of it. Where something is being typed, the technician hasn't seen that yet. */
@@ -139,36 +147,17 @@ export class EditedRecord {
     this.values = { ...this.#stored, Id: String(row["Id"]) };
   }
 
-  /** What these fields held when they were read, and when that was: others may have changed them since. */
-  #readWith(names: readonly string[]): Values {
-    const known = names.length > 0 ? [...names, "LastModifiedDate"] : [];
-    return Object.fromEntries(known.map((name) => [name, this.#stored[name]]));
-  }
-
-  /** What the rules object to doesn't come back with the record. */
+  /** Takes back all that isn't stored, so that what the rules object to doesn't come back with the record. */
   async giveUp(): Promise<void> {
     this.values = { ...this.#stored, Id: this.id };
     this.findings = undefined;
     await this.#forget();
   }
 
-  async #forget(): Promise<void> {
-    this.#isHeld = false;
-    await forgetHeldEdit(this.id);
-  }
-
-  #inTurn(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
-    begunSaves++;
-    const { id } = this; // a sync may bring another one
-    const end = Promise.all(savesOf(id)).then(async () => {
-      const outcome = await save();
-      this.findings = outcome.errors.length + outcome.warnings.length > 0 ? outcome : undefined;
-      await this.#holdAll();
-      if (saves.get(id)?.end === end) saves.delete(id);
-      return outcome;
-    });
-    saves.set(id, { record: this, end });
-    return end;
+  /** Writes down what is being typed: the power may go before its field is left. */
+  holdTyped(typed: Values): void {
+    this.#typed = typed;
+    if (!saves.has(this)) void this.#hold(); // a save does so in the end
   }
 
   /** Also what is typed while the database is still busy with the rest. */
@@ -181,7 +170,8 @@ export class EditedRecord {
   }
 
   async #hold(): Promise<void> {
-    const waiting = { ...this.#edits, ...this.#typed };
+    const edits = Object.fromEntries(this.edited.map((name) => [name, this.values[name]]));
+    const waiting = { ...edits, ...this.#typed };
     const known = this.#readWith(Object.keys(waiting));
     if (Object.keys(known).length === 0) return this.#isHeld ? this.#forget() : undefined;
     this.#isHeld = true;
@@ -192,11 +182,22 @@ export class EditedRecord {
     await holdEdit(this.id, Object.fromEntries(fields));
   }
 
-  async #save(record: SaveQuestion["record"], how: Partial<SaveQuestion> = {}): Promise<SaveOutcome> {
-    const outcome = await ask("ASTERWELL.SAVE_RECORD", { ...this.info, record, asRead: this.#stored, ...how });
-    if (outcome.isSaved) this.#stored = record;
-    return outcome;
+  async #forget(): Promise<void> {
+    this.#isHeld = false;
+    await forgetHeldEdit(this.id);
   }
+
+  /** What these fields held when they were read, and when that was: others may have changed them since. */
+  #readWith(names: readonly string[]): Values {
+    const known = names.length > 0 ? [...names, "LastModifiedDate"] : [];
+    return Object.fromEntries(known.map((name) => [name, this.#stored[name]]));
+  }
+}
+
+/** What the last page has begun to save, and had no time for. */
+export function takeFromLastPage(): EditedRecord[] {
+  const left = saves.takeFromLastPage<ConstructorParameters<typeof EditedRecord>>();
+  return left.map((record) => new EditedRecord(...record));
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.record").Class("DataRecord", EditedRecord);

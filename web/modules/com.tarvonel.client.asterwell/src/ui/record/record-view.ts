@@ -124,12 +124,13 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#record!.renew(row as Values);
   }
 
-  /** A record that was only read anew leaves alone what is being typed. */
-  showRecord(record: EditedRecord, isSame: boolean): void {
+  /** Where the record is shown already, what is being typed stays. */
+  showRecord(record: EditedRecord): void {
+    const isSame = record === this.#record;
     this.#record = record;
     const isLocked = !hasRight("updateable", currentIdOf(record.id), this.#described);
     for (const field of this.#fields) field.lock(isLocked);
-    this.#showFields(this.#fields.filter((field) => !isSame || !(field.isEdited || field.isUnusable)));
+    this.#showFields(this.#fields.filter((field) => !isSame || field.content === "as given"));
     this.#holdTyped();
   }
 
@@ -150,20 +151,20 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   #holdTyped(): void {
-    const typed = this.#fields.filter((field) => field.isEdited && !field.isMissing); // another value is on its way
+    const typed = this.#fields.filter((field) => field.content === "edited" && !field.isMissing); // another value is on its way
     this.#record?.holdTyped(Object.assign({}, ...typed.map((field) => field.typed)));
   }
 
   /** The labels of fields whose text can't be stored. */
   get unusable(): string[] {
-    return this.#fields.filter((field) => field.isUnusable).map(({ label }) => label);
+    return this.#fields.filter(({ content }) => content === "unusable").map(({ label }) => label);
   }
 
   #take(fields: readonly ShownField[]): void {
     if (this.#isShowing || !this.#record) return;
     for (const field of fields) {
       field.mark(); // what can't be stored looks like any other number
-      if (field.isEdited) this.#takeEdit(field, this.#record);
+      if (field.content === "edited") this.#takeEdit(field, this.#record);
     }
     this.#holdTyped();
   }

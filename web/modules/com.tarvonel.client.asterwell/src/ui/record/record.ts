@@ -11,23 +11,15 @@ import { isPlace } from "../ibtree/plant-tree.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
 import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
-import { type EditedRecord, savesEnd } from "./edited-record.ts";
+import { type EditedRecord, saves, savesEnd, takeFromLastPage } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
 import { heldRecords } from "./held-edits.ts";
 import { RecordView } from "./record-view.ts";
-import { leaveUnfinished, takeUnfinished } from "./unfinished-edits.ts";
 
 export interface RecordOptions extends ScreenOptions {
   tree: IBTree;
   /** Its title names the record. */
   information: RecordInformation;
-}
-
-/** An edit that waits for a correction, or for the technician's word. */
-interface Held {
-  record: EditedRecord;
-  /** The tree marked the record before. */
-  wasMarked: boolean;
 }
 
 /** The record of what is chosen in the tree. Every edit is saved at once. */
@@ -41,48 +33,50 @@ export class Record extends Container<RecordOptions> {
   #node?: IBNode;
   #view?: RecordView;
   #record?: EditedRecord;
-  #held?: Held;
   /** About records that have left the screen. */
   #questions: Promise<unknown> = Promise.resolve();
 
   protected override initialize(): void {
     super.initialize();
     this.add(this.#findings);
-    this.#findings.on("confirm", () => this.#held && void this.#confirm(this.#held.record));
+    this.#findings.on("confirm", () => this.#record && void this.#confirm(this.#record));
     this.#findings.on("cancel", () => void this.#cancel());
     this.tree.on("node_selected", (node: IBNode) => void this.showNode(node));
     this.tree.on("node_deleted", (id: string) => this.#drop(id));
     this.tree.on("reset", () => this.#reset());
     this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
-    saveOutOfSight(() => this.#saveTyped(), this.lifetime);
-    globalThis.addEventListener("pagehide", () => leaveUnfinished(), { signal: this.lifetime });
-    for (const record of takeUnfinished()) void this.#save(record, record.edited);
+    saveOutOfSight(() => this.#saveTyped(), saves, this.lifetime);
+    for (const record of takeFromLastPage()) void this.#save(record, record.edited);
   }
 
-  async showNode(node: IBNode, isAsked = true): Promise<void> {
+  async showNode(node: IBNode): Promise<void> {
+    if (await this.#show(node)) return;
+    const message = translateWords("{{name}} is not available on this device.", { name: node.text });
+    application().showQuickMessage("error", message);
+  }
+
+  /** False when the device doesn't have the record. */
+  async #show(node: IBNode): Promise<boolean> {
     this.#node = node;
     const view = this.#viewFor(node.nodeType);
     const found = await view.read(node.recordId);
-    if (this.#node !== node || view.isDestroyed) return;
+    if (this.#node !== node || view.isDestroyed) return true; // another one is on its way
     const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === found?.id;
-    if (isSame && (this.#held || !this.#record!.isStored)) return; // something here waits for the technician
-    const record = isSame ? this.#record! : found;
+    if (isSame && (this.#isDisputed || !this.#record!.isStored)) return true; // something here waits for the technician
     if (isSame) view.renew(found!.row);
-    if (!isSame) this.#leave();
+    else this.#leave();
+    const record = isSame ? this.#record : found;
     if (this.#view !== view) this.#view?.hide();
     this.#view = view;
     this.#record = record;
     view.setHidden(!record);
     const name = String(record?.stored["Name"] || node.text);
     this.information.showName(name, node.nodeType);
-    if (!record) {
-      if (!isAsked) return;
-      const message = translateWords("{{name}} is not available on this device.", { name });
-      return application().showQuickMessage("error", message);
-    }
-    view.showRecord(record, isSame);
+    if (!record) return false;
+    view.showRecord(record);
     this.tree.installedBase.rename(record.id, name);
     if (!record.isStored) await this.#save(record, record.edited); // the technician sees again what was held
+    return true;
   }
 
   /** Reads the record anew. */
@@ -111,8 +105,7 @@ export class Record extends Container<RecordOptions> {
   }
 
   async #save(record: EditedRecord, names: string[]): Promise<void> {
-    const isTakenBack = record.isStored;
-    this.#tell(record, await record.save(names), isTakenBack);
+    this.#tell(record, await record.save(names));
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
     if (record === this.#record) await this.refreshData(); // other fields have followed, such as the topmost machine
     const shown = this.#record?.id === currentIdOf(record.id) ? this.#record : undefined;
@@ -126,18 +119,12 @@ export class Record extends Container<RecordOptions> {
   }
 
   /** A record that has left the screen asks by itself. */
-  #tell(record: EditedRecord, { isSaved }: SaveOutcome, isTakenBack = false): void {
+  #tell(record: EditedRecord, { isSaved }: SaveOutcome): void {
     this.#showName(record);
-    if (isSaved) this.#settle(record, isTakenBack);
-    else if (!record.findings) application().showQuickMessage("error", unsaved(record.name));
-    else if (record === this.#record) this.#hold(record, record.findings);
-  }
-
-  #settle(record: EditedRecord, isTakenBack: boolean): void {
-    if (this.#held?.record === record) {
-      this.#release(isTakenBack);
-      void this.refreshData(); // what others have changed waited for this
-    }
+    if (!isSaved && !record.findings) application().showQuickMessage("error", unsaved(record.name));
+    if (record !== this.#record) return;
+    if (record.findings) this.#dispute(record, record.findings);
+    else if (isSaved && this.#isDisputed) this.#settle();
   }
 
   /** The name may be stored although the rules object to something else. */
@@ -148,18 +135,24 @@ export class Record extends Container<RecordOptions> {
     if (record === this.#record) this.information.showName(name, this.#view!.nodeType);
   }
 
-  #hold(record: EditedRecord, findings: SaveOutcome): void {
-    const { installedBase } = this.tree;
-    this.#held = { record, wasMarked: this.#held?.wasMarked ?? installedBase.isIncomplete(record) };
-    this.#findings.tell(findings);
-    installedBase.mark(record.id);
+  /** Whether the record on the page waits for a correction, or for the technician's word. */
+  get #isDisputed(): boolean {
+    return !this.#findings.isHidden();
   }
 
-  /** A record that was written has got its mark by that. */
-  #release(isTakenBack = true): void {
-    if (this.#held && isTakenBack) this.tree.installedBase.mark(this.#held.record.id, this.#held.wasMarked);
-    this.#held = undefined;
+  #dispute({ id }: EditedRecord, findings: SaveOutcome): void {
+    this.#findings.tell(findings);
+    this.tree.installedBase.markDisputed(id);
+  }
+
+  #settle(): void {
+    this.#endDispute();
+    void this.refreshData(); // what others have changed waited for this
+  }
+
+  #endDispute(): void {
     this.#findings.hide();
+    this.tree.installedBase.markDisputed();
   }
 
   /** Takes back what the rules object to; other fields may have been left by this very tap. */
@@ -168,16 +161,15 @@ export class Record extends Container<RecordOptions> {
     await savesEnd(record.id);
     await record.giveUp();
     if (record !== this.#record) return;
-    this.#release();
-    this.#view!.showRecord(record, true);
-    void this.refreshData(); // what others have changed waited for this
+    this.#view!.showRecord(record);
+    this.#settle();
   }
 
   /** Nothing is left to correct or to confirm in a deleted record. */
   #drop(id: string): void {
     if (this.#record?.id !== id) return;
     void this.#record.giveUp();
-    this.#release();
+    this.#endDispute();
     this.#record = undefined;
   }
 
@@ -187,7 +179,7 @@ export class Record extends Container<RecordOptions> {
     if (!record) return;
     this.#view!.takeEdits();
     const { unusable } = this.#view!;
-    this.#release();
+    this.#endDispute();
     this.#record = undefined;
     this.#questions = Promise.all([this.#questions, this.#settleLeft(record, unusable)]);
   }
@@ -229,7 +221,7 @@ export class Record extends Container<RecordOptions> {
     if (this.isDestroyed) return;
     const node = this.#node;
     this.#reset();
-    if (node) void this.showNode(node, false); // the sync may have taken the record away, and then the tree leaves it, too
+    if (node) void this.#show(node); // the sync may have taken the record away, and then the tree leaves it, too
     await this.#saveHeld();
   }
 

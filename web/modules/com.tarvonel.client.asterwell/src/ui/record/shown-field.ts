@@ -10,11 +10,8 @@ import type { RecordField } from "./record-field.ts";
 /** A field on its page. It knows what it was given, so that nothing is saved that nobody has changed. */
 export class ShownField {
   readonly widget: RecordField;
-  #known: Values[string];
-  /** The office allows less than the record has. Nobody has typed that. */
-  #isKnownInvalid = false;
-  /** The org has the record, and takes no changes of it. */
-  #isLocked = false;
+  /** What the widget made of the record's value. The office may allow less by now than the record has. */
+  #given: { value?: string | number; isInvalid: boolean } = { isInvalid: false };
 
   constructor(
     private readonly info: PageField,
@@ -43,9 +40,9 @@ export class ShownField {
     return this.info.required;
   }
 
+  /** A locked record takes no changes. */
   lock(isLocked: boolean): void {
-    this.#isLocked = isLocked;
-    this.widget.setDisabled(isLocked || this.info.readOnly);
+    this.widget.setDisabled(isLocked || this.readOnly);
   }
 
   show(record: Values): void {
@@ -61,7 +58,7 @@ export class ShownField {
     widget.showClearIcon();
   }
 
-  /** Those that go with the rest of the record. */
+  /** Offers the choices that go with the rest of the record. */
   offerChoices(record: Values): void {
     const { describe } = this.info;
     if (!describe.dependentPicklist) return;
@@ -70,35 +67,31 @@ export class ShownField {
   }
 
   #know(): void {
-    this.#known = this.#value;
-    this.#isKnownInvalid = this.widget.getIsInvalid();
+    this.#given = { value: this.#value, isInvalid: this.widget.getIsInvalid() };
     this.mark();
   }
 
   /** Shows whether the record lacks something here, or can't take it. */
   mark(): void {
-    this.widget.toggleCls("x-invalid", this.isMissing || this.isUnusable);
+    this.widget.toggleCls("x-invalid", this.isMissing || this.content === "unusable");
+  }
+
+  /** What the technician has made of what the field was given; "unusable" is what no record can take. */
+  get content(): "as given" | "edited" | "unusable" {
+    const isSame = this.#value === this.#given.value;
+    if (this.widget.getIsInvalid() && !(isSame && this.#given.isInvalid)) return "unusable";
+    return isSame || this.widget.getDisabled() ? "as given" : "edited";
   }
 
   /** Whether the record needs a value here and has none. */
   get isMissing(): boolean {
-    return this.info.required && !this.#isLocked && this.#value === "";
-  }
-
-  /** Whether the technician has changed it since, to something that can be stored. */
-  get isEdited(): boolean {
-    return !(this.info.readOnly || this.#isLocked) && this.#value !== this.#known && !this.isUnusable;
-  }
-
-  /** Whether the record can't take what was typed. */
-  get isUnusable(): boolean {
-    return this.widget.getIsInvalid() && !(this.#isKnownInvalid && this.#value === this.#known);
+    return this.required && !this.widget.getDisabled() && this.#value === "";
   }
 
   /** What the technician has made of the record here. */
   takeEdit(): Values {
     this.#know();
-    return { ...this.widget.getCompanions?.(), [this.name]: this.#known };
+    return { ...this.widget.getCompanions?.(), ...this.typed };
   }
 
   /** What stands here so far. */

@@ -7,6 +7,7 @@ import { ATTRIBUTE_OBJECTS } from "#modules/com.tarvonel.client.asterwell.offlin
 import type { AttributeIds, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { IBNode } from "../ibtree/node.ts";
+import { RunningSaves } from "../running-saves.ts";
 
 /** What else an office keeps with an attribute stays there. */
 export interface Attribute {
@@ -52,7 +53,7 @@ interface Change {
   value: Attribute["defaultValue"];
 }
 
-/** Changes that the device hasn't got yet. */
+/** What a page that goes leaves to the next one. */
 export interface UnsavedAttributes {
   machine: IBNode;
   changes: Change[];
@@ -61,8 +62,7 @@ export interface UnsavedAttributes {
 /** One after the other: a change builds on what the one before has left, and nobody reads in between. */
 const inTurn = createQueue();
 
-/** The latest save of each machine's, until it ends. */
-const saves = new Map<MachineAttributes, Promise<void>>();
+export const saves = new RunningSaves<MachineAttributes>("explorer.unsaved-attributes");
 
 /** What is measured at a machine, and how it was on an earlier day. It stays that machine's when the screen shows another. */
 export class MachineAttributes {
@@ -96,24 +96,23 @@ export class MachineAttributes {
     }
   }
 
-  /** Of all machines. What could not be stored isn't among them: the technician has heard of it. */
-  static get unsaved(): UnsavedAttributes[] {
-    return [...saves.keys()].map((each) => ({
-      machine: { ...each.machine, id: currentIdOf(each.machine.id), children: [] },
-      changes: each.#unsaved,
-    }));
-  }
-
-  /** Ends when all that was typed so far is stored, or can't be. */
+  /** Ends when all that was typed so far, at any machine, is stored or can't be. */
   static async savesEnd(): Promise<void> {
-    await Promise.allSettled(saves.values());
+    await Promise.allSettled(saves.of());
   }
 
   /** Stores what an earlier page had no time for. */
   static finish({ machine, changes }: UnsavedAttributes): Promise<void> {
     const attributes = new MachineAttributes(machine, { row: {} as Found["row"], payload: { fields: [] } });
     attributes.#unsaved = changes;
-    return attributes.store();
+    return attributes.#save();
+  }
+
+  toJSON(): UnsavedAttributes {
+    return {
+      machine: { ...this.machine, id: currentIdOf(this.machine.id), children: [] },
+      changes: this.#unsaved,
+    };
   }
 
   /** Whether somebody else has changed them meanwhile. */
@@ -130,11 +129,13 @@ export class MachineAttributes {
     const isOnlyOne = namesakes(label, this.sections).length === 1;
     attribute.defaultValue = value;
     this.#unsaved.push({ section, label, position, isOnlyOne, value });
-    const end = this.store();
-    saves.set(this, end);
-    const forget = () => saves.get(this) === end && saves.delete(this);
-    end.then(forget, forget);
-    return end;
+    return this.#save();
+  }
+
+  #save(): Promise<void> {
+    const save = this.store();
+    saves.add(this, save);
+    return save;
   }
 
   /** Puts what was typed among the values that the device has now: a sync may have brought others. */

@@ -2,13 +2,10 @@ import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, define, Label } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";
-import { leaveToNextPage, takeFromLastPage } from "../next-page.ts";
 import { saveOutOfSight, saveWhileTyping, tellOfLoss, unsaved } from "../saving.ts";
 import { application } from "../screen.ts";
-import { type Attribute, longDate, MachineAttributes, type UnsavedAttributes } from "./machine-attributes.ts";
+import { type Attribute, longDate, MachineAttributes, saves, type UnsavedAttributes } from "./machine-attributes.ts";
 import { SectionPanel } from "./section-panel.ts";
-
-const KEY = "explorer.unsaved-attributes";
 
 /** The technical attributes of a machine, as they are and as they were on an earlier day. Every edit is stored at once. */
 export class RecordDetails extends Container {
@@ -25,11 +22,9 @@ export class RecordDetails extends Container {
       this.#takeEdits();
       return MachineAttributes.savesEnd();
     };
-    saveOutOfSight(save, this.lifetime);
+    saveOutOfSight(save, saves, this.lifetime);
     saveWhileTyping(this.element, () => this.#takeEdits(), this.lifetime);
-    const leave = () => leaveToNextPage(KEY, MachineAttributes.unsaved);
-    globalThis.addEventListener("pagehide", leave, { signal: this.lifetime });
-    for (const left of takeFromLastPage<UnsavedAttributes>(KEY)) {
+    for (const left of saves.takeFromLastPage<UnsavedAttributes>()) {
       void this.#report(left.machine, MachineAttributes.finish(left));
     }
     this.on("show", () => this.#machine && void this.showMachine(this.#machine));
