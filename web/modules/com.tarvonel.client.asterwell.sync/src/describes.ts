@@ -7,9 +7,9 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 
 /** What the org's records of an object are made of. Not every technician may see more than machines. */
 export async function askDescribe(http: Http, name: string): Promise<ObjectDescribe> {
-  const canBeRefused = name !== packageName("Installed_Product__c");
+  const throws = name === packageName("Installed_Product__c") ? undefined : "refused";
   try {
-    return await http.get<ObjectDescribe>(`${dataApi()}/sobjects/${name}/describe`, { canBeRefused });
+    return await http.get<ObjectDescribe>(`${dataApi()}/sobjects/${name}/describe`, { throws });
   } catch (error) {
     if (error instanceof RequestFailed) return hiddenRecords(name);
     throw error;

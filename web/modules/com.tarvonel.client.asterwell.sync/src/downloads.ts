@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { type Cached, caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -50,12 +50,12 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
     ...placed,
     ...providers.flatMap((provider) => provider.cleanup()),
     ...("LastDataSyncTime" in cached ? [forgetSent, forgetAskedAbout, allIsFetched] : []),
-    ...Object.entries(cached).map(([key, value]) => caching(key, value)),
+    ...Object.entries(cached).map(([key, value]) => caching(key as keyof Cached, value)),
   ]);
   tellTimes(cached);
 }
 
-function tellTimes({ LastDataSyncTime, LastConfigSyncTime }: Record<string, string>): void {
+function tellTimes({ LastDataSyncTime, LastConfigSyncTime }: Partial<Cached>): void {
   const logger = KLOR.getLoggingService().getLogger();
   if (LastDataSyncTime) logger.info(`Updated last data sync time: ${LastDataSyncTime}`);
   if (LastConfigSyncTime) logger.info(`Updated last config sync time: ${LastConfigSyncTime}`);
@@ -85,7 +85,7 @@ function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
 }
 
 /** What the org changes while the run goes on belongs to the next one. */
-function timesOf({ type, isInitial, http, startedAt }: SyncRun): Record<string, string> {
+function timesOf({ type, isInitial, http, startedAt }: SyncRun): Partial<Cached> {
   const time = http.firstSentAt ?? startedAt;
   return {
     ...((isInitial || type === "incremental") && { LastDataSyncTime: time }),
@@ -94,7 +94,7 @@ function timesOf({ type, isInitial, http, startedAt }: SyncRun): Record<string, 
 }
 
 /** Without a name the data would look like another technician's the next time, and be replaced with all that was typed. */
-async function userInfoOf(sync: SyncRun): Promise<{ UserInfo?: string }> {
+async function userInfoOf(sync: SyncRun): Promise<Partial<Cached>> {
   const login = await explorerSync().getUserInfo();
   if (!login.UserName) {
     const isOwnerKnown = sync.type !== "initial" || sync.keepsUnsent;

@@ -1,13 +1,9 @@
 import { EventDispatcher, News } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
-import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { type Cached, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { changeInFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
-import {
-  Http,
-  RequestCanceled,
-  type RequestFailed,
-} from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
+import { Http, RequestCanceled } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { DisplayTag } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   NeverFilled,
@@ -145,8 +141,7 @@ export class Service extends EventDispatcher implements SyncService {
 
   #report(error: unknown): string {
     logger().error(`The sync has failed: ${error}`);
-    const { explanation, message } = error as Partial<RequestFailed>;
-    const msg = explanation ?? message ?? String(error);
+    const { message: msg = String(error) } = error as Partial<Error>;
     this.notify({ type: "error", msg });
     return msg;
   }
@@ -288,7 +283,7 @@ function isSameTechnician(before: Partial<LoginInfo>, now: Partial<LoginInfo>): 
 }
 
 /** What the last sync has written down. Nothing before the first one. */
-async function cached(key: string): Promise<string | undefined> {
+async function cached(key: keyof Cached): Promise<string | undefined> {
   const tables = await execQuery({ query: "SELECT name FROM sqlite_master WHERE name = 'ClientCache'" });
   return tables.length > 0 ? readCached(key) : undefined;
 }

@@ -1,5 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
-import { Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
+import { type Failure, Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type {
@@ -117,17 +117,17 @@ export class SyncRun {
     return this.http.post<Answer>(path, data, options);
   }
 
-  /** The same, or the org's reason where it breaks off and has taken nothing. */
+  /** The same, or the org's reason where it breaks off and has taken nothing. Milder failures are thrown where asked for. */
   async offer<Answer>(
     name: string,
     data: object,
-    options?: { isSentOnce: boolean },
+    throws: Failure = "broken off",
   ): Promise<{ answer?: Answer; refusal?: string }> {
     try {
-      return { answer: await this.askService<Answer>(name, data, { ...options, canBreakOff: true }) };
+      return { answer: await this.askService<Answer>(name, data, { throws }) };
     } catch (error) {
-      if (!(error instanceof RequestFailed && error.isAnswered)) throw error;
-      return { refusal: error.explanation ?? error.message };
+      if (!(error instanceof RequestFailed && error.isAtLeast("broken off"))) throw error;
+      return { refusal: error.message };
     }
   }
 

@@ -22,7 +22,7 @@ export class GetLookupData extends Operation<Name> {
   protected override async perform(question: Ask<Name>): Promise<Values[]> {
     const condition = holdsText(question);
     const query = `SELECT ${columnsOf(question)} FROM ${question.objectName} ${condition && `WHERE ${condition}`}`;
-    const { records } = await new Http().query<object>(query, { isSentOnce: true });
+    const { records } = await new Http().query<object>(query, { throws: "unheard" });
     return records.map((record) => shownValues(record, question));
   }
 

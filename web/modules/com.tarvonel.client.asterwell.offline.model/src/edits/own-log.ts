@@ -64,12 +64,9 @@ export function withoutEntries(recordIds: readonly string[]): Sql[] {
   return ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => deleteFrom<string>(table, { Id: recordIds }));
 }
 
-/** Under this key the cache holds the new records that have been sent and not answered for. */
-export const UNANSWERED_INSERTS = "UnansweredInserts";
-
 /** The org may know these new records already. */
 export async function readIdsOnTheirWay(): Promise<string[]> {
-  const attempt = await readCached(UNANSWERED_INSERTS);
+  const attempt = await readCached("UnansweredInserts");
   const { records = [] } = attempt ? (JSON.parse(attempt) as { records: { localId: string }[] }) : {};
   return records.map(({ localId }) => localId);
 }

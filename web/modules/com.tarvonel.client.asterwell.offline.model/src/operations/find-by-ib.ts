@@ -4,7 +4,7 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { dataApi, Http, RequestFailed } from "../org/http.ts";
+import { dataApi, type Failure, Http, RequestFailed } from "../org/http.ts";
 import { columnsOf, holdsText, shownValues } from "../org/org-list.ts";
 import { placesAround } from "../org/places-around.ts";
 import type { FoundOnline, OnlineFind } from "../requests.ts";
@@ -16,7 +16,7 @@ type Name = "ASTERWELL.FIND_BY_IB";
 export class FindByIB extends Operation<Name> {
   protected override async perform(find: Ask<Name>): Promise<FoundOnline> {
     try {
-      return await this.#find(find, "Top_Level__c", true);
+      return await this.#find(find, "Top_Level__c", "refused");
     } catch (error) {
       if (!(error instanceof RequestFailed)) throw error;
       return this.#find(await withFieldsOfNow(find), "Parent__c"); // not every technician may see the other field
@@ -24,11 +24,11 @@ export class FindByIB extends Operation<Name> {
   }
 
   /** A machine is topmost that has nothing in the field. */
-  async #find(find: Ask<Name>, above: string, canBeRefused?: boolean): Promise<FoundOnline> {
+  async #find(find: Ask<Name>, above: string, throws?: Failure): Promise<FoundOnline> {
     const { everyPage, syncType } = find;
     const answers = (await conditionsOf(find, above)).map(async (condition) => {
       const query = `SELECT ${columnsOf(find)} FROM ${packageName("Installed_Product__c")} WHERE ${condition} ORDER BY Name`;
-      const options = { canBeRefused };
+      const options = { throws };
       if (everyPage) return { records: await new Http().findAll<object>(query, options), nextRecordsUrl: undefined };
       return new Http().query<object>(query, options);
     });

@@ -5,17 +5,27 @@ import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline
 import { explorer } from "../explorer.ts";
 import { host } from "../host.ts";
 
-/** So often a request is sent before the technician is asked. */
-const ATTEMPTS = { connection: 2, server: 3 };
+/**
+ * Why a request has failed, from what may pass by itself to what stays:
+ *
+ * - "unheard": nobody has answered, or somebody else than the org;
+ * - "busy": the org can't answer now, since a session has ended or there are too many requests;
+ * - "broken off": the org has begun, and says why it couldn't go on;
+ * - "refused": the org doesn't do such a thing.
+ */
+const FAILURES = ["unheard", "busy", "broken off", "refused"] as const;
 
-/** By these the org says that it won't do something. Others pass: a session ends, or there are too many requests. */
+export type Failure = (typeof FAILURES)[number];
+
+/** How often a request is sent before the technician is asked. */
+const ATTEMPTS = { unheard: 2, answered: 3 };
+
+/** By these the org says that it won't do something. */
 const REFUSALS = [400, 403, 404];
 
 /** What the technician reads where the org gives no reason. */
-const NO_REASON = {
-  connection: "The org could not be reached. Please try again later.",
-  server: "The org could not do what it was asked for. Please try again later.",
-};
+const UNHEARD = "The org could not be reached. Please try again later.";
+const UNDONE = "The org could not do what it was asked for. Please try again later.";
 
 /** The technician has given up waiting for the org. */
 export class RequestCanceled extends Error {
@@ -24,23 +34,19 @@ export class RequestCanceled extends Error {
   }
 }
 
-/** The org could not be reached, or has refused the request. */
+/** Its message is what the technician reads, and its cause what the device has heard, word for word. */
 export class RequestFailed extends Error {
   constructor(
-    readonly kind: keyof typeof ATTEMPTS,
+    readonly failure: Failure,
     message: string,
-    /** What the org says to the technician. */
-    readonly explanation?: string,
-    readonly isRefusal = false,
-    /** What the device has heard, word for word. */
     cause?: string,
   ) {
     super(message, { cause });
   }
 
-  /** The org has looked at the request, and would say the same the next time. */
-  get isAnswered(): boolean {
-    return Boolean(this.explanation) || this.isRefusal;
+  /** Whether it has failed in this way, or one that stays longer. */
+  isAtLeast(failure: Failure): boolean {
+    return FAILURES.indexOf(this.failure) >= FAILURES.indexOf(failure);
   }
 }
 
@@ -62,12 +68,8 @@ interface Call {
 }
 
 interface CallOptions {
-  /** A failure is thrown at once, as `RequestFailed`. */
-  isSentOnce?: boolean;
-  /** What the org doesn't allow is thrown, too, and nobody is asked. */
-  canBeRefused?: boolean;
-  /** What the org breaks off for a reason of its own, likewise. */
-  canBreakOff?: boolean;
+  /** Failures from this one on are thrown at once as `RequestFailed`. About all others the technician decides. */
+  throws?: Failure;
 }
 
 /**
@@ -167,51 +169,52 @@ export class Http extends BaseObject {
   /** Nothing where the org refuses to tell. */
   async findIfAllowed<Row>(query: string, options?: Parameters<Http["query"]>[1]): Promise<Row[] | undefined> {
     try {
-      return await this.findAll<Row>(query, { ...options, canBeRefused: true });
+      return await this.findAll<Row>(query, { ...options, throws: "refused" });
     } catch (error) {
       if (error instanceof RequestFailed) return undefined;
       throw error;
     }
   }
 
-  /** None in that case. */
+  /** None where the org refuses to tell. */
   async findAllowed<Row>(query: string): Promise<Row[]> {
     return (await this.findIfAllowed<Row>(query)) ?? [];
   }
 
-  async #send<Body>(call: Call, { isSentOnce, canBeRefused, canBreakOff }: CallOptions = {}): Promise<HttpReply<Body>> {
+  async #send<Body>(call: Call, { throws }: CallOptions = {}): Promise<HttpReply<Body>> {
     const cancellations = Http.#cancellations;
-    const failures = { connection: 0, server: 0 };
+    const endIfCanceled = () => {
+      if (Http.#cancellations !== cancellations) throw new RequestCanceled();
+    };
+    const failures = { unheard: 0, answered: 0 };
     for (;;) {
       await Http.#pause;
-      if (Http.#cancellations !== cancellations) throw new RequestCanceled();
+      endIfCanceled();
       logger().info(() => `Executing HTTP (${call.method}): ${withoutValues(call.url)}`);
-      try {
-        const sentAt = performance.now();
-        const reply = await attempt<Body>(call);
+      const sentAt = performance.now();
+      const reply = await attempt<Body>(call);
+      if (!(reply instanceof RequestFailed)) {
         this.firstSentAt ??= timeBefore(reply.headers, performance.now() - sentAt);
         return reply;
-      } catch (error) {
-        if (Http.#cancellations !== cancellations) throw new RequestCanceled();
-        const failure = error as RequestFailed;
-        logger().error(() => `Request error: ${withoutValues(call.url)} (${failure.cause ?? failure.message})`);
-        if (isSentOnce || (canBeRefused && failure.isRefusal) || (canBreakOff && failure.isAnswered)) throw failure;
-        const isConnected = await checkConnectivity();
-        if (Http.#cancellations !== cancellations) throw new RequestCanceled();
-        failures[failure.kind]++;
-        if (isConnected && failures[failure.kind] < ATTEMPTS[failure.kind]) {
-          logger().warning(`${failure.kind === "server" ? "Server" : "Connection"} error. Retrying failed request...`);
-          continue;
-        }
-        failures[failure.kind] = 1;
-        if (!isConnected) logger().warning("Not connected, request stream paused...");
-        Http.#askTechnician(failure, isConnected);
       }
+      endIfCanceled();
+      logger().error(() => `Request error: ${withoutValues(call.url)} (${reply.cause ?? reply.message})`);
+      if (throws && reply.isAtLeast(throws)) throw reply;
+      const isConnected = await checkConnectivity();
+      endIfCanceled();
+      const kind = reply.failure === "unheard" ? "unheard" : "answered";
+      if (isConnected && ++failures[kind] < ATTEMPTS[kind]) {
+        logger().warning(`${kind === "answered" ? "Server" : "Connection"} error. Retrying failed request...`);
+        continue;
+      }
+      failures[kind] = 1;
+      if (!isConnected) logger().warning("Not connected, request stream paused...");
+      Http.#askTechnician(reply, isConnected);
     }
   }
 
   /** One question for all that wait. */
-  static #askTechnician({ kind, explanation }: RequestFailed, isConnected: boolean): void {
+  static #askTechnician({ failure, message }: RequestFailed, isConnected: boolean): void {
     if (Http.#pause) return;
     Http.pause();
     const pause = Http.#pause!;
@@ -221,8 +224,8 @@ export class Http extends BaseObject {
     const choice = { onRetry: whileAsked(Http.resume), onCancel: whileAsked(Http.cancel), decided: pause };
     try {
       if (!isConnected) explorer().showConnectionErrorDialog(choice);
-      else if (kind === "connection") explorer().showConnectionWarningDialog(choice);
-      else explorer().showRequestErrorDialog({ ...choice, errorMessage: explanation });
+      else if (failure === "unheard") explorer().showConnectionWarningDialog(choice);
+      else explorer().showRequestErrorDialog({ ...choice, ...(failure === "broken off" && { errorMessage: message }) });
     } catch (error) {
       Http.cancel(); // nobody would ever answer
       throw error;
@@ -244,23 +247,25 @@ function timeBefore(headers: Record<string, string> = {}, milliseconds: number):
   return time && new Date(Date.parse(time) - milliseconds).toISOString();
 }
 
-async function attempt<Body>(call: Call): Promise<HttpReply<Body>> {
+async function attempt<Body>(call: Call): Promise<HttpReply<Body> | RequestFailed> {
   let answer: HttpReply<Body>;
   try {
     answer = await connection().createHTTPRequest().execute<Body>(call);
   } catch (error) {
-    throw failureOf(error);
+    return failureOf(error);
   }
   const refusal = refusalIn(answer.data);
-  if (refusal) throw new RequestFailed("server", refusal, refusal);
+  if (refusal) return new RequestFailed("broken off", refusal);
   if (isOfOrg(call, answer.data)) return answer;
-  throw new RequestFailed("connection", "The answer is none of the org's: this network may want a log-in first");
+  return new RequestFailed("unheard", "The answer is none of the org's: this network may want a log-in first");
 }
 
 /** A query that finds nothing has a list, too. */
 function isOfOrg({ url }: Call, data: unknown): boolean {
   const isQuery = url.startsWith(`${dataApi()}/query`);
-  return typeof data !== "string" && (!isQuery || Array.isArray((data as Partial<QueryReply<unknown>>).records));
+  return (
+    typeof data !== "string" && (!isQuery || Array.isArray((data as Partial<QueryReply<unknown>> | null)?.records))
+  );
 }
 
 /** What fails in the window around this one has classes of its own. */
@@ -269,11 +274,14 @@ function failureOf(error: unknown): RequestFailed {
   const answer = text.replace(/^InternalServerError /, ""); // some containers put it before what the org says
   const { StatusCode, ResponseBody } = readObject(answer);
   const [reason] = [KLOR.toObject<{ errorCode?: string; message?: string }>(ResponseBody ?? answer)].flat();
-  const explanation = reason?.errorCode === "APEX_ERROR" ? `APEX_ERROR: ${reason.message}` : undefined;
-  const hasAnswered = /^[45]/.test(String(StatusCode)) && reason?.errorCode !== "UNKNOWN_EXCEPTION";
-  const kind = explanation || hasAnswered ? "server" : "connection";
-  const isRefusal = REFUSALS.includes(Number(StatusCode)) && !ANSWERS_NOTHING.test(reason?.errorCode ?? "");
-  return new RequestFailed(kind, reason?.message || NO_REASON[kind], explanation, isRefusal, answer);
+  const { errorCode = "", message } = reason ?? {};
+  if (REFUSALS.includes(Number(StatusCode)) && !ANSWERS_NOTHING.test(errorCode))
+    return new RequestFailed("refused", message || UNDONE, answer);
+  if (errorCode === "APEX_ERROR") return new RequestFailed("broken off", `APEX_ERROR: ${message}`, answer);
+  const hasAnswered = /^[45]/.test(String(StatusCode)) && errorCode !== "UNKNOWN_EXCEPTION";
+  return hasAnswered
+    ? new RequestFailed("busy", message || UNDONE, answer)
+    : new RequestFailed("unheard", message || UNHEARD, answer);
 }
 
 function readObject(text: string): { StatusCode?: number | string; ResponseBody?: string } {

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
-import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
+import { type Failure, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -63,23 +63,24 @@ export abstract class SyncProvider extends BaseObject {
     take: (record: StoredRecord) => Taken = ({ Id }) => Id as Taken,
   ): Promise<Taken[]> {
     const taken: Taken[] = [];
-    const ask = async (condition: string, canBeRefused = true): Promise<void> => {
+    const ask = async (condition: string, throws?: Failure): Promise<void> => {
       if (isHidden(this.sync.describe(objectName))) return;
       const [first, ...others] = portionsOf(this.#fieldsOf(objectName));
       const query = `SELECT ${first} FROM ${objectName} WHERE ${condition}`;
       try {
-        for await (const page of this.sync.http.pagesOf<StoredRecord>(query, { canBeRefused })) {
-          const records = await this.#complete(objectName, page, others, canBeRefused);
+        for await (const page of this.sync.http.pagesOf<StoredRecord>(query, { throws })) {
+          const records = await this.#complete(objectName, page, others, throws);
           taken.push(...records.map(take));
           await this.sync.store(objectName, records);
         }
       } catch (error) {
         if (!(error instanceof RequestFailed)) throw error;
         await this.sync.leaveOutMissingFields(objectName);
-        await ask(condition, false);
+        await ask(condition);
       }
     };
-    for (const batch of batchesOf(conditions, AT_ONCE)) await Promise.all(batch.map((condition) => ask(condition)));
+    for (const batch of batchesOf(conditions, AT_ONCE))
+      await Promise.all(batch.map((condition) => ask(condition, "refused")));
     return taken;
   }
 
@@ -88,7 +89,7 @@ export abstract class SyncProvider extends BaseObject {
     objectName: string,
     found: StoredRecord[],
     others: string[][],
-    canBeRefused: boolean,
+    throws?: Failure,
   ): Promise<StoredRecord[]> {
     let records = found;
     for (const names of others) {
@@ -96,7 +97,7 @@ export abstract class SyncProvider extends BaseObject {
       records = [];
       for (const condition of conditionsFor("Id", [...known.keys()])) {
         const query = `SELECT ${names} FROM ${objectName} WHERE ${condition}`;
-        const rest = await this.sync.http.findAll<StoredRecord>(query, { canBeRefused });
+        const rest = await this.sync.http.findAll<StoredRecord>(query, { throws });
         records.push(...rest.map((record) => ({ ...known.get(record.Id), ...record })));
       }
     }

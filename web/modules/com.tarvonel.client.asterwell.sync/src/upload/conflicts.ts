@@ -17,18 +17,15 @@ export function refusal(Id: string, ObjectName: string, Message: string): Sql {
   return noting({ Id, ObjectName, Type: "error", Message, Action });
 }
 
-/** In the cache, with a record's id: what the org had when the technician was asked about it. */
-export const ASKED_ABOUT = "AskedAbout.";
-
-export const forgetAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE '${ASKED_ABOUT}%'
-  AND substr(Key, ${ASKED_ABOUT.length + 1}) NOT IN (SELECT Id FROM ClientSyncConflict)`;
+export const forgetAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE 'AskedAbout.%'
+  AND replace(Key, 'AskedAbout.', '') NOT IN (SELECT Id FROM ClientSyncConflict)`;
 
 /** Others have changed the record meanwhile: the technician decides about what they had done by then, and about nothing later. */
 export function dispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): Sql[] {
   const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
   return [
     noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" }),
-    caching(ASKED_ABOUT + Id, JSON.stringify(version)),
+    caching(`AskedAbout.${Id}`, JSON.stringify(version)),
   ];
 }
 

@@ -3,7 +3,7 @@
  * what it was. Until then it is written down: the power may go first.
  */
 import { withFallback } from "#lib/utils";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { caching, readCachedOfRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { baseIn, readEntries } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -12,10 +12,9 @@ import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal
 import { typedWords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import type { SyncRun } from "../sync-run.ts";
 
-const LOST_EDIT = "LostEdit.";
 const DELETED = "Somebody has deleted these records. What you have typed there can't be sent any more:\n{{edits}}";
 
-export const forgettingLostEdits = `DELETE FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
+export const forgettingLostEdits = `DELETE FROM ClientCache WHERE Key LIKE 'LostEdit.%'`;
 
 /** Run before the records are removed. */
 export async function noteLostEdits(
@@ -33,7 +32,7 @@ export async function noteLostEdits(
     const fields = sync.describe(objectName).fields.filter(({ name }) => name in typed);
     const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
     const words = typedWords(fields, { ...record, ...(await namesIn(record, references)) });
-    return caching(`${LOST_EDIT}${entry.Id}`, `${record["Name"] || typed["Name"]}: ${words}`);
+    return caching(`LostEdit.${entry.Id}`, `${record["Name"] || typed["Name"]}: ${words}`);
   });
   if (notes.length > 0) await runAsOne(await Promise.all(notes));
 }
@@ -48,8 +47,7 @@ async function namesIn(record: StoredRecord, references: readonly string[]): Pro
 /** One message for all of them, as soon as the technician has left the field. */
 export async function tellOfLostEdits(): Promise<void> {
   await explorer().workEnds();
-  const query = `SELECT Key, Value FROM ClientCache WHERE Key LIKE '${LOST_EDIT}%'`;
-  const edits = await withFallback(execQuery<{ Key: string; Value: string }>({ query }), () => []);
+  const edits = await withFallback(readCachedOfRecords("LostEdit."), () => []);
   if (edits.length === 0) return;
   explorer().showQuickMessage("info", DELETED, { edits: edits.map(({ Value }) => Value).join("\n") });
   const forget = deleteFrom<string>("ClientCache", { Key: edits.map(({ Key }) => Key) });

@@ -186,8 +186,8 @@ async function send(
     attributes: { type, ...(canBeRepeated && { localId }) },
     ...values,
   }));
-  const options = { isSentOnce: !canBeRepeated };
-  const { answer, refusal } = await sync.offer<{ recordsStatus?: Status[] }>("insertRecords", { records }, options);
+  const throws = canBeRepeated ? "broken off" : "unheard"; // what can't be repeated is sent once
+  const { answer, refusal } = await sync.offer<{ recordsStatus?: Status[] }>("insertRecords", { records }, throws);
   if (!answer) return { refusal };
   const statuses = new Map(answer.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));
   const answered = sent.flatMap((record) => {
@@ -195,7 +195,7 @@ async function send(
     return success && !recId ? [] : { record, serverId: success ? recId : undefined, message };
   });
   if (answered.length === sent.length) return { answered };
-  throw new RequestFailed("server", "The org has not answered for each new record");
+  throw new RequestFailed("busy", "The org has not answered for each new record");
 }
 
 async function takeAnswer(sync: SyncRun, left: Attempt, answered: readonly Answered[]): Promise<void> {
@@ -226,15 +226,13 @@ async function takeOver(
   sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
 }
 
-const SENT_RECORD = "SentRecord.";
-
 /** Ferrodesk may ask for a record long after it was sent. */
 function remember({ localId, serverId }: TakenRecord): Sql[] {
-  return [caching(SENT_RECORD + localId, serverId), renamingSent(localId, serverId)];
+  return [caching(`SentRecord.${localId}`, serverId), renamingSent(localId, serverId)];
 }
 
 export async function readSentEarlier(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
-  const query = selectFrom<string>("ClientCache", { Key: recordIds.map((id) => SENT_RECORD + id) });
+  const query = selectFrom<string>("ClientCache", { Key: recordIds.map((id) => `SentRecord.${id}`) });
   const rows = await execQuery<{ Key: string; Value: string }>({ query });
-  return rows.map(({ Key, Value }) => ({ localId: Key.slice(SENT_RECORD.length), remoteId: Value }));
+  return rows.map(({ Key, Value }) => ({ localId: Key.replace("SentRecord.", ""), remoteId: Value }));
 }

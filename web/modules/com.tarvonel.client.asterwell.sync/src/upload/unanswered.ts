@@ -6,7 +6,6 @@
 
 import type { Sql } from "#lib/utils/sql-literal";
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
-import { UNANSWERED_INSERTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -28,7 +27,7 @@ export interface Attempt {
   records: readonly SentRecord[];
 }
 
-export const forgettingAttempt = deleteFrom<string>("ClientCache", { Key: UNANSWERED_INSERTS });
+export const forgettingAttempt = deleteFrom<string>("ClientCache", { Key: "UnansweredInserts" });
 
 /** When the org has last got such a record from the technician, by its own clock, and which. */
 export async function readBeginning(sync: SyncRun, objectName: string): Promise<Omit<Attempt, "records">> {
@@ -48,11 +47,11 @@ export async function readBeginning(sync: SyncRun, objectName: string): Promise<
 
 /** Writes down what may be on its way from now on. */
 export function noting(attempt: Attempt): Sql {
-  return attempt.records.length > 0 ? caching(UNANSWERED_INSERTS, JSON.stringify(attempt)) : forgettingAttempt;
+  return attempt.records.length > 0 ? caching("UnansweredInserts", JSON.stringify(attempt)) : forgettingAttempt;
 }
 
 export async function readAttempt(): Promise<Attempt | undefined> {
-  const attempt = await readCached(UNANSWERED_INSERTS);
+  const attempt = await readCached("UnansweredInserts");
   return attempt === undefined ? undefined : JSON.parse(attempt);
 }
 

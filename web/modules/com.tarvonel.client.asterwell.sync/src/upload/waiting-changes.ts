@@ -16,7 +16,6 @@ import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
-import { ASKED_ABOUT } from "./conflicts.ts";
 
 export interface WaitingChange {
   Id: string;
@@ -49,7 +48,7 @@ const SETTLED = `SELECT Id FROM ClientSyncConflict
 const UNDECIDED = `SELECT Id FROM ClientSyncConflict
   WHERE Action <> 'CLIENT_OVERRIDE' AND NOT (Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS})`;
 const DECIDED = `SELECT coalesce(Value, json_object('LastModifiedDate', datetime(CreatedDate)))
-  FROM ClientSyncConflict AS conflict LEFT JOIN ClientCache ON Key = '${ASKED_ABOUT}' || conflict.Id
+  FROM ClientSyncConflict AS conflict LEFT JOIN ClientCache ON Key = 'AskedAbout.' || conflict.Id
   WHERE conflict.Id = log.Id AND Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'`;
 
 /** Without what stands below an incomplete record, and changes about which the technician has to decide first. */
