@@ -1,100 +1,75 @@
-/** Each request of the explorer with its command. They need nothing but their operations. */
+/**
+ * The commands of the explorer's requests, by their classes' names. Each only passes its request on to the operation, and where a
+ * screen of another module asks, calls the member of that screen which is named here.
+ */
 import { KLOR } from "#lib/utils";
 import { relayToScreen } from "#modules/com.tarvonel.client.asterwell.offline.model/src/relay-to-screen";
 import type {} from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
 
-const commands = KLOR.Package("com.tarvonel.client.asterwell.commands");
-commands.Class("GetMetadata", relayToScreen("ASTERWELL.GET_METADATA", "onGetMetadataComplete"));
-commands.Class(
-  "FindByIB",
-  relayToScreen("ASTERWELL.FIND_BY_IB", "onSearchByIBComplete", { onError: "onSearchByIBError" }),
-);
-commands.Class("GetTopLevelIBs", relayToScreen("ASTERWELL.GET_TOP_LEVEL_IBS", "onGetTopLevelIBsComplete"));
-commands.Class(
-  "FetchToplevelAccounts",
-  relayToScreen("ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS", "onGetTopLevelAccountsComplete"),
-);
-commands.Class(
-  "FindSelectedIBRecordInLocalDB",
-  relayToScreen("FIND_SELECTED_IB_IN_LOCAL_DB", "onSearchBySelectedIBComplete"),
-);
-commands.Class("FetchCustomFieldName", relayToScreen("ASTERWELL.FETCH_CUSTOM_FIELD"));
-commands.Class(
-  "UpdateRecordNameTable",
-  relayToScreen("ASTERWELL.UPDATE_RECORD_NAME_TABLE", "recordNameUpdateSuccess", {
+const COMMANDS = {
+  GetMetadata: relayToScreen("ASTERWELL.GET_METADATA", "onGetMetadataComplete"),
+  FindByIB: relayToScreen("ASTERWELL.FIND_BY_IB", "onSearchByIBComplete", { onError: "onSearchByIBError" }),
+  GetTopLevelIBs: relayToScreen("ASTERWELL.GET_TOP_LEVEL_IBS", "onGetTopLevelIBsComplete"),
+  FetchToplevelAccounts: relayToScreen("ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS", "onGetTopLevelAccountsComplete"),
+  FindSelectedIBRecordInLocalDB: relayToScreen("FIND_SELECTED_IB_IN_LOCAL_DB", "onSearchBySelectedIBComplete"),
+  FetchCustomFieldName: relayToScreen("ASTERWELL.FETCH_CUSTOM_FIELD"),
+  UpdateRecordNameTable: relayToScreen("ASTERWELL.UPDATE_RECORD_NAME_TABLE", "recordNameUpdateSuccess", {
     say: (answer, { context, params }) => [context, answer, params],
   }),
-);
-commands.Class("GetPageLayout", relayToScreen("ASTERWELL.GET_PAGELAYOUT", "onGetPageLayoutCompleted"));
-commands.Class("GetPageData", relayToScreen("ASTERWELL.GET_PAGEDATA", "onGetPageDataCompleted"));
-commands.Class(
-  "GetLocAccDetails",
-  relayToScreen("ASTERWELL.GET_LOC_ACC_DETAILS", "onGetLocationAndAccountDetailsCompleted"),
-);
-commands.Class("GetMoreIBs", relayToScreen("ASTERWELL.GET_MORE_IBS", "onGetMoreIBsCompleted"));
-commands.Class("FindProducts", relayToScreen("ASTERWELL.FIND_PRODUCTS"));
-commands.Class("SearchInstallBase", relayToScreen("ASTERWELL.SEACH_INSTALLBASE"));
-commands.Class("FetchValue", relayToScreen("ASTERWELL.FETCH_VALUES"));
-commands.Class(
-  "GetRecords",
-  relayToScreen("ASTERWELL.GET_RECORDS", undefined, {
+  GetPageLayout: relayToScreen("ASTERWELL.GET_PAGELAYOUT", "onGetPageLayoutCompleted"),
+  GetPageData: relayToScreen("ASTERWELL.GET_PAGEDATA", "onGetPageDataCompleted"),
+  GetLocAccDetails: relayToScreen("ASTERWELL.GET_LOC_ACC_DETAILS", "onGetLocationAndAccountDetailsCompleted"),
+  GetMoreIBs: relayToScreen("ASTERWELL.GET_MORE_IBS", "onGetMoreIBsCompleted"),
+  FindProducts: relayToScreen("ASTERWELL.FIND_PRODUCTS"),
+  SearchInstallBase: relayToScreen("ASTERWELL.SEACH_INSTALLBASE"),
+  FetchValue: relayToScreen("ASTERWELL.FETCH_VALUES"),
+  GetRecords: relayToScreen("ASTERWELL.GET_RECORDS", undefined, {
     say: (records, { parentNodeId }) => [records, records.length > 0, parentNodeId],
   }),
-);
-commands.Class("GetLocations", relayToScreen("ASTERWELL.GET_LOCATIONS"));
-commands.Class("CreateRecords", relayToScreen("ASTERWELL.CREATE_RECORDS"));
-commands.Class("DeleteRecords", relayToScreen("ASTERWELL.DELETE_RECORDS"));
-commands.Class("UpdateIBHierarchy", relayToScreen("ASTERWELL.UPDATE_IB_HIERARCHY"));
-commands.Class("ApplyFieldUpdate", relayToScreen("ASTERWELL.APPLY_FIELD_UPDATE", "onApplyFieldUpdateComplete"));
-commands.Class(
-  "GetFDTopLevelIBs",
-  relayToScreen("ASTERWELL.GET_FD_TOP_LEVEL_IBS", "onGetFDTopLevelIBsComplete", { say: (places = []) => [places] }),
-);
-commands.Class(
-  "GetFDAccountsLocations",
-  relayToScreen("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS", "onGetFDAccountsLocationsComplete", {
+  GetLocations: relayToScreen("ASTERWELL.GET_LOCATIONS"),
+  CreateRecords: relayToScreen("ASTERWELL.CREATE_RECORDS"),
+  DeleteRecords: relayToScreen("ASTERWELL.DELETE_RECORDS"),
+  UpdateIBHierarchy: relayToScreen("ASTERWELL.UPDATE_IB_HIERARCHY"),
+  ApplyFieldUpdate: relayToScreen("ASTERWELL.APPLY_FIELD_UPDATE", "onApplyFieldUpdateComplete"),
+  GetFDTopLevelIBs: relayToScreen("ASTERWELL.GET_FD_TOP_LEVEL_IBS", "onGetFDTopLevelIBsComplete", {
+    say: (places = []) => [places],
+  }),
+  GetFDAccountsLocations: relayToScreen("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS", "onGetFDAccountsLocationsComplete", {
     say: (found) => [found?.accountIds ?? [], found?.locationIds ?? []],
   }),
-);
-commands.Class(
-  "GetFDProducts",
-  relayToScreen("ASTERWELL.GET_FD_PRODUCTS", "onGetFDProductsComplete", { say: (products = []) => [products] }),
-);
-commands.Class("SaveMultipleRecords", relayToScreen("ASTERWELL.SAVE_MULTIPLE_RECORDS", "onSaveComplete"));
-commands.Class("SaveRecord", relayToScreen("ASTERWELL.SAVE_RECORD"));
-commands.Class("CloneRecord", relayToScreen("ASTERWELL.CLONE_RECORD", "onCloneComplete"));
-commands.Class("CloneMultipleRecords", relayToScreen("ASTERWELL.CLONE_MULTIPLE_RECORDS", "onCloneComplete"));
-commands.Class("SaveState", relay("ASTERWELL.SAVE_STATE"));
-commands.Class("GetSyncConflicts", relayToScreen("ASTERWELL.GET_SYNC_CONFLICTS", "onGetSyncConflictsComplete"));
-commands.Class(
-  "UpdateSyncConflicts",
-  relayToScreen("ASTERWELL.UPDATE_SYNC_CONFLICTS", "onUpdateSyncConflictsComplete"),
-);
-commands.Class("GetAllParentIBs", relayToScreen("ASTERWELL.GET_ALL_PARENT_IBS", "onAllParentIBsComplete"));
-commands.Class("SendExternalMessage", relay("ASTERWELL.SEND_EXTERNAL_MSG"));
-commands.Class("ExecuteAPI", relay("ASTERWELL.EXECUTE_API"));
-commands.Class("GetApplicationFocus", relay("ASTERWELL.GET_APP_FOCUS"));
-commands.Class(
-  "GetLookupConfig",
-  relayToScreen("ASTERWELL.GET_LOOKUPCONFIG", undefined, {
+  GetFDProducts: relayToScreen("ASTERWELL.GET_FD_PRODUCTS", "onGetFDProductsComplete", {
+    say: (products = []) => [products],
+  }),
+  SaveMultipleRecords: relayToScreen("ASTERWELL.SAVE_MULTIPLE_RECORDS", "onSaveComplete"),
+  SaveRecord: relayToScreen("ASTERWELL.SAVE_RECORD"),
+  CloneRecord: relayToScreen("ASTERWELL.CLONE_RECORD", "onCloneComplete"),
+  CloneMultipleRecords: relayToScreen("ASTERWELL.CLONE_MULTIPLE_RECORDS", "onCloneComplete"),
+  SaveState: relay("ASTERWELL.SAVE_STATE"),
+  GetSyncConflicts: relayToScreen("ASTERWELL.GET_SYNC_CONFLICTS", "onGetSyncConflictsComplete"),
+  UpdateSyncConflicts: relayToScreen("ASTERWELL.UPDATE_SYNC_CONFLICTS", "onUpdateSyncConflictsComplete"),
+  GetAllParentIBs: relayToScreen("ASTERWELL.GET_ALL_PARENT_IBS", "onAllParentIBsComplete"),
+  SendExternalMessage: relay("ASTERWELL.SEND_EXTERNAL_MSG"),
+  ExecuteAPI: relay("ASTERWELL.EXECUTE_API"),
+  GetApplicationFocus: relay("ASTERWELL.GET_APP_FOCUS"),
+  GetLookupConfig: relayToScreen("ASTERWELL.GET_LOOKUPCONFIG", undefined, {
     say: ({ data, displayCols }, { parentNodeId }) => [data, true, parentNodeId, displayCols],
   }),
-);
-commands.Class("GetAllChildIBs", relayToScreen("ASTERWELL.GET_ALL_CHILD_IBS"));
-commands.Class(
-  "IBSearchConfig",
-  relayToScreen("ASTERWELL.GET_IBSEARCHCONFIG", "onGetMetadataCompleteForAdvanceSearch"),
-);
-commands.Class(
-  "FindTechnicalAttributeTemplateForIB",
-  relayToScreen("ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB", "__findTemplateComplete"),
-);
-commands.Class(
-  "SaveTechnicalAttributeTemplateInstanceForIB",
-  relayToScreen("ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB", "onSaveComplete"),
-);
-commands.Class(
-  "UpdateTechnicalAttributeTemplateForIB",
-  relayToScreen("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", "onUpdateComplete"),
-);
+  GetAllChildIBs: relayToScreen("ASTERWELL.GET_ALL_CHILD_IBS"),
+  IBSearchConfig: relayToScreen("ASTERWELL.GET_IBSEARCHCONFIG", "onGetMetadataCompleteForAdvanceSearch"),
+  FindTechnicalAttributeTemplateForIB: relayToScreen(
+    "ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB",
+    "__findTemplateComplete",
+  ),
+  SaveTechnicalAttributeTemplateInstanceForIB: relayToScreen(
+    "ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB",
+    "onSaveComplete",
+  ),
+  UpdateTechnicalAttributeTemplateForIB: relayToScreen(
+    "ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB",
+    "onUpdateComplete",
+  ),
+};
+
+const commands = KLOR.Package("com.tarvonel.client.asterwell.commands");
+for (const [name, command] of Object.entries(COMMANDS)) commands.Class(name, command);

@@ -1,7 +1,7 @@
 /** What the explorer is told to show: by the application that opens it, or by its own search. */
 export interface LaunchMessage {
   action: "VIEW" | "SYNC";
-  /** Of "SYNC", and then with what it is about. */
+  /** These three belong to "SYNC", and the others to "VIEW". */
   operation?: "INITIAL" | "INCREMENTAL" | "PURGE" | "INSERT_LOCAL_RECORDS";
   type?: "REQUEST" | "RESPONSE";
   data?: unknown;
@@ -12,6 +12,6 @@ export interface LaunchMessage {
   /** The record from which the explorer was opened, and the number of a work order. */
   recordID?: string;
   sourceRecordName?: string;
-  /** The explorer itself says so. */
+  /** Set by the explorer's own screens, whose window is in front already. */
   focused?: boolean;
 }

@@ -16,7 +16,7 @@ interface ActionsOptions extends MenuButtonOptions {
   tree: IBTree;
 }
 
-/** What can be done with the chosen node, or with the customer. The rest stays in its place, in grey. */
+/** The menu of what can be done with the chosen node, or with the customer. What can't be done now stays there in grey. */
 export class Actions extends MenuButton<ActionsOptions> {
   static override readonly options = { ui: "klor-contextmenu", menuPosition: "tr-br?" };
 
@@ -38,7 +38,7 @@ export class Actions extends MenuButton<ActionsOptions> {
     this.refresh();
   }
 
-  /** Until the office's configuration is read again. */
+  /** Takes the office's own actions out of the menu, until its configuration is read again. */
   removeCustomActions(): void {
     this.#offer(this.#actions.filter((action) => !(action instanceof CustomActionProvider)));
   }
@@ -71,7 +71,7 @@ export class Actions extends MenuButton<ActionsOptions> {
     });
   }
 
-  /** Enables what can be done with the nodes. */
+  /** Enables the actions that can be done with the nodes. */
   handleNodeSelect(nodes = this.getNodesSelected()): void {
     for (const [position, entry] of this.entries.entries()) {
       entry.setDisabled(nodes.length === 0 || !isValidFor(nodes, this.#actions[position]!));
@@ -84,7 +84,7 @@ export class Actions extends MenuButton<ActionsOptions> {
   }
 }
 
-/** Another module's action that fails stays in grey, and the menu goes on working. */
+/** An action of another module may throw. Then it alone is shown in grey. */
 function isValidFor(nodes: IBNode[], action: ActionProvider): boolean {
   try {
     action.setContext(nodes);

@@ -1,14 +1,14 @@
 import { withParameters } from "#lib/utils";
 import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 
-/** What the office's words stand for in an address. */
+/** The words that the office may use for a parameter, with what they stand for now. */
 export interface Words {
   "KLOR.GEARLENSWORKORDERID": string;
   "KLOR.USERNAME": string;
   "KLOR.DATAACCESSAPIKEY": string;
 }
 
-/** An address to open, with what it says of a record. */
+/** An address of the office's, its parameters filled in from a record. */
 export function addressFor(
   { targetURL, urlParameters = [] }: CustomUrl,
   record: Record<string, unknown>,

@@ -17,13 +17,13 @@ import { ActionProvider } from "./action-provider.ts";
 import type { Actions } from "./actions.ts";
 import { addressOf, openAddress } from "./open-address.ts";
 
-/** What the office has set up, with the values or the address that it names. */
+/** An action that the office has set up, with the map of values or the address that it names. */
 interface CustomAction extends ConfiguredAction {
   mapping?: FieldUpdateMap;
   customUrls?: CustomUrl;
 }
 
-/** Puts values into the chosen record, or opens an address that tells of it. */
+/** Puts the office's values into the chosen record, or opens an address with values of the record. */
 export class CustomActionProvider extends ActionProvider {
   declare protected readonly _meta: CustomAction;
 
@@ -45,13 +45,13 @@ export class CustomActionProvider extends ActionProvider {
     if (!answer) return;
     const question = { targetIds, mapName: this._meta.action, cascade: answer.cascade };
     await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), (isWhole) => {
-      // the others are stored
+      // all other fields are stored
       if (!isWhole) application().showQuickMessage("error", "Only the office can change some of these fields.");
       return application().getRootContainer().home.tree.readAnew();
     });
   }
 
-  /** The address with what it says of the record. */
+  /** The address, its parameters filled in from the record. */
   async getCustomURL(action: CustomAction = this._meta): Promise<string> {
     return action.customUrls ? addressOf(action.customUrls, await this.getRecord(action)) : "";
   }
@@ -61,7 +61,7 @@ export class CustomActionProvider extends ActionProvider {
     return source && ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(source.nodeType), id: source.id });
   }
 
-  /** An address tells of the chosen record, or of the place or customer where a chosen machine is. */
+  /** The record whose values go into the address: the chosen one, or the place or customer where a chosen machine is. */
   #sourceFor({ customUrls }: CustomAction): IBNode | undefined {
     const [node] = this._context;
     const isMachine = node?.nodeType === "IB";

@@ -25,7 +25,7 @@ import { openFirstScreen } from "./first-screen.ts";
 import { followSyncs } from "./sync-completion.ts";
 import { meetTechnician } from "./technician.ts";
 
-/** So long the window waits for what was entered last. */
+/** How long the window waits until the last entries are stored, in milliseconds. */
 const PATIENCE = 5000;
 
 const TITLES: Partial<Record<string, Tag>> = {
@@ -70,7 +70,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.setup();
   }
 
-  /** The window that holds the explorer has it. */
+  /** Where the explorer stands in the application's window, that window has the message. */
   #readLaunchMessage(): void {
     const [sheet] = host()?.KLOR.toolkit.byItemId("gearlensSheetAsWindow") ?? [];
     const message = KLOR.toObject<LaunchMessage | undefined>((sheet as { message?: unknown } | undefined)?.message);
@@ -108,7 +108,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     return Facade;
   }
 
-  /** A message waits until a screen does what it says. */
+  /** Keeps a message until a screen has done what it says. */
   setPendingMessage(message: LaunchMessage): void {
     this.#pendingMessage = message;
   }
@@ -130,7 +130,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     return this.#objectInfo;
   }
 
-  /** Tells all screens; those that can't follow yet find the message waiting. */
+  /** Tells all screens of a message. A screen that comes later asks for the pending one. */
   announce(message: LaunchMessage): void {
     KLOR.getClient().triggerEvent(new Event("EXTERNAL_MESSAGE", this, message));
   }
@@ -158,7 +158,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     if (!closeTopmost()) this.#root?.handleNavigateBack();
   }
 
-  /** A field saves when it is left. */
+  /** Leaves the field in use, which saves it, and ends when all that was entered is stored. */
   async finish(): Promise<void> {
     (document.activeElement as HTMLElement | null)?.blur();
     await this.#root?.down<RecordPage>("asterwell.record")?.finish();
@@ -181,7 +181,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.#blocks.unblock();
   }
 
-  /** Turns a ring beside the name while data are on their way. */
+  /** A ring turns beside the name while a sync runs behind the screens. */
   showDataLoading(): void {
     this.#root?.home.showLoading(true);
   }
@@ -199,7 +199,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     else void alert({ title: translate(TITLES[kind] ?? "GRLENS001_TAG056"), message: text });
   }
 
-  /** On the main screen the technician goes on while a sync asks the org. Elsewhere he waits for it himself. */
+  /** Ends when nobody types on the main screen, or has a dialog open. On all others the technician waits for the sync anyway. */
   async workEnds(): Promise<void> {
     const home = this.#root?.home;
     await home?.tree.workEnds(() => home.element.querySelector(":focus:read-write") !== null);

@@ -1,6 +1,6 @@
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 
-/** Counts who needs the screen to stand still. A ring turns while anybody does. */
+/** Counts who blocks the screen. A ring turns as long as anybody does. */
 export class Blocks {
   #count = 0;
   #ring?: HTMLElement;

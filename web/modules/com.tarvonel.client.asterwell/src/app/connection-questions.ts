@@ -14,7 +14,7 @@ const QUESTIONS = {
   refused: () => ({ title: translate("GRLENS001_TAG114"), message: translate("GRLENS001_TAG113"), yes: retry() }),
 };
 
-/** Asks what to do about requests that got no answer. Those that fail meanwhile wait for the same word. */
+/** Asks what to do about requests that got no answer. Those that fail meanwhile wait for the same answer. */
 export class ConnectionQuestions {
   #waiting: RequestChoice[] = [];
 

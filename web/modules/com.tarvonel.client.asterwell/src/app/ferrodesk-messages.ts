@@ -18,7 +18,7 @@ const REFUSED = "The other application can't send its new records now. Changes t
 
 type Answer = SentRecords & { error?: { type: string; message?: string } };
 
-/** The container has kept what came earlier. */
+/** Listens to Ferrodesk. What it has said before the page was there, the container has kept. */
 export function hearFerrodesk(application: Application): void {
   KLOR.getClient().bind(
     "EXTERNAL_MESSAGE",

@@ -13,7 +13,9 @@ export async function openFirstScreen(application: Application): Promise<void> {
   root.handleHome({ type: "initialize" });
 }
 
-/** Until a first sync has ended there is nothing to show but what to fetch. A failed read is no ground for another one. */
+/**
+ * Whether a first sync has ever ended. A device that can't say so counts as filled: another first sync would replace all that it has.
+ */
 export function isFilled(): PromiseLike<boolean> {
   return withFallback(
     explorerSync()

@@ -17,7 +17,7 @@ export async function meetTechnician(): Promise<UserInfo> {
   return user;
 }
 
-/** It has asked the device already. */
+/** The application around the explorer knows the technician already. */
 function askApplication(application: Klor): UserInfo {
   const dates = application.Package("com.tarvonel.client.lib.datetimeutils")["DatetimeUtil"] as typeof DatetimeUtil;
   DatetimeUtil.setLocale(dates.getLocale());

@@ -15,7 +15,7 @@ const CONFIGURING = ["initial", "reset", "config"];
 export interface Root extends ExplorerConfiguration {}
 export class Root extends EventDispatcher {
   state: SavedState = {};
-  /** The search over machines; its last definition counts, and without any fields none is set up. */
+  /** The fields of the search over machines, by the last of its definitions. None where the office hasn't set one up. */
   advanceSearch: SearchField[] = [];
   advancedExpression?: string;
   /** The customer whose tree is shown. */
@@ -31,10 +31,10 @@ export class Root extends EventDispatcher {
     return this.refresh();
   }
 
-  /** What the office has taken away is gone. Everything stays as it was when it can't be read. */
+  /** Reads the configuration again. Where that fails, everything stays as it was. */
   async refresh(): Promise<void> {
     const read = () => ask("ASTERWELL.GET_METADATA");
-    // what is missing now would be missing until the next start
+    // once more, since what is missing now would be missing until the next start
     const configuration = await withFallback(read().then(undefined, read), () => undefined);
     if (configuration) this.#take(configuration);
     this.triggerEvent(new Event("MODEL.UPDATE", this));

@@ -15,7 +15,7 @@ export async function saving<Answer>(request: PromiseLike<Answer>, show: (answer
   }
 }
 
-/** Typing pauses for so long before it is saved. */
+/** How long typing pauses before it is saved, in milliseconds. */
 const PAUSE = 500;
 
 /** Saves what is typed also while the cursor stays in its field: the battery may be empty before somebody leaves it. */
@@ -28,18 +28,18 @@ export function saveWhileTyping(element: HTMLElement, save: () => void, signal: 
   element.addEventListener("input", wait, { signal });
 }
 
-/** What the technician is told of a record, or of fields in it. */
+/** Says that a record, or some fields of it, could not be saved. */
 export function unsaved(record: string, fields: readonly string[] = []): string {
   const name = fields.length > 0 ? `${record}: ${fields.join(", ")}` : record;
   return translateWords("{{name}} could not be saved.", { name });
 }
 
-/** Of what was typed into these fields and can't be stored. It ends when the technician has read it. */
+/** Says which fields hold something that can't be stored, and ends when the technician has read it. */
 export function tellOfLoss(fields: readonly string[], name: string): Promise<void> {
   return alert({ title: translate("GRLENS001_TAG057"), message: unsaved(name, fields) });
 }
 
-/** The device waits so long before another window takes the place of this one. */
+/** Comes before another window takes the place of this one. The device waits for `saved`. */
 type Interruption = Event & { waitUntil?(saved: Promise<void>): void };
 
 /**

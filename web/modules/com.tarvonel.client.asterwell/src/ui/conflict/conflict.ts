@@ -15,28 +15,25 @@ type Next = "retry" | "hold" | { recordId: string };
 
 /** Lets the technician decide about what the org has refused, or has changed meanwhile. */
 export class Conflict {
-  #isShown = false;
-  /** A sync has left conflicts, and nobody has looked at them since. */
-  #isDue = false;
+  /** "due": a sync has left conflicts, and nobody has looked at them since. */
+  #window: "closed" | "due" | "open" = "closed";
 
   /** A sync ends at any time: the window takes no keys from a field, and its links lead nobody away from an open dialog. */
   async showAfterWork(): Promise<void> {
-    if (this.#isShown) return;
-    this.#isDue = true;
+    if (this.#window === "open") return;
+    this.#window = "due";
     const isTyping = () => document.activeElement?.matches(":read-write") ?? false;
     await application().getRootContainer().home.tree.workEnds(isTyping);
-    if (this.#isDue) await this.show();
+    if (this.#window === "due") await this.show();
   }
 
-  /** Once: a sync may ask for it while the technician has it before his eyes. */
   async show(): Promise<void> {
-    if (this.#isShown) return;
-    this.#isDue = false;
-    this.#isShown = true;
+    if (this.#window === "open") return;
+    this.#window = "open";
     try {
       await this.#decide();
     } finally {
-      this.#isShown = false;
+      this.#window = "closed";
     }
   }
 
@@ -70,7 +67,7 @@ export class Conflict {
     });
   }
 
-  /** Also when it is another customer's, or a filter hides it. The sync may have ended over another screen. */
+  /** Chooses the record in the tree, from whatever screen, and also where it is another customer's or a filter hides it. */
   async #open({ Id, record }: SyncConflict): Promise<void> {
     const root = application().getRootContainer();
     root.setActiveItem(root.home);
@@ -120,7 +117,7 @@ function columns(select: (recordId: string) => void): Column[] {
   ];
 }
 
-/** The org speaks for itself. What the device says may stand behind that, and have fields or a reason at its end. */
+/** The org's own words come first, if there are any. Behind them may stand a notice of the device's, with field names or a reason. */
 function reasonOf({ Message }: SyncConflict): string {
   const notice = [CLOSED, AWAITS_APPLICATION].find((text) => Message.includes(`${text} `));
   if (!notice) return translateWords(Message);

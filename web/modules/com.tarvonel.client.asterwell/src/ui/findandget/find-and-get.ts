@@ -26,7 +26,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
 
   readonly meta!: Metamodel;
   #syncType: FindAndGetFocus["syncType"] = "ib";
-  /** Where to look instead of for a text. */
+  /** The places whose machines are looked for, in place of a text. */
   #places?: string[];
   #finds = 0;
   readonly #back = Button.create({

@@ -23,7 +23,7 @@ export class Home extends Panel<HomeOptions> {
   readonly root!: Root;
   readonly #contentArea = ContentArea.create({ meta: this.settings.meta });
   readonly tree = this.#contentArea.tree;
-  /** Inside the application, its window has a way back in this place. */
+  /** Missing inside the application, whose window has a bar of its own there. */
   #title?: Title;
 
   protected override initialize(): void {
@@ -56,7 +56,7 @@ export class Home extends Panel<HomeOptions> {
     sync.bind<Event<SyncStatus>, Home>("SYNC.STATUS", this.#followSync, this);
   }
 
-  /** One sync at a time. */
+  /** While a sync runs, the menu offers no data sync. */
   #followSync({ data }: Event<SyncStatus>): void {
     const isStart = data?.type === "start";
     if (isStart || data?.type === "complete" || data?.type === "canceled") {

@@ -62,7 +62,7 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
   };
 }
 
-/** Nothing where it lies in records that the device doesn't have. Those to which a reference leads may be known by their names. */
+/** Undefined where the field belongs to records that the device doesn't have. Of a reference, their names may be here. */
 function onDevice(field: SearchField, stored: ReadonlySet<string>): SearchField | undefined {
   const { lookupFieldAPIName, objectName2, relatedObjectName } = field;
   if (lookupFieldAPIName && objectName2 && !stored.has(objectName2)) return undefined;

@@ -16,7 +16,7 @@ import { type Path, placeBelow } from "./places.ts";
 const ADDED_BY_OFFICE = "Only the office can add this.";
 
 /**
- * What the technician changes in the tree. Nothing moves there that is not stored. A sync may bring another tree meanwhile, so
+ * What the technician changes in the tree. The tree shows a change once it is stored. A sync may bring another tree meanwhile, so
  * that nodes are looked for anew after each wait.
  */
 export class TreeChanges {
@@ -113,7 +113,7 @@ export class TreeChanges {
   }
 }
 
-/** Of what the org takes from nobody but the office. */
+/** Says that a change was not saved, since the org takes it from the office alone. */
 function tellOfOffice(name: string, rule: string): void {
   application().showQuickMessage("error", [unsaved(name), translateWords(rule)].join("\n"));
 }

@@ -2,10 +2,7 @@ import type { Event } from "#lib/api";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 
-/**
- * Calls back each time that the application around the explorer has synced for both, maybe what the office has set up. One
- * that has failed may have changed records, too.
- */
+/** Calls back after each sync of the application around the explorer, which syncs for both. A failed one may have changed records. */
 export function afterHostSyncs(callback: (hasNewConfiguration: boolean) => void): void {
   const syncs = host()?.KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
   if (!syncs) return;

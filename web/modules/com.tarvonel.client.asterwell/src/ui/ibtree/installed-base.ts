@@ -9,9 +9,9 @@ import { parentOf } from "./plant-tree.ts";
  * it. Fires "change", and "loaded" (nodes) when the parts of a machine have been read.
  */
 export class InstalledBase extends Observable {
-  /** What belongs to the customer itself. */
+  /** The nodes that stand in no other: what belongs to the customer itself. */
   top: IBNode[] = [];
-  /** Another one after each change. */
+  /** Grows with each change. */
   revision = 0;
   #nodes = new Map<string, IBNode>();
   /** Records that wait for a value which the org requires. */
@@ -38,7 +38,7 @@ export class InstalledBase extends Observable {
     }
   }
 
-  /** A sync may have given the record another id, and only the tree or only who asks have heard of it. */
+  /** By any id of its record: a sync may have given it another one, of which only the tree or only the caller has heard. */
   find(id: string | undefined): IBNode | undefined {
     if (id === undefined) return undefined;
     const known = this.#nodes.get(id);

@@ -8,7 +8,7 @@ import {
   type TreeOptions,
 } from "#toolkit/toolkit";
 
-/** So near to an edge the tree scrolls, this far in the first frame, and ever faster: some have hundreds of rows. */
+/** So near to an edge the tree scrolls: by a step in the first frame, and then ever faster, since some have hundreds of rows. */
 const EDGE = 48;
 const STEP = 8;
 const FASTEST = 48;
@@ -19,9 +19,9 @@ const SLIP = 8;
 interface Carried {
   node: TreeNode;
   label: HTMLElement;
-  /** Where it was taken up, or was last away from the edges, from above. */
+  /** The height at which it was taken up, or was last away from the edges. */
   from: number;
-  /** Ends with the way. */
+  /** Aborted when the node is put down. */
   way: AbortController;
 }
 
@@ -80,7 +80,7 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     this.#pointAt();
   }
 
-  /** What lies below the pointer changes also when the tree scrolls. */
+  /** Finds the node below the pointer, which also changes when the tree scrolls. */
   #pointAt(): void {
     const { node, label } = this.#carried!;
     const { x, y } = this.#pointer;

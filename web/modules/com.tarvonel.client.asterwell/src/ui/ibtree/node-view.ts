@@ -16,7 +16,7 @@ interface Waiting extends TreeNode {
   nodeType: "LOADING";
 }
 
-/** What can be hidden by its name. */
+/** The kinds of nodes that other modules can hide, by name. */
 const NODE_FILTERS = {
   loc: ({ nodeType }: IBNode) => nodeType === "LOCATION" || nodeType === "SUBLOCATION",
   swap: ({ isSwapped }: IBNode) => isSwapped === true,
@@ -55,7 +55,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     this.showNodes();
   }
 
-  /** What is in a hidden place comes in its stead; a machine that was swapped goes with all its parts. */
+  /** What stands in a hidden place is shown in its stead. A machine that was swapped goes with all its parts. */
   hideKind(filter: NodeFilter, isHidden: boolean): void {
     if (isHidden) this.#nodeFilters.add(filter);
     else this.#nodeFilters.delete(filter);
@@ -72,7 +72,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return chosen !== undefined && this.getStore()!.indexOf(chosen) >= 0;
   }
 
-  /** Other rows come, among which the chosen node could be lost. Who has scrolled away from it stays where they are. */
+  /** Shows other rows, and scrolls to the chosen node if it was in sight and is no longer. */
   keepChoiceInSight(showOthers: () => void): void {
     const wasInSight = this.#isChoiceInSight;
     showOthers();

@@ -22,7 +22,7 @@ const PARENTS: Record<Exclude<NodeType, "ACCOUNT">, [field: string, nodeType: No
   ],
 };
 
-/** By which one looks for a place. "Hall 9" comes before "Hall 10". */
+/** The order in which people look for a place: "Hall 9" comes before "Hall 10". */
 const alphabet = new Intl.Collator(undefined, { numeric: true });
 
 /**

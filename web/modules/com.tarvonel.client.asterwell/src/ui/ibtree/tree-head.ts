@@ -7,7 +7,7 @@ import { Button, Container, type ContainerOptions } from "#toolkit/toolkit";
 import { textOf } from "./node.ts";
 import type { TreeFilters } from "./tree-filters.ts";
 
-/** Tells when its menu is to open, so that nobody waits for the entries of thousands of customers before. */
+/** Fires "open" before its menu opens: only then are the entries made, of which there may be thousands. */
 class AccountsButton extends MenuButton {
   override onTap(event: Event): boolean {
     this.fire("open");
@@ -54,7 +54,7 @@ export class TreeHead extends Container {
     return this.accountId;
   }
 
-  /** One from whose record the explorer was opened may not be: what they have is built into somebody else's machines. */
+  /** Whether the customer is in the menu. One whose machines are all built into somebody else's is not, but can still be shown. */
   get #isListed(): boolean {
     return this.#accounts?.some(({ Id }) => Id === this.accountId) ?? false;
   }
@@ -95,7 +95,7 @@ export class TreeHead extends Container {
     return { text: nameOf(account), cls: isCurrent ? "dpx-delivery-current-menu-item" : "", handler };
   }
 
-  /** Who misses a machine is to see why. */
+  /** Shows on the button whether a filter holds: whoever misses a machine sees why. */
   showFilters(filters: TreeFilters): void {
     this.#filter.element.ariaPressed = String(filters.isTicked);
     this.#filter.element.ariaExpanded = String(!filters.isHidden());

@@ -61,8 +61,8 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   }
 
   /**
-   * A record says itself what it is called: the office may have renamed it. But the device knows more names than records, and the
-   * application beside it those that were chosen from there.
+   * Looks for the name in the record itself, since the office may have renamed it. But the device knows more names than records, and
+   * Ferrodesk has the records that were chosen from there.
    */
   async #showName(id: string): Promise<void> {
     await savesEnd(id); // it may just be getting another one
@@ -81,14 +81,14 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     }
   }
 
-  /** Tells nobody: only the technician changes a record. */
+  /** Fires no "change": only the technician changes a record. */
   #show(name: string): void {
     this.keepOption("value", name);
     this.showValue(name);
     this.updateReadOnlyValue();
   }
 
-  /** A finger may tap twice. */
+  /** Opens one lookup, however often a finger taps. */
   async #choose(): Promise<void> {
     if (this.getReadOnly() || this.#isChoosing) return;
     this.#isChoosing = true;

@@ -9,7 +9,7 @@ export interface PageField {
   required: boolean;
 }
 
-/** Those that the office has listed, else all by their labels. */
+/** The fields that the office has listed, in its order; without a list all, by their labels. */
 export function pageFields(
   described: readonly TransactionField[],
   listed: readonly PriorityField[] = [],
@@ -26,7 +26,7 @@ export function pageFields(
   });
 }
 
-/** A page field has one place; what has none from 1 to the length of the list isn't shown. */
+/** By priority: 1 comes first, of several with the same one the last counts, and beyond the length of the list none is shown. */
 function inOrder(fields: TransactionField[], listed: readonly PriorityField[]): TransactionField[] {
   return listed.flatMap((_, index) => {
     const names = listed.filter(({ priority }) => priority === index + 1).map(({ name }) => name);

@@ -10,8 +10,8 @@ export interface RecordFieldOptions extends FieldOptions {
 }
 
 /**
- * A field of a record's page: `showStored` takes what the record holds, `getStored` answers what it shall hold. "change" tells
- * that the technician has changed it, and saves the record.
+ * A field of a record's page: `showStored` takes what the record holds, `getStored` answers what it shall hold. It fires
+ * "change" when the technician has changed it, which saves the record.
  */
 export interface RecordField extends Field {
   showStored(value: unknown, recordId?: unknown): void;

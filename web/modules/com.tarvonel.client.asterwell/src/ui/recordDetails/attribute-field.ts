@@ -5,7 +5,7 @@ import type { Attribute } from "./machine-attributes.ts";
 /** An attribute on the screen. */
 export class AttributeField {
   readonly widget?: Field;
-  /** Stored values have several forms; only what the technician types is news. */
+  /** What the widget made of the stored value, which may be written in several ways. Only what differs from it was typed. */
   #known: Attribute["defaultValue"];
 
   constructor(

@@ -30,7 +30,7 @@ interface Payload {
   fields: Section[];
 }
 
-/** What the device has of a machine's attributes, or the template that they can begin with. */
+/** The attributes of a machine as the device has them, or the template that they can begin with. */
 interface Found {
   row: Values & AttributeIds;
   payload: Payload;
@@ -59,7 +59,7 @@ export interface UnsavedAttributes {
   changes: Change[];
 }
 
-/** One after the other: a change builds on what the one before has left, and nobody reads in between. */
+/** Reads and saves come one after the other, since each change builds on what the one before has left. */
 const inTurn = createQueue();
 
 export const saves = new RunningSaves<MachineAttributes>("explorer.unsaved-attributes");
@@ -171,7 +171,7 @@ async function find(machine: IBNode): Promise<Found | undefined> {
   return { row: { ...instance, ...ids } as Found["row"], payload: read(instance!), history };
 }
 
-/** The org would refuse each change, and already what a machine begins with. A change may need another entry of the history. */
+/** Whether only the office may write them: the org would refuse a change, or the entry of the history that goes with it. */
 async function areOffices({ row }: Found): Promise<boolean> {
   const { IBAttributeInstanceId: id } = row;
   const isKnown = id && !isLocalId(currentIdOf(id));
@@ -184,7 +184,7 @@ async function areOffices({ row }: Found): Promise<boolean> {
   return (await Promise.all(closed)).includes(true);
 }
 
-/** What the org hasn't got yet comes last, and is the latest. */
+/** The device lists an entry that the org hasn't got yet last, although it is the latest. */
 function latestFirst(history: Values[]): Values[] {
   const last = history.at(-1);
   return last && !last["LastModifiedDate"] ? [last, ...history.slice(0, -1)] : history;
@@ -199,7 +199,7 @@ function read(row: Values): Payload {
   return payload;
 }
 
-/** What can't be read there keeps nobody from what is measured today. */
+/** Undefined where the entry can't be read: what is measured today can be shown all the same. */
 function pastOf(entry: Values): Past | undefined {
   try {
     return { day: longDate(entry["LastModifiedDate"]), sections: read(entry).fields };

@@ -11,9 +11,8 @@ import { SectionPanel } from "./section-panel.ts";
 export class RecordDetails extends Container {
   readonly title = translate("GRLENS001_TAG142");
   #machine?: IBNode;
-  #attributes?: MachineAttributes;
-  /** Nothing is measured at the machine, until it gets another product. */
-  #isEmpty = false;
+  /** "none" where nothing is measured at the machine, until it gets another product. */
+  #attributes?: MachineAttributes | "none";
   #current: SectionPanel[] = [];
 
   protected override initialize(): void {
@@ -33,14 +32,13 @@ export class RecordDetails extends Container {
   async showMachine(machine: IBNode): Promise<void> {
     // a sync may have given a new machine its id
     const isShown = this.#machine && currentIdOf(this.#machine.id) === currentIdOf(machine.id);
-    if (isShown && !this.#isEmpty && !(await this.#isOutdated())) return;
+    if (isShown && !(await this.#isOutdated())) return;
     this.#clear();
     this.#machine = machine;
     const attributes = await MachineAttributes.of(machine);
     if (this.#machine !== machine || this.isDestroyed) return;
-    this.#attributes = attributes;
+    this.#attributes = attributes ?? "none";
     if (!attributes) {
-      this.#isEmpty = true;
       this.add(Label.create({ text: translate("GRLENS001_TAG147"), cls: "explorer-view" }));
       return;
     }
@@ -51,6 +49,7 @@ export class RecordDetails extends Container {
   /** A sync may have brought other values. They don't take the field away in which somebody types. */
   async #isOutdated(): Promise<boolean> {
     const attributes = this.#attributes;
+    if (attributes === "none") return true;
     const isOutdated = await attributes?.areOutdated();
     const isTyping = this.element.querySelector("input:not([type=checkbox]):focus") !== null;
     return isOutdated === true && attributes === this.#attributes && !isTyping && this.#unusable.length === 0;
@@ -72,7 +71,6 @@ export class RecordDetails extends Container {
   #clear(): void {
     void this.finish();
     this.#attributes = undefined;
-    this.#isEmpty = false;
     this.removeAll();
   }
 

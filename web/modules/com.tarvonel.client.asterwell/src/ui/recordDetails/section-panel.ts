@@ -5,7 +5,7 @@ import type { Section } from "./machine-attributes.ts";
 
 interface SectionPanelOptions extends ContainerOptions {
   sectionDetails: Section;
-  /** What was can't be changed, nor what is the office's alone. */
+  /** Set for the values of an earlier day, and where only the office may change them. */
   shouldDisableAllFields?: boolean;
 }
 

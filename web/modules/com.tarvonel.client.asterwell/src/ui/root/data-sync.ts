@@ -27,8 +27,8 @@ export class DataSync {
   }
 
   /**
-   * With or without them: the sync holds back what refers to missing ones. An answer that comes late is worth another sync
-   * when it `brings` something.
+   * Starts the sync that waits for Ferrodesk's new records, with or without them: it holds back what refers to missing ones. An
+   * answer may come when the sync has begun without it. Then another one is worth its time if the answer `brings` something.
    */
   goOn(brings = false, awaited?: UnsentReasons): void {
     if (this.#waiting === undefined && !brings) return;
@@ -38,7 +38,7 @@ export class DataSync {
   }
 }
 
-/** New records that are none of the explorer's own. */
+/** The new records to which the explorer's refer, and which are not the explorer's own. */
 async function foreignIds(): Promise<string[]> {
   const tables = ["Product2", ...(["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"] as const).map(objectOf)];
   const own = tables.map((table) => `SELECT Id FROM ${table}`).join(" UNION ALL ");

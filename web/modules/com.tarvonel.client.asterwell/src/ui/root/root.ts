@@ -13,14 +13,14 @@ import { Progress, type ProgressFocus } from "../progress/progress.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { Syncs } from "./syncs.ts";
 
-/** Why the home screen comes. */
+/** Why the home screen is shown. */
 export interface HomeFocus {
   type: "initialize" | "sync_complete";
   /** How the sync has ended. */
   params?: SyncStatus;
 }
 
-/** What find-and-get is for; by itself it fetches further machines. */
+/** Which sync follows when the technician has chosen machines; "ib" fetches further ones. */
 export interface FindAndGetFocus {
   syncType: Extract<SyncType, "initial" | "reset" | "ib">;
 }
@@ -90,7 +90,7 @@ export class Root extends Container<ScreenOptions> {
     this.setActiveItem(card);
   }
 
-  /** The window around an explorer has a way back of its own, for the home screen alone. */
+  /** The window around an explorer has a way back of its own, which is shown on the home screen only. */
   override setActiveItem(card: Component): void {
     const old = this.currentView;
     if (card !== old && !mayChange(card, old)) return;

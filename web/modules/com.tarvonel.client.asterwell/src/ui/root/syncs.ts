@@ -13,7 +13,7 @@ import { application } from "../screen.ts";
 import { DataSync } from "./data-sync.ts";
 import type { Root } from "./root.ts";
 
-/** Starts the syncs of an explorer with a database of its own, and tells the application beside it what they need. */
+/** Starts the syncs of an explorer with a database of its own, and passes messages to Ferrodesk beside it. */
 export class Syncs {
   readonly #dataSync = new DataSync(this);
 
