@@ -1,5 +1,5 @@
 import type { NodeProcessor, NodeToFill } from "./node-processor.ts";
-import { breakLines } from "./safe-markup.ts";
+import { breakLines } from "./record-text.ts";
 
 /**
  * Whose texts are filled, in this order, and by which kind of processor. What an element is filled with as a whole takes

@@ -4,7 +4,8 @@ import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
 import { textOf } from "../expressions/values.ts";
 import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
-import { fillWithMarkup, keepLines, safeStyles } from "./safe-markup.ts";
+import { fillWithMarkup, markLines } from "./record-text.ts";
+import { safeStyles } from "./safe-markup.ts";
 
 export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
   override process(item: NodeToFill): boolean {
@@ -24,7 +25,7 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
   }
 
   override format(text: string, values: unknown[]): string {
-    const texts = values.map((value) => keepLines(textOf(value)));
+    const texts = values.map((value) => markLines(textOf(value)));
     return fillSlots(text, texts);
   }
 

@@ -6,7 +6,7 @@ import { textOf } from "../expressions/values.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
-import { asMarkup } from "./safe-markup.ts";
+import { asMarkup } from "./record-text.ts";
 
 /** An element of the document that waits to be filled. */
 export interface NodeToFill extends EvaluationParameters {

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { NamedImage } from "../expressions/functions.ts";
 import { AbstractInlineNodeProcessor } from "./inline-processors.ts";
 import { AbstractNodeProcessor, MarkupNodeProcessor, type NodeToFill } from "./node-processor.ts";
-import { fillWithMarkup } from "./safe-markup.ts";
+import { fillWithMarkup } from "./record-text.ts";
 
 export class DivNodeProcessor extends MarkupNodeProcessor {
   override process(item: NodeToFill): boolean {

@@ -1,9 +1,8 @@
 /**
- * Rich text from records, which is put into a document as markup. It may look as it likes. It can't run or load
- * anything but the pictures that it brings along, and leads elsewhere only when somebody follows a link.
+ * Rich text from records, which is put into a document as markup. It may look as it likes. It can't run anything, loads nothing
+ * but the pictures that it brings along, and leads elsewhere only when somebody follows a link.
  */
-import { escapeMarkup } from "#lib/utils";
-import { SIGNATURE_END, SIGNATURE_START, TAP_HANDLER } from "../expressions/signature.ts";
+import { TAP_HANDLER } from "../expressions/signature.ts";
 
 const words = (text: string) => new Set(text.split(/\s+/));
 
@@ -23,23 +22,14 @@ const ATTRIBUTES = words(
   start summary title type valign value vspace width`,
 );
 /** "flow<min", "<Enter>", "<jan@farm.example>" and "p<p min ->" are none. */
-const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
-/** A tag or an entity; "R&D" is none. */
-const MARKUP = new RegExp(`${TAG.source}|&#?\\w+;`, "i");
-/** The character that Unicode has for it. */
-const LINE_END = "\u2028";
-/** Another one that nobody types. */
-const WORD_BREAK = "\u2029";
-const BREAKS = new Map([
-  [LINE_END, "br"],
-  [WORD_BREAK, "wbr"],
-]);
-/** So many characters without a blank as only links and drawn lines have. */
-const LONG_WORD = /[!-~]{30}(?=[!-~])/g;
-const BREAKABLE = /\u2028|[!-~]{31}/;
+export const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
+
+export function readRichText(markup: string): DocumentFragment {
+  return readCleaned(markup, cleanRichText);
+}
 
 /** Reads markup and cleans it before any of it loads or runs. */
 export function readCleaned(markup: string, clean: (content: DocumentFragment) => void): DocumentFragment {
@@ -52,41 +42,6 @@ export function readCleaned(markup: string, clean: (content: DocumentFragment) =
   for (const link of links) link.setAttribute("target", "_blank"); // the document stays open
   content.normalize(); // an expression may have stood around what is gone
   return content;
-}
-
-/** Fills an element with a text that may be markup. There, places to sign need no marks that tell them from plain text. */
-export function fillWithMarkup(element: Element, markedText: string): void {
-  const text = markedText.replaceAll(SIGNATURE_START, "").replaceAll(SIGNATURE_END, "");
-  if (MARKUP.test(text)) element.replaceChildren(readCleaned(text, cleanRichText));
-  else element.textContent = text;
-}
-
-/** For texts that are put between markup: people write rich text in some fields, and plain text in others. */
-export function asMarkup(text: string): string {
-  const lines = keepLines(text);
-  return MARKUP.test(lines) ? lines : escapeMarkup(lines);
-}
-
-/** Marks the lines of a text. Those in which tags are written mean nothing; web forms send plain texts with entities. */
-export function keepLines(text: string): string {
-  return text.includes("\n") && !TAG.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
-}
-
-/** Holds text only, or a drawing. */
-const UNBREAKABLE = "style, textarea, option, title, svg";
-
-/** Shows the lines that are marked, and lets long links break: the whole document would be as wide as they are. */
-export function breakLines(root: Element): void {
-  const texts: Text[] = [];
-  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) {
-    const text = walker.currentNode as Text;
-    if (BREAKABLE.test(text.data) && !text.parentElement!.closest(UNBREAKABLE)) texts.push(text);
-  }
-  for (const text of texts) {
-    const parts = text.data.replace(LONG_WORD, `$&${WORD_BREAK}`).split(/([\u2028\u2029])/);
-    text.replaceWith(...parts.map((part) => (BREAKS.has(part) ? document.createElement(BREAKS.get(part)!) : part)));
-  }
 }
 
 /** Style rules that load only what the template's own rules name, and don't end before their element does. */

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { isAbsent, isRecord, type Members, memberOf, textOf } from "../expressions/values.ts";
 import type { JSExpressionEngine } from "./js-expression-engine.ts";
 import { MarkupNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
-import { fillWithMarkup, keepLines } from "./safe-markup.ts";
+import { asMarkup, fillWithMarkup } from "./record-text.ts";
 
 /** What a column shows of each record: a field, or else a text with expressions. */
 interface Column {
@@ -27,7 +27,7 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
       const row = emptyRow.cloneNode(true) as HTMLTableRowElement;
       let cell = row.firstElementChild;
       for (const column of columns) {
-        fillWithMarkup(cell!, keepLines(textOf(this.#valueOf(record, column, item))));
+        fillWithMarkup(cell!, asMarkup(textOf(this.#valueOf(record, column, item))));
         cell = cell!.nextElementSibling;
       }
       rows.append(row);

@@ -3,7 +3,7 @@ import { KLOR, packageField } from "#lib/utils";
 import { Constants } from "../constants.ts";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 import type { JSExpressionEngine } from "../engine/js-expression-engine.ts";
-import { asMarkup } from "../engine/safe-markup.ts";
+import { asMarkup } from "../engine/record-text.ts";
 import { DPXOPDOCUtils } from "../utils.ts";
 import { isRecord, textOf } from "./values.ts";
 
