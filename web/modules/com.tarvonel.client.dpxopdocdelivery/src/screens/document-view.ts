@@ -15,15 +15,16 @@ const PATIENCE = 15_000;
 const NO_SIGNATURES =
   "This document has to be signed, but signatures are switched off on this device. Please contact your system administrator.";
 
+/** "open": the document can be read and signed. "storing": it is finished, and nobody can leave it before it is stored. */
+type Phase = "opening" | "open" | "storing" | "left";
+
 /** A filled document on its paper, which the customer reads and signs. */
 export abstract class DocumentView extends View {
   protected root?: HTMLElement;
   engine?: DeliveryEngineImpl;
   #draft?: DocumentDraft;
   #freeStyle?: () => void;
-  /** From Done until the document is stored, or could not be. */
-  #isFinishing = false;
-  #isLeaving = false;
+  #phase: Phase = "opening";
 
   protected override prepare(settings: ViewSettings): ViewSettings {
     return super.prepare({ cls: "opdoc-view", ...settings });
@@ -46,13 +47,14 @@ export abstract class DocumentView extends View {
     const { KLOR_processId: processId = "", KLOR_recordId: recordId = "" } = this.getOptions() as DocumentLaunch;
     this.#draft = new DocumentDraft({ processId, recordId });
     await this.#purgeSignatures(this.#draft.document);
-    if (!this.#isLeaving && !this.isDestroyed) await this.#fill();
+    if (this.#phase !== "left" && !this.isDestroyed) await this.#fill();
     clearTimeout(waiting);
   }
 
   /** Somebody comes back to it. Where a later document has taken its place, and its signatures, it begins anew. */
   override restore(): void {
-    if (this.#isLeaving || !this.root || this.element.contains(this.root)) return;
+    if (this.#phase === "left" || !this.root || this.element.contains(this.root)) return;
+    this.#phase = "opening";
     this.#clear();
     this.removeAll(true);
     this.blockApplication();
@@ -96,8 +98,7 @@ export abstract class DocumentView extends View {
       requestFailed: here(this.requestFailed),
       ...this.signatureHooks,
     });
-    if (this.root!.hidden || this.#isLeaving) return; // there is no document
-    engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text, this.#page));
+    if (this.#phase === "open") engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text, this.#page));
   }
 
   get #page(): Element {
@@ -124,13 +125,14 @@ export abstract class DocumentView extends View {
     const isUnsigned = this.engine!.__signaturesPending.isPending();
     this.allowFinish(!isUnsigned);
     root.hidden = false;
+    if (this.#phase === "opening") this.#phase = "open";
     if (isUnsigned && this.engine!.__allowSignatures !== true) KLOR.Msg.alert({ text: translateWords(NO_SIGNATURES) });
   }
 
   /** Nothing can be tapped until the document is stored: a second one would count everything twice. */
   protected finish(): void {
-    if (this.#isFinishing || this.#isLeaving) return;
-    this.#isFinishing = true;
+    if (this.#phase !== "open") return;
+    this.#phase = "storing";
     this.blockApplication();
     this.engine!.handleFinalizeButtonClick();
   }
@@ -141,7 +143,7 @@ export abstract class DocumentView extends View {
 
   /** The document stays as it was, to be finished once more. */
   requestFailed(message: string): void {
-    this.#isFinishing = false;
+    if (this.#phase === "storing") this.#phase = "open";
     this.unblockApplication();
     KLOR.Msg.alert({ title: translate("DPXDELIVERY.TAG0045", "Error"), text: escapeMarkup(message) });
   }
@@ -157,14 +159,14 @@ export abstract class DocumentView extends View {
 
   /** Nobody likes to sign twice: the back key is easily hit. */
   async exit(): Promise<void> {
-    if (this.#isFinishing || this.#isLeaving) return;
+    if (this.#phase === "storing" || this.#phase === "left") return;
     const isAgreed = (await this.askToGiveUp()) ?? true;
     if (isAgreed && !this.isDestroyed) await this.#leave();
   }
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
     const isHere = this.element.contains(this.root ?? null); // a later document takes the place, and the signatures go
-    if (this.#isLeaving || !isHere) return undefined;
+    if (this.#phase === "left" || !isHere) return undefined;
     const isSigned = Boolean(this.engine?.signaturePlaces.signed.size);
     const { KLOR_processName: title } = this.getOptions() as DocumentLaunch; // it may be out of sight
     if (!isSigned) return this.#draft?.isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
@@ -192,8 +194,8 @@ export abstract class DocumentView extends View {
   }
 
   async #leave(): Promise<void> {
-    if (this.#isLeaving) return;
-    this.#isLeaving = true;
+    if (this.#phase === "left") return;
+    this.#phase = "left";
     this.blockApplication();
     this.#draft?.forget();
     await this.#purgeSignatures();
@@ -218,7 +220,7 @@ export abstract class DocumentView extends View {
   /** Also when a sync or another application takes the place of the document. */
   override onHide(): void {
     this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_OUT", this, {}));
-    if (!this.#isLeaving) void this.turnBack();
+    if (this.#phase !== "left") void this.turnBack();
   }
 
   override destroy(): void {
