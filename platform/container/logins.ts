@@ -82,7 +82,7 @@ export class Logins {
   }
 }
 
-/** Secrets go as a form: addresses are written down on their way. */
+/** A request with secrets. They go as a form, since addresses are written into logs on their way. */
 export function posted(url: string, form: Record<string, string>) {
   const headers = { "Content-Type": "application/x-www-form-urlencoded" };
   return { url, method: "POST", headers, body: `${new URLSearchParams(form)}` };

@@ -9,7 +9,7 @@ export interface OrgReply {
   headers: { Header: string; Value: string }[];
   body: string;
   /** The org has redirected the request. On its way to another host, a request loses its token. */
-  isFromElsewhere: boolean;
+  isRedirected: boolean;
 }
 
 export interface OrgRequest {
@@ -67,7 +67,7 @@ export class OrgRequests {
     const session = this.#signedIn();
     const first = await send(session);
     if (first.status !== 401) return first;
-    const outcome = await this.session.renew(session.access_token, first.isFromElsewhere);
+    const outcome = await this.session.renew(session.access_token, first.isRedirected);
     if (outcome === "revoked") this.onRevoked();
     return outcome === "renewed" ? send(this.#signedIn()) : first;
   }
@@ -125,6 +125,6 @@ function head({ status, headers, redirected }: Response): Omit<OrgReply, "body">
   return {
     status,
     headers: [...headers].map(([Header, Value]) => ({ Header, Value })),
-    isFromElsewhere: redirected,
+    isRedirected: redirected,
   };
 }

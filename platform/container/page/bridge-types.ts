@@ -107,7 +107,7 @@ export interface HttpAnswer {
   responseText: string;
   responseHeaders: Record<string, string>;
   /** Another address has answered: the one that was asked has redirected the request. */
-  isFromElsewhere: boolean;
+  isRedirected: boolean;
 }
 
 /** The encrypted database. */

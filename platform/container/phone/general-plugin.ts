@@ -82,6 +82,6 @@ function requestOf({ targetURL, headers, timeout }: HttpCall) {
   return { url: targetURL, headers: Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])), timeout };
 }
 
-function answer({ status, headers, redirected: isFromElsewhere }: Response, text: Uint8Array): Exchange {
-  return { status, text, responseHeaders: Object.fromEntries(headers), isFromElsewhere };
+function answer({ status, headers, redirected: isRedirected }: Response, text: Uint8Array): Exchange {
+  return { status, text, responseHeaders: Object.fromEntries(headers), isRedirected };
 }

@@ -9,7 +9,7 @@ export interface Query {
   queryArray?: string[];
   /** Whether the first failure undoes the whole list. Else the others stay, and the last statement decides. */
   doRollBack?: boolean;
-  /** What the database counted before: the list fails if anybody has written since. */
+  /** The database's count of writes at an earlier moment: the list fails if anybody has written since. */
   writesBefore?: number;
 }
 

@@ -157,7 +157,7 @@ function listOf(element: unknown): Reply {
   return { Status: true, Result: JSON.stringify([element]) };
 }
 
-/** Whether the technician sends a message in the end is nothing that the application learns. */
+/** Reports success in any case: the application never learns whether the technician has sent the message. */
 async function whenOver(work: Promise<unknown>): Promise<Reply> {
   await work.catch(() => undefined);
   return DONE;

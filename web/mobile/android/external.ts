@@ -15,14 +15,14 @@ interface Command {
   Parameters: object;
 }
 
-/** A part of a command that comes as text. */
+/** A command that comes as text, or one part of a long one. */
 interface Page extends Omit<Command, "Parameters"> {
   ParameterString: string;
   TotalPages: number;
   CurrentPage: number;
 }
 
-/** Takes the explorer's answers, in place of the global function that the command names. */
+/** The explorer takes its answers by such a function, in place of the global one that the command names. */
 type Handler = (command: Command, reply: Partial<DeviceReply>) => void;
 
 type Answered = Partial<DeviceReply> & ReplyContent;
@@ -47,7 +47,7 @@ const FILE_METHODS: Record<string, (parameters: FileParameters) => Promise<Reply
   LISTFILES: FILEIO.listFiles,
 };
 
-/** What laptops do and phones don't. */
+/** The types of commands that only laptops carry out. */
 const REFUSED = [
   "SIGNATURECAPTURE",
   "EXTERNALAPP",
@@ -58,7 +58,7 @@ const REFUSED = [
   "SYSTEM_UTILITY",
 ];
 
-/** The receipts of the application among them: an answer would bring the next receipt. */
+/** Commands that get no answer. "LOG" carries the application's receipts for answers: answering one would bring the next. */
 const SILENT = ["LOG", "GENERATEREPORT"];
 
 const unfinished = new Map<string, string>();
@@ -71,7 +71,7 @@ export const external = {
   getOauthCredentials: (): Credentials => credentials(),
 };
 
-/** A text that is no command throws before anything is done. The answer always comes later than the call. */
+/** Throws for a text that is no command, before anything is done. The answer always comes after this call has returned. */
 function execute(given: string | Command, handler?: Handler): void {
   const command = typeof given === "string" ? join(JSON.parse(given) as Page) : given;
   if (!command || SILENT.includes(command.Type)) return;
@@ -104,7 +104,7 @@ function join({ ParameterString, TotalPages, CurrentPage, ...command }: Page): C
   return { ...command, Parameters: JSON.parse(text || "{}") as object };
 }
 
-/** Nothing for a type that nobody knows. */
+/** Returns undefined for an unknown type, which then gets no answer. */
 function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered | undefined> | undefined {
   const refuse = async (remark?: string): Promise<Reply> => {
     if (remark) console.warn(remark + MethodName);

@@ -47,7 +47,7 @@ const MIME_TYPES: Record<string, string> = {
   avi: "video/*",
 };
 
-/** The files of the device. Each command answers with a text that says how it went; none throws. */
+/** The files of the device. Each command returns a text that says how it went, and never throws. */
 export const FILEIO = {
   async init(): Promise<void> {
     try {
@@ -169,7 +169,7 @@ interface Information {
   FileExtension: string;
 }
 
-/** The file system keeps no time of creation. */
+/** What is known of a file. The file system keeps no time of creation, so the last change stands in for it. */
 async function informationOf(path: string): Promise<Information> {
   const { address, name } = await ask("FileSystem", "file", path, false);
   const { size, modified } = await ask("FileSystem", "info", path);

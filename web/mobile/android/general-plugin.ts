@@ -10,7 +10,7 @@ function request<A extends keyof GeneralPlugin>(action: A, argument?: Argument<A
   return answer;
 }
 
-/** What the container offers beside database and files. Screens use it too, and test first whether it is there. */
+/** What the container offers beside database and files. Screens use it too, after testing whether it exists. */
 export const KLORPlugin = {
   getEnv: () => request("getEnv"),
   getAuthorizationState: (from?: Argument<"getAuthorizationState">) => request("getAuthorizationState", from),

@@ -25,9 +25,9 @@ const versions = new ApiVersions((uri) => HTTP.setSalesforceRequest({ uri }));
 let isSigningOut = false;
 
 /**
- * Sends a request to the org. When the org no longer takes the access token, it is renewed and the request sent once more.
- * When the sign-in itself has been revoked, the technician is signed out, and nobody waits for an answer any more. What
- * they are working on comes first: then the request fails, and a later one finds out again.
+ * Sends a request to the org. If the org refuses the access token, the token is renewed and the request sent once more. If the
+ * sign-in itself has been revoked, the technician is signed out, and the request gets no answer. While the technician is in the
+ * middle of something, the request only fails, and a later one will find out again.
  */
 export async function executeHTTP(method: string, parameters: HttpParameters): Promise<HttpReply | undefined> {
   if (isSigningOut) return undefined;
@@ -38,7 +38,7 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
     const answer = await ask(request);
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer, request);
 
-    const renewed = await renewSession(token, answer.isFromElsewhere);
+    const renewed = await renewSession(token, answer.isRedirected);
     if (renewed === "revoked" && mayInterrupt()) return void (await signOutOnce());
     return replyOf(renewed === "renewed" ? await ask(request) : answer, request);
   } catch (error) {
@@ -46,7 +46,7 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
   }
 }
 
-/** From now on nobody waits for answers, nor has to hear that the session is over. */
+/** From now on no request is answered, and nobody is told that the session is over. */
 export function signOut(): Promise<void> {
   isSigningOut = true;
   return OAUTH.signOut();
@@ -85,7 +85,7 @@ function isForOrg({ uri = "" }: CrmRequest): boolean {
   return uri.startsWith("/") || isOurs(uri);
 }
 
-/** Reasons for a failure and places of files are read as text. */
+/** Callers read the reason for a failure, and the outcome of a download, as text. */
 function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmRequest): HttpReply {
   const Answer = { ResponseHeaders: headers, ResponseBody: body, StatusCode: status };
   const Status = status >= 200 && status < 300;
@@ -95,9 +95,9 @@ function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmReque
 let renewal: ReturnType<typeof OAUTH.renewSession> | undefined;
 
 /**
- * While a request waits for its refusal, another one may have got a fresh token already. Those that are refused side by side
- * share one renewal: the org may take the refresh token only once. After a move of the org the token is sound, and only
- * another one tells the new address.
+ * Gets a new token, unless another request has got one already. Requests that are refused side by side share one renewal, since
+ * the org may accept the refresh token only once. If the org has moved, the old token is still good, but the new address comes
+ * only with another one.
  */
 async function renewSession(refusedToken: string, hasMoved = false): ReturnType<typeof OAUTH.renewSession> {
   if (credentials().session_id !== refusedToken) return "renewed";
@@ -111,7 +111,7 @@ async function renewUnlessSound(): ReturnType<typeof OAUTH.renewSession> {
   return (await isSessionSound()) ? "not now" : OAUTH.renewSession();
 }
 
-/** A request can be refused for reasons of its own. Only the identity service knows that the token is at fault. */
+/** Whether the token is still good: a request can also be refused for reasons of its own. Only the identity service knows. */
 async function isSessionSound(): Promise<boolean> {
   const { user_info_url, instance_url } = credentials();
   const ask = (uri: string) => HTTP.setSalesforceRequest({ uri });

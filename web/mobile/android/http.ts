@@ -25,13 +25,13 @@ export interface CrmRequest extends HttpRequest {
   parentId?: string;
 }
 
-/** What a server answered, whatever the status. */
+/** A server's answer, whatever its status. */
 export interface HttpAnswer {
   status: number;
   body: string;
   headers: Header[];
-  /** It comes from where the address has led, and a request loses its token on the way to another host. */
-  isFromElsewhere?: boolean;
+  /** The server has redirected the request. On its way to another host, a request loses its token. */
+  isRedirected?: boolean;
 }
 
 /** Nobody answered, or not in time. */
@@ -47,8 +47,8 @@ function setTimeout(minutes: unknown): void {
 }
 
 /**
- * Reads what the page was loaded with, and asks everybody else through the container: a web view sends a page's requests only to
- * servers that admit the page by name, and this one has another name at each start.
+ * Reads the page's own files directly, and sends all other requests through the container: a web view sends requests only to servers
+ * that allow the page's origin, and the application has another origin at each start.
  */
 function sendRequest(request: HttpRequest): Promise<HttpAnswer> {
   return /^https?:/i.test(request.uri ?? "") ? sendRequestNative(request) : sendFromPage(request);
@@ -110,8 +110,8 @@ export function isOurs(address: string): boolean {
 }
 
 /**
- * Asks whose token it is. A login server may lead to the org itself for this. The token gets lost on the way to another host: then
- * the org is asked at its own address.
+ * Asks whose token it is. A login server may redirect this to the org. The token is lost on the way to another host, so the org is
+ * then asked directly.
  */
 export async function askIdentity(
   ask: (uri: string) => Promise<HttpAnswer>,
@@ -119,10 +119,10 @@ export async function askIdentity(
   instance: string,
 ): Promise<HttpAnswer> {
   const answer = await ask(identity);
-  return answer.isFromElsewhere ? ask(instance + new URL(identity).pathname) : answer;
+  return answer.isRedirected ? ask(instance + new URL(identity).pathname) : answer;
 }
 
-/** The org no longer takes the access token that came with the request. */
+/** Whether the org no longer accepts the access token that came with the request. */
 export function refusesToken({ status, body }: HttpAnswer): boolean {
   return status === 401 || (status === 403 && body === "Bad_OAuth_Token");
 }
@@ -160,8 +160,8 @@ async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
     throw new NoAnswer(reason === "Request Timeout" ? reason : "No answer"); // screens know it by these words
   }
   const received = Object.entries(answer.responseHeaders).map(([Header, Value]) => ({ Header, Value }));
-  const { status, responseText: body, isFromElsewhere } = answer;
-  return { status, body, headers: received, isFromElsewhere };
+  const { status, responseText: body, isRedirected } = answer;
+  return { status, body, headers: received, isRedirected };
 }
 
 function headersOf(request: XMLHttpRequest): Header[] {

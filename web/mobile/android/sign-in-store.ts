@@ -56,7 +56,7 @@ export async function readConnections(loginUrl?: string): Promise<Connection[]> 
   }));
 }
 
-/** Keeps a new sign-in, in the place of an earlier one at the same login server. */
+/** Stores a new sign-in, in place of an earlier one at the same login server. */
 export async function storeConnection(connection: Connection): Promise<void> {
   const environment = JSON.parse((await KLORPlugin.getEnv().catch(() => "")) || "{}") as Record<string, string>;
   await DBAL.query({
@@ -71,7 +71,7 @@ export async function storeConnection(connection: Connection): Promise<void> {
   });
 }
 
-/** Keeps renewed tokens; the environment stays. */
+/** Stores renewed tokens. The rest of the connection stays. */
 export async function updateConnection(connection: Connection): Promise<void> {
   await DBAL.query({
     query: `UPDATE kloro_Connection SET Login_Url = ?, Instance_Url = ?, Refresh_Token = ?, Access_Token = ?,

@@ -1,9 +1,9 @@
-import { isOutsideLoginHours } from "#container/login-hours";
 import type { AuthorizationState } from "#container/page/bridge-types";
 import { ask } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
-import { askIdentity, HTTP, type HttpAnswer, type HttpRequest, refusesToken } from "./http.ts";
+import { askIdentity, HTTP, type HttpAnswer, refusesToken } from "./http.ts";
+import { type Grant, getSessionIdFromRefreshToken, PATIENCE, parse, posted } from "./refresh-token.ts";
 import {
   type Connection,
   createTables,
@@ -27,7 +27,7 @@ export type SignInState = AuthorizationState & { no_splash?: "yes" };
 /** How a sign-in ends. "leaving" means that the web view is on its way to another page. */
 export type Outcome = { kind: "session"; session: Credentials } | { kind: "splash" } | { kind: "leaving" };
 
-/** A reason that the technician reads; the page stays and offers to try again. */
+/** Ends a sign-in for a reason that the technician reads. The page stays and offers to try again. */
 export class SignInFailure extends Error {}
 
 interface Identity {
@@ -37,29 +37,14 @@ interface Identity {
   locale: string;
 }
 
-interface Grant {
-  access_token: string;
-  /** From orgs that take each refresh token once. */
-  refresh_token?: string;
-  instance_url?: string;
-  id?: string;
-}
-
-/** The login server's own words for why it gives no token. */
-interface Refusal {
-  error: string;
-  error_description?: string;
-}
-
 interface ServerError {
   errorCode?: string;
   message?: string;
 }
 
-const PATIENCE = 30_000;
 /**
- * A start with an older token waits no longer for a fresh one: the first request that needs it gets it anyway. Nor does
- * signing out: the technician could go on working meanwhile, and lose it.
+ * For a start that has an older token: the first request that needs a fresh one gets it anyway. Also for signing out: the
+ * technician could go on working meanwhile, and lose that work.
  */
 const SHORT_PATIENCE = 3000;
 const NO_GROUP_PROFILE =
@@ -77,7 +62,7 @@ export const OAUTH = {
   getUserInfo: (): Promise<LoginInfo> => readLoginInfo(applicationVersion),
   renewSession,
   signOut,
-  // for support, on a device that can't get on by itself
+  // people from support call these on a device that can't get on by itself
   deleteCache,
   deleteUserInfoCache,
   deleteConflicts,
@@ -118,7 +103,7 @@ async function renew(stored: Connection, clientId: string): Promise<Connection |
   const exchange = getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken);
   const answer = await (stored.accessToken ? Promise.race([exchange, silence(SHORT_PATIENCE)]) : exchange);
   if (answer === "silence") {
-    // it still counts: the login server may have taken the old refresh token for the last time
+    // a late answer still counts: the login server may not accept the old refresh token again
     void exchange.then((late) => (late && !("error" in late) ? adopt(late) : undefined));
     return "no network";
   }
@@ -141,42 +126,6 @@ function renewedBy({ access_token, refresh_token, instance_url, id }: Grant, ear
 
 function silence(patience: number): Promise<"silence"> {
   return new Promise((resolve) => setTimeout(resolve, patience, "silence"));
-}
-
-/** The refresh token that the login server is exchanging, and what comes of it. */
-let underWay: { refreshToken: string; answer: Promise<Grant | Refusal | undefined> } | undefined;
-
-/** An org may take each refresh token once: all who come with the same one get the same answer. */
-function getSessionIdFromRefreshToken(
-  loginUrl: string,
-  clientId: string,
-  refreshToken: string,
-): Promise<Grant | Refusal | undefined> {
-  if (underWay?.refreshToken === refreshToken) return underWay.answer;
-  const answer = exchangeToken(loginUrl, clientId, refreshToken).finally(() => {
-    if (underWay?.answer === answer) underWay = undefined;
-  });
-  underWay = { refreshToken, answer };
-  return answer;
-}
-
-/** Only the login server itself can refuse. Silence, trouble and the pages of foreign networks count as no answer. */
-async function exchangeToken(
-  loginUrl: string,
-  clientId: string,
-  refreshToken: string,
-): Promise<Grant | Refusal | undefined> {
-  const form = { grant_type: "refresh_token", client_id: clientId, refresh_token: refreshToken };
-  try {
-    const request = posted(`${loginUrl}/services/oauth2/token`, { ...form, immediate: "true", format: "json" });
-    const { status, body } = await HTTP.sendRequest({ ...request, timeout: PATIENCE });
-    const { error, ...grant } = JSON.parse(body) as Partial<Grant & Refusal>;
-    if (grant.access_token) return grant as Grant;
-    if (isOutsideLoginHours(grant)) return undefined;
-    return error && (error === "invalid_grant" || [400, 401, 403].includes(status)) ? { error } : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 /** The login page, or before it the splash from which the technician starts. */
@@ -259,7 +208,7 @@ function numberOf(version: string | undefined, otherwise: number): number {
   return Number.parseInt(version?.replace(".", "") ?? "", 10) || otherwise;
 }
 
-/** The server won't have this technician: they are told why, and signed out. */
+/** Tells the technician why the server refuses them, and signs them out. */
 async function refuse(reason: string): Promise<never> {
   alert(reason);
   await signOut();
@@ -274,7 +223,7 @@ async function keep(what: string, store: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Asks with the new token, which isn't anybody's session yet. A refusal is an answer too; a server in trouble gives none. */
+/** Asks with the new token, before there is a session. Returns a refusal like any answer; fails if the server is in trouble. */
 async function request(
   { accessToken }: Connection,
   wanted: { uri: string; type?: string; data?: string },
@@ -320,7 +269,7 @@ async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
   return "renewed";
 }
 
-/** The running application goes on with the new tokens, and so does its next start. */
+/** Keeps new tokens for the running application and for its next start. */
 async function adopt(grant: Grant): Promise<void> {
   const current = credentials();
   const renewed = renewedBy(grant, {
@@ -352,18 +301,4 @@ async function revoke({ loginUrl, refreshToken }: Connection): Promise<void> {
     ...posted(`${loginUrl}/services/oauth2/revoke`, { token: refreshToken }),
     timeout: SHORT_PATIENCE,
   });
-}
-
-/** Secrets go as a form: addresses are written down on their way. */
-function posted(uri: string, form: Record<string, string>): HttpRequest {
-  const headers = [{ Header: "Content-Type", Value: "application/x-www-form-urlencoded" }];
-  return { uri, type: "POST", headers, data: `${new URLSearchParams(form)}` };
-}
-
-function parse<T>(text: string): T | undefined {
-  try {
-    return JSON.parse(text) as T;
-  } catch {
-    return undefined;
-  }
 }
