@@ -5,9 +5,15 @@ export interface Size {
   height: number;
 }
 
-/** For an engine that draws its own screen on a page without a console: fits the screen to the window, unless the deployment does. */
+const following = new WeakSet<object>();
+
+/**
+ * For an engine that draws its own screen on a page without a console: fits the screen to the window, unless the deployment
+ * does. Once is enough, however often the engine draws anew.
+ */
 export function followWindow(engine: { onResize(size: Size): void }): void {
-  if (KLOR.getClient().getApplicationParameter("klor-dpx-no-window-resize")) return;
+  if (following.has(engine) || KLOR.getClient().getApplicationParameter("klor-dpx-no-window-resize")) return;
+  following.add(engine);
   KLOR.onWindowResize(() => {
     const { clientWidth: width, clientHeight: height } = document.body;
     engine.onResize({ width, height });
