@@ -21,8 +21,8 @@ import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import type { PageSave } from "./commands/save-target-record.ts";
 import { DeliveryEngineImpl, type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
+import { tellOfClosedPages, watchClosedPages } from "./screens/edit/closed-pages.ts";
 import { linesOf, removeLine } from "./screens/edit/remove-line.ts";
-import { tellOfClosedPages, watchClosedPages } from "./screens/edit/unsaved-work.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
 

@@ -22,7 +22,7 @@ it("keeps what was answered with its own checklist, also where two technicians h
   additionalInfo.savedId = "mine";
   draft.write(() => ({ Q2: "Gloves" }));
   await expect.poll(() => open("mine").draft.read()).toEqual({ Q2: "Gloves" });
-  expect([await open("theirs").draft.read(), await open().draft.read()]).toEqual([undefined, undefined]);
+  expect([await open("theirs").draft.read(), await open().draft.read()]).toEqual([null, null]);
   draft.forget();
-  await expect.poll(() => open("mine").draft.read()).toBeUndefined();
+  await expect.poll(() => open("mine").draft.read()).toBeNull();
 });

@@ -6,13 +6,13 @@ import {
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
-/** What was answered since the last save. */
-export class AnswerDraft {
-  /** Whose answers were written down last. */
+/** What was answered in a checklist since its last save. */
+export class AnswerDraft extends Draft<Answers> {
+  /** Whose answers were written down last: the first save gives a checklist its id, and still has to find them. */
   #owner?: string;
-  readonly #draft = new Draft<Answers>(() => `${ANSWER_INPUT}${currentIdOf(this.#owner)}.${this.engine.processId}`);
 
   constructor(private readonly engine: DeliveryEngineImpl) {
+    super(() => `${ANSWER_INPUT}${currentIdOf(this.#owner)}.${engine.processId}`);
     this.#owner = this.#findOwner();
   }
 
@@ -22,20 +22,8 @@ export class AnswerDraft {
     return savedId ?? targetId ?? this.engine.getSourceRecordId();
   }
 
-  /** Answers nothing when the last save has everything. */
-  async read(): Promise<Answers | undefined> {
-    return (await this.#draft.read()) ?? undefined;
-  }
-
-  write(answers: () => Answers | undefined): void {
-    this.#draft.write(() => {
-      const given = answers();
-      if (given) this.#owner = this.#findOwner();
-      return given;
-    });
-  }
-
-  forget(): void {
-    this.#draft.forget();
+  override writeAtOnce(answers: Answers): void {
+    this.#owner = this.#findOwner();
+    super.writeAtOnce(answers);
   }
 }

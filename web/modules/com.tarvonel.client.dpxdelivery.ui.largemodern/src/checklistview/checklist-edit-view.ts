@@ -8,8 +8,8 @@ import type {
   DPXPageSection,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import {
+  type Answers,
   answersField,
   changedAnswers,
   lostAnswers,
@@ -30,9 +30,9 @@ export class CheckListEditView extends EditView {
   protected override readonly logName = "CheckList Edit View";
   #bar!: SectionBar;
   #sections!: CheckListSections;
-  #draft!: AnswerDraft;
-  /** What was answered before the device went off, until it is shown. */
-  #unsaved?: Record<string, unknown>;
+  #draft?: AnswerDraft;
+  /** From before the device went off, until the checklist is there to take them. */
+  #earlierAnswers?: Answers | null;
 
   get #checklist(): DPXChecklistPageMetaModel {
     return this.pageModel as DPXChecklistPageMetaModel;
@@ -98,65 +98,58 @@ export class CheckListEditView extends EditView {
   }
 
   doNextSection(): void {
-    this.#sections.showNextItem();
     this.#saveOnTheWay();
+    this.#sections.showNextItem();
   }
 
   doPreviousSection(): void {
-    this.#sections.showPreviousItem();
     this.#saveOnTheWay();
+    this.#sections.showPreviousItem();
   }
 
   /** Once the other section has the keyboard: a save takes it away, and gives it back to where it was. */
   #saveOnTheWay(): void {
-    if (!this.pageModel.isDisplayOnly) setTimeout(() => this.isDestroyed || this.quickSave());
+    if (this.pageModel.isDisplayOnly) return;
+    this.#sections.on("activeitemchange", () => this.quickSave(), undefined, { single: true });
   }
 
   // Answers that aren't saved yet
 
   override async ready(): Promise<void> {
     await super.ready();
-    if (this.pageModel.isDisplayOnly) return;
-    this.#draft = new AnswerDraft(this.deliveryEngine);
-    this.#unsaved = await this.#draft.read();
+    if (!this.pageModel.isDisplayOnly) this.#earlierAnswers = await this.draft.read();
+  }
+
+  override get draft(): AnswerDraft {
+    this.#draft ??= new AnswerDraft(this.deliveryEngine);
+    return this.#draft;
+  }
+
+  /** Each step is saved: nobody has to hear of the little that isn't. */
+  override get titleOfWork(): string {
+    return "";
+  }
+
+  /** Only what has changed: a colleague may answer the rest before it is shown again. */
+  override takeInput(): Answers | undefined {
+    const record = this.dataModel!.getData()!.getRawValues();
+    const answers = JSON.stringify(this.#checklist.getQuestionData(record));
+    const changed = changedAnswers(knownRow(record)?.[answersField()], answers);
+    return Object.keys(changed).length > 0 ? changed : undefined;
   }
 
   override onDataUpdated(event: Event<DPXPageModel>): void {
+    if (this.#earlierAnswers) this.#resume(event.data!, this.#earlierAnswers);
+    this.#earlierAnswers = undefined;
     super.onDataUpdated(event);
-    if (!this.#unsaved) return;
-    const page = event.data!;
-    for (const [question, answer] of Object.entries(this.#unsaved)) page.setReferenceValueToPath(question, answer);
+  }
+
+  #resume(page: DPXPageModel, answers: Answers): void {
+    for (const [question, answer] of Object.entries(answers)) page.setReferenceValueToPath(question, answer);
     const asked = this.#checklist.getQuestions().map(({ name }) => name);
-    this.deliveryEngine.tellOfLostTexts(lostAnswers(this.#unsaved, asked));
-    this.#unsaved = undefined;
+    this.deliveryEngine.tellOfLostTexts(lostAnswers(answers, asked));
     page.noteChange();
     page.executeBinding();
-  }
-
-  protected override watchInput(): void {
-    if (this.pageModel.isDisplayOnly) return;
-    this.#draft.write(() => {
-      if (this.isDestroyed || this.isSaving || !this.dataModel?.hasUnsavedInput()) return undefined;
-      this.deliveryEngine.saveToModel(false);
-      // only what has changed: a colleague may answer the rest before it is shown again
-      const record = this.dataModel.getData()!.getRawValues();
-      const answers = this.#checklist.getQuestionData(record);
-      return changedAnswers(knownRow(record)?.[answersField()], JSON.stringify(answers));
-    });
-  }
-
-  override noteInput(): void {
-    this.watchInput();
-  }
-
-  override onSaveTargetRecordComplete(state: SaveState, parameters?: SaveParameters): Promise<void> {
-    if (!state.error) this.#draft.forget();
-    return super.onSaveTargetRecordComplete(state, parameters);
-  }
-
-  override onQuickSaveTargetRecordComplete(state: SaveState): Promise<void> {
-    if (!state.error) this.#draft.forget();
-    return super.onQuickSaveTargetRecordComplete(state);
   }
 
   // Saving
@@ -212,7 +205,6 @@ export class CheckListEditView extends EditView {
       ],
     });
     if (answer === "SAVE") this.saveNoValidation();
-    if (answer === "DISCARD") this.#draft.forget();
     return answer;
   }
 

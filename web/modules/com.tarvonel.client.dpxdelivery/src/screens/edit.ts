@@ -1,4 +1,6 @@
 /** Editing records: the page, its lines, long texts, and what keeps a page from being saved. */
+
+export { watchClosedPages } from "./edit/closed-pages.ts";
 export * from "./edit/discard-question.ts";
 export * from "./edit/edit-page.ts";
 export * from "./edit/issue-indicator.ts";
@@ -7,4 +9,3 @@ export * from "./edit/long-text-page.ts";
 export * from "./edit/remove-line.ts";
 export * from "./edit/saving-view.ts";
 export * from "./edit/section-lines.ts";
-export { watchClosedPages } from "./edit/unsaved-work.ts";

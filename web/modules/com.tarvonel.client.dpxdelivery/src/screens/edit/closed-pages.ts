@@ -1,6 +1,5 @@
 import type { Event as BusEvent } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import {
@@ -16,58 +15,18 @@ import { textsIn } from "../../engine.ts";
 
 const KEY = "UNSAVED_WORK";
 
-/** What the open pages with unsaved work are called. */
+/** What the open pages are called on which something can get lost. */
 const titles = new Map<object, string>();
 
 /** From now on the technician hears of it if the device goes off before the page is saved. */
-export function noteUnsavedWork(page: object, title: string): void {
-  if (titles.has(page)) return;
-  titles.set(page, title);
+export function noteOpenWork(work: object, title: string): void {
+  if (titles.has(work)) return;
+  titles.set(work, title);
   write();
 }
 
-/** A page on which work can get lost. */
-interface EditedPage {
-  noteInput(elsewhere?: Record<string, unknown>): void;
-}
-
-/** Views over a page share its engine. */
-const pages = new WeakMap<object, EditedPage>();
-
-export function takeInputFor(engine: object, page: EditedPage): void {
-  pages.set(engine, page);
-}
-
-/** What is typed in a view over a page is work on that page, also before the page gets it. */
-export function watchTyping(view: View, take?: () => Record<string, unknown>): void {
-  const note = () => noteInputOver(view, take?.());
-  for (const event of ["input", "change"]) {
-    view.element.addEventListener(event, note, { signal: view.lifetime });
-  }
-}
-
-export function noteInputOver(view: View, elsewhere?: Record<string, unknown>): void {
-  pages.get(view.deliveryEngine!)?.noteInput(elsewhere);
-}
-
-export function hasUnsavedWork(page: object): boolean {
-  return titles.has(page);
-}
-
-export function titleOfUnsavedWork(page: object): string | undefined {
-  return titles.get(page);
-}
-
-/** The work has been saved, or given up. */
-export function forgetUnsavedWork(page: object): void {
-  if (titles.delete(page)) write();
-}
-
-/** The page has gone without being asked, as when a sync replaces its data. */
-export function tellOfClosedPage(page: object): void {
-  const title = titles.get(page);
-  forgetUnsavedWork(page);
-  if (title) tell([title]);
+export function forgetOpenWork(work: object): void {
+  if (titles.delete(work)) write();
 }
 
 /** Tells of them at the start and after each configuration sync, which closes pages before it takes their processes away. */
@@ -97,7 +56,7 @@ export async function tellOfClosedPages(): Promise<void> {
   if (!closed?.length) return;
   write();
   // none is left where the power went just after a save
-  if (drafts.some(({ key, hasProcess }) => hasProcess && !isChecklist(key))) tell(closed);
+  if (drafts.some(({ key, hasProcess }) => hasProcess && !isChecklist(key))) tellOfClosed(closed);
 }
 
 interface StoredDraft {
@@ -151,13 +110,13 @@ function askToStay(event: Event): void {
   event.preventDefault();
 }
 
-function tell(closed: string[]): void {
+export function tellOfClosed(pages: string[]): void {
   const text = translatePageWords(
     "{{pages}} was closed before it was saved. Open it again to go on with your changes.",
   );
   void KLOR.Msg.alert({
     title: translatePageWords("Changes Not Saved"),
-    text: KLOR.string.substitute(text, { pages: closed.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
+    text: KLOR.string.substitute(text, { pages: pages.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
   });
 }
 

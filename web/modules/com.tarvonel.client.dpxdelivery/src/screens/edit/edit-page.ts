@@ -9,6 +9,7 @@ import type {
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import {
@@ -17,7 +18,6 @@ import {
   type DPXPageMetaModel,
   type DPXPageModel,
   stillNewIn,
-  type UnsavedInput,
   unsavedInputOf,
 } from "../../engine.ts";
 import type { LineEditingView, LineSection } from "../hosts.ts";
@@ -26,7 +26,6 @@ import type { IssueIndicator, WrongLine } from "./issue-indicator.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
-import { hasUnsavedWork, noteUnsavedWork, takeInputFor, tellOfClosedPage, titleOfUnsavedWork } from "./unsaved-work.ts";
 
 /** Processes whose record is not stored before the page is saved. */
 const NEW_UNTIL_SAVED = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
@@ -40,14 +39,6 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   /** By which the log calls it. */
   protected readonly logName: string = "Edit View";
-  #isListening = false;
-  /** Covers the page until its records are there. */
-  #isLoading = false;
-  /** The question whether to discard is open. */
-  #isAsking = false;
-  /** Nothing comes up by itself meanwhile. */
-  #isEditing = false;
-  #elsewhere?: Record<string, unknown>;
 
   // How it is arranged
 
@@ -91,33 +82,18 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   protected override updateOptions({ additionalInfo }: ViewOptions): void {
     this.__additionalInfo = additionalInfo as typeof this.__additionalInfo;
     this.__isCreate = this.__additionalInfo?.launchRecordInViewMode === true;
-    this.#coverUntilLoaded();
+    this.enter("loading");
     const backText = translatePageWords("Back");
     this.setViewInfo({ windowTitle: "...", subTitle: "", backText, hideContextMenu: true });
   }
 
-  /** The engine has no bus before it has loaded the first process. */
   #listen(): void {
-    if (this.#isListening) return;
-    this.#isListening = true;
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
     this.followEngine();
     this.followSaves();
-    takeInputFor(this.deliveryEngine, this);
+    this.unsaved.follow();
     const files = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
     this.bind(files, "ATTACHMENTS_CHANGED", this.#watchFiles, this);
-    // lists and dialogs give the keyboard back when something has been chosen there
-    for (const event of ["change", "focusin"]) {
-      this.element.addEventListener(event, () => this.watchInput(), { signal: this.lifetime });
-    }
-    this.element.addEventListener("input", () => this.noteInput(), { signal: this.lifetime });
-    this.on("klor-unmasked", () => this.watchInput());
-  }
-
-  /** Sees to it that the technician doesn't lose input without knowing. */
-  protected watchInput(): void {
-    if (this.dataModel?.hasUnsavedInput()) this.noteInput();
-    else this.forgetInput();
   }
 
   /** Files of a record that is still being made get lost with it. */
@@ -126,31 +102,21 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const isMade = NEW_UNTIL_SAVED.includes(this.pageModel.getProcessType()) && !additionalInfo.savedId;
     if (!isMade || data?.request.recordId !== fileOwnerId) return;
     this.dataModel?.noteChange();
-    this.watchInput();
+    this.unsaved.check();
   }
 
-  /** From now on something can get lost here, and is written down. `elsewhere` stands in a view over the page, by field. */
-  noteInput(elsewhere?: Record<string, unknown>): void {
-    if (this.isDestroyed || !this.dataModel || this.pageModel.isDisplayOnly) return;
+  get draft(): Draft<object> {
+    return this.deliveryEngine.draft;
+  }
+
+  get titleOfWork(): string {
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
-    noteUnsavedWork(this, `${processTitle} ${this.recordName}`.trim());
-    this.#elsewhere = elsewhere;
-    this.deliveryEngine.draft.write(() => this.#takeInput());
+    return `${processTitle} ${this.recordName}`.trim();
   }
 
-  #takeInput(): UnsavedInput | undefined {
-    if (this.isDestroyed || this.isSaving || !this.dataModel) return undefined;
-    this.deliveryEngine.saveToModel(false);
-    const input = unsavedInputOf(this.pageModel, this.#elsewhere);
-    if (stillNewIn(input)) return input;
-    this.deliveryEngine.draft.forget(); // only formulas have found something else: nothing of the technician's gets lost
-    return undefined;
-  }
-
-  protected override forgetInput(): void {
-    if (!hasUnsavedWork(this)) return;
-    super.forgetInput();
-    this.deliveryEngine.draft.forget();
+  takeInput(elsewhere?: Record<string, unknown>): object | undefined {
+    const input = unsavedInputOf(this.pageModel, elsewhere);
+    return stillNewIn(input) && input;
   }
 
   /** Empty for a new record. */
@@ -159,18 +125,12 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     return String(this.dataModel?.getRelatedValue(nameField) ?? "");
   }
 
-  #coverUntilLoaded(): void {
-    if (this.#isLoading) return;
-    this.#isLoading = true;
-    this.blockApplication();
-  }
-
   /** Also for each process that is opened in the place of this one. */
   override ready(): unknown {
-    this.#listen();
+    if (!this.pageModel) this.#listen();
     // the engine lifts a cover when a process can't be opened, and then comes back to the one before
     if (!this.isApplicationBlocked()) this.blockApplication();
-    this.#coverUntilLoaded();
+    this.enter("loading");
     this.__selected = false;
     this.pageModel = this.deliveryEngine.getPageMetaData()!;
     this.setViewInfo({ disableNavMenu: true, hideContextMenu: true, ...this.getTitleBar() });
@@ -182,55 +142,50 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   onDataUpdated({ data }: Event<DPXPageModel>): void {
     this.dataModel = data;
     for (const event of ["DETAIL_RECORDS_ADDED", "DETAIL_RECORDS_DELETED"]) {
-      this.bind(data?.getData(), event, () => this.watchInput());
+      this.bind(data?.getData(), event, () => this.unsaved.check());
     }
-    this.watchInput(); // what was typed before a power cut has come back
-    if (!this.#isLoading) return;
-    this.#isLoading = false;
-    this.unblockApplication();
+    this.unsaved.check(); // what was typed before a power cut has come back
+    if (this.phase === "loading") this.enter("ready");
   }
 
   override onShow(): void {
     this.logger.info(`${this.logName} showing`);
     this.__selected = false;
-    this.#isEditing = true;
     this.deliveryEngine.blockSyncPopUp();
   }
 
   /** What opens over the page in the same app belongs to its work, and a record that is only looked up must not end it. */
   override onHide(): void {
     this.logger.info(`${this.logName} hiding`);
-    if (this.application.getCurrentView()?.console !== this.console && !hasUnsavedWork(this)) this.#endEditing();
-  }
-
-  #endEditing(): void {
-    if (!this.#isEditing) return;
-    this.#isEditing = false;
-    this.deliveryEngine.allowSyncPopUp();
+    const isLeft = this.application.getCurrentView()?.console !== this.console;
+    if (isLeft && !this.unsaved.title) this.deliveryEngine.allowSyncPopUp();
   }
 
   override restore(response?: RestoreData): void {
     if (response) takeAnswer(response, this.pageModel.getHeaderMetaModel());
-    this.watchInput();
+    this.unsaved.check();
   }
 
   // Leaving
 
   /** Gives up what hasn't been saved, if the technician agrees. */
   override async cancel(): Promise<void> {
-    if (this.isSaving || this.#isAsking) return;
-    this.#isAsking = true;
-    const answer = await this.confirmCancel();
-    this.#isAsking = false;
-    if (answer !== "DISCARD" || this.isDestroyed) return;
+    if (this.isSaving || this.phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
     // from a line's process it goes back to a page that may still have made a new record
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
-    this.forgetInput();
-    this.dataModel = undefined; // an action that is still at work changes nothing that could get lost
+    this.unsaved.forget();
+    this.leave();
     this.#giveUpFiles(); // a page that was left may stay in memory for long
     this.deliveryEngine.closeProcess();
     this.#closeAddedLine();
     await this.__doneCheckNavigationStack();
+  }
+
+  async #ask(): Promise<unknown> {
+    if (this.phase === "ready") this.enter("asking");
+    const answer = await this.confirmCancel();
+    if (this.phase === "asking") this.enter("ready"); // a checklist may be saving by now
+    return answer;
   }
 
   /** A line that was being added has opened over the page, and under the question. */
@@ -238,7 +193,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const front = this.application.getCurrentView();
     if (front === this || front?.console !== this.console) return;
     front.done();
-    this.#endEditing(); // the page doesn't come on screen again
+    this.deliveryEngine.allowSyncPopUp(); // the page doesn't come on screen again
   }
 
   #giveUpFiles(): void {
@@ -246,9 +201,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
-    if (!hasUnsavedWork(this)) return undefined;
-    return confirmCancel(titleOfUnsavedWork(this)).then((answer) => {
-      if (answer === "DISCARD") this.forgetInput();
+    const { title } = this.unsaved;
+    if (!title) return undefined;
+    return confirmCancel(title).then((answer) => {
+      if (answer === "DISCARD") this.unsaved.forget();
       return answer === "DISCARD";
     });
   }
@@ -259,12 +215,11 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   override destroy(): void {
-    this.#endEditing();
-    const input = hasUnsavedWork(this) ? this.#takeInput() : undefined;
-    if (input) this.deliveryEngine.draft.writeAtOnce(input);
-    else if (!this.isDestroyed && !this.isSaving) this.#giveUpFiles();
+    this.deliveryEngine.allowSyncPopUp();
+    const isKept = this.unsaved.writeAtOnce();
+    if (!isKept && !this.isDestroyed && !this.isSaving) this.#giveUpFiles();
     super.destroy();
-    tellOfClosedPage(this); // what leaves the screen with it may still have noted input
+    this.unsaved.close(); // what leaves the screen with it may still have noted input
   }
 
   // Lines and actions
@@ -311,7 +266,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
       this.tell(reason);
     } finally {
       this.unblockApplication();
-      if (!this.isDestroyed) this.watchInput();
+      if (!this.isDestroyed) this.unsaved.check();
     }
   }
 }

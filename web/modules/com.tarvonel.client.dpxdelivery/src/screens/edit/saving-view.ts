@@ -8,6 +8,7 @@ import type {
   SaveState,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { offerAsOptions } from "#toolkit/toolkit";
 import { endReadNotice } from "#toolkit/touch/popups/messages";
 import type { PageSave } from "../../commands/save-target-record.ts";
@@ -18,7 +19,7 @@ import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import { type IssueIndicator, type Issues, readMarkup, type WrongLine } from "./issue-indicator.ts";
 import { linesOf } from "./remove-line.ts";
-import { forgetUnsavedWork } from "./unsaved-work.ts";
+import { UnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
 
@@ -46,6 +47,22 @@ const STOPS: Record<string, Source> = {
 /** What takes a save past the warnings. */
 const FLAGS = { fields: "fieldValidatioConfirmed", formulas: "formulasConfirmed", rules: "confirmed" } as const;
 
+/** What happens on a page: one thing at a time. */
+type Phase =
+  /** There is no page yet, or it was left. */
+  | "closed"
+  /** The page is built, and its records are on their way. */
+  | "loading"
+  /** The technician works here. */
+  | "ready"
+  /** The technician is asked whether to discard what isn't saved. */
+  | "asking"
+  /** From the tap on Save until something stops the save, or the page is left. */
+  | "saving";
+
+/** The technician sees the page meanwhile, but can't use it. */
+const COVERED: Phase[] = ["loading", "saving"];
+
 /** A page that can be saved: from the tap on Save until the page is left, or says why it can't be saved. */
 export abstract class SavingView<Settings extends ViewSettings = ViewSettings> extends TransactionView<Settings> {
   /** There once the page has its records. */
@@ -55,15 +72,45 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   __additionalInfo?: LaunchDetails & { launchRecordInViewMode?: boolean };
   __isCreate = false;
   protected readonly logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
+  protected readonly unsaved = new UnsavedWork(this);
   /** On the page that is shown, after those that were left for a linked process. */
   readonly #confirmedByPage: ConfirmedWarnings[] = [];
-  /** Until it has an answer or is stopped, nobody saves a second time or leaves. */
-  #isSaving = false;
-  #next?: () => void;
+  #phase: Phase = "closed";
+  /** Begins as soon as everything is done that the last input has set off. */
+  #waitingSave?: () => void;
 
-  /** Also while a save waits for its turn: it would go on under a question whether to discard. */
+  /** Where unsaved work is written down. */
+  abstract readonly draft: Draft<object>;
+  /** What the technician calls the page. One without a title may be closed without a word: its work waits there. */
+  abstract readonly titleOfWork: string;
+  /**
+   * The work to write down; nothing where only formulas have changed something. `elsewhere` is being typed in a view over the
+   * page, by field.
+   */
+  abstract takeInput(elsewhere?: Record<string, unknown>): object | undefined;
+
+  protected get phase(): Phase {
+    return this.#phase;
+  }
+
+  protected enter(phase: Phase): void {
+    const wasCovered = COVERED.includes(this.#phase);
+    const isCovered = COVERED.includes(phase);
+    this.#phase = phase;
+    if (isCovered && !wasCovered) this.blockApplication();
+    if (wasCovered && !isCovered) this.unblockApplication();
+  }
+
+  /** From now on nothing can get lost here, whatever is still at work. */
+  protected leave(): void {
+    this.dataModel = undefined;
+    this.#waitingSave = undefined;
+    this.enter("closed");
+  }
+
+  /** A save that waits counts, too: it would go on under a question whether to discard. */
   get isSaving(): boolean {
-    return this.#isSaving || this.#next !== undefined;
+    return this.#phase === "saving" || this.#waitingSave !== undefined;
   }
 
   get #confirmed(): ConfirmedWarnings {
@@ -100,7 +147,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   save(parameters: SaveParameters = {}): void {
-    if (this.#waits(() => this.save(parameters))) return;
+    if (this.#mustWait(() => this.save(parameters))) return;
     this.logger.info("Performing Save action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("save", this.onSaveTargetRecordComplete, parameters);
@@ -108,25 +155,25 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** The page stays open. */
   quickSave(parameters: SaveParameters = {}): void {
-    if (this.#waits(() => this.quickSave(parameters))) return;
+    if (this.#mustWait(() => this.quickSave(parameters))) return;
     this.logger.info("Performing QuickSave action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("quick save", this.onQuickSaveTargetRecordComplete, parameters);
   }
 
   /** What the last input has set off is still at work: the tap counts as soon as that is done. */
-  #waits(save: () => void): boolean {
+  #mustWait(save: () => void): boolean {
     if (!this.isApplicationBlocked()) return false;
-    if (this.dataModel && !this.#isSaving) this.#next = save;
+    if (this.#phase === "ready") this.#waitingSave = save;
     return true;
   }
 
   override unblockApplication(): void {
     super.unblockApplication();
     if (this.isApplicationBlocked()) return;
-    const next = this.#next;
-    this.#next = undefined;
-    next?.();
+    const save = this.#waitingSave;
+    this.#waitingSave = undefined;
+    save?.();
   }
 
   /** Pages of others name who finishes. */
@@ -135,7 +182,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     finish: Finish | string,
     parameters: SaveParameters = {},
   ): Promise<void> {
-    if (this.#isSaving || !this.dataModel) return;
+    if (this.#phase === "saving" || !this.dataModel) return;
     this.#beginSave();
     try {
       const state = await request(this.deliveryEngine, this._getSaveRecordEventName(), {
@@ -160,15 +207,13 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   #beginSave(): void {
-    this.#isSaving = true;
     endReadNotice(); // "Saved" of the last one would stand below what stops this one
-    this.blockApplication();
+    this.enter("saving");
   }
 
+  /** The page stays, and can be used again. */
   #endSave(): void {
-    if (!this.#isSaving) return;
-    this.#isSaving = false;
-    this.unblockApplication();
+    if (this.#phase === "saving") this.enter("ready");
   }
 
   /** A failure that the technician has to know of. */
@@ -241,15 +286,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.#endSave();
   }
 
-  /** Nothing of it can get lost any more. */
-  protected forgetInput(): void {
-    forgetUnsavedWork(this);
-  }
-
   /** After a failure the page stays as the technician has left it. */
   #isSaved({ error }: SaveState): boolean {
     if (!error) {
-      this.forgetInput();
+      this.unsaved.forget();
       return true;
     }
     this.#endSave();
@@ -326,12 +366,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** Another page is about to be built here. The view stays covered until that is done. */
   #makeRoom(): void {
-    this.#isSaving = false;
-    this.#next = undefined;
+    this.blockApplication();
+    this.leave();
     this.#confirmed.leave(this.issueIndicator.getConfirmedWarnings());
     this.#confirmedByPage.length = this.deliveryEngine.getNavigationStack().length + 1; // what opens next is a new page
-    if (!this.isApplicationBlocked()) this.blockApplication();
-    this.dataModel = undefined;
     this.removeAll(true);
   }
 }
