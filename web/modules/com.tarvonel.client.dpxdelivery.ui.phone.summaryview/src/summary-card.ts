@@ -17,7 +17,7 @@ export class WOSummaryCard extends SummaryCard {
     return this.controller;
   }
 
-  /** The order's number says more than the word for orders. */
+  /** Also puts the order's number into the title, where it says more than the word for orders. */
   override onDataUpdate(page: DPXPageModel): Promise<void> {
     const windowTitle = String(page.getReferenceValueFromPath("Name") ?? "");
     if (windowTitle) this.view.showInfo({ windowTitle });

@@ -21,12 +21,12 @@ export interface InitOptions extends Callback {
 export interface RunOptions extends EngineOptions {
   recordId?: string;
   objectName?: string;
-  /** What a screen of the engine's own says before the first answer, and without wizards. */
+  /** What the engine's own screen says before the first answer, and if there are no wizards. */
   msgInit?: string;
   msgEmpty?: string;
 }
 
-/** A screen of the engine's own. Pages that show the wizards in a menu have none. */
+/** The engine's own screen. Pages that show the wizards in a menu have none. */
 interface RootContainer extends EngineRoot {
   render(elementId: string): void;
   run(): void;
@@ -55,7 +55,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   #asked = 0;
   #answered = 0;
 
-  /** May be called again, with each load of the record: one request is answered once all the same. */
+  /** May be called again with each load of the record. Each request is answered once all the same. */
   override initAsync({ getRecord, ...callback }: InitOptions): Promise<void> {
     if (getRecord) this.#getRecord = getRecord.bind(callback.context);
     return super.initAsync(callback);

@@ -1,4 +1,4 @@
-/** What a record offers, as menus and the runner of steps read it. */
+/** The wizards of a record, in the form that menus and the runner of steps read. */
 import { BaseObject } from "#lib/api";
 import { escapeMarkup, KLOR, type PackageFields, packageField, setPackageField } from "#lib/utils";
 import type {
@@ -117,7 +117,7 @@ type TextField = {
   [Name in keyof PackageFields]: PackageFields[Name] extends string | null ? Name : never;
 }[keyof PackageFields];
 
-/** In the answer itself, so that everybody who reads it gets the same text. */
+/** Escapes the texts in the answer itself, so that everybody who reads it gets the same ones. */
 function escapeFields(definition: object, names: TextField[]): void {
   for (const name of names) {
     const text = packageField(definition, name);

@@ -90,7 +90,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     });
   }
 
-  /** A clock stands in the place of fields, if this device shows clocks. */
+  /** Adds a section with its fields. A section for a clock has none, and is left out on devices that show no clocks. */
   addSectionContent(fieldSet: Item, section: FieldGroup, index: number): void {
     const isClock = isClockSection(section);
     if (isClock && !KLOR.getClient().getApplicationParameter("enable-sla-clock")) return;
@@ -103,7 +103,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     });
   }
 
-  /** Puts a fresh clock into each section for one, in the place of the one before. */
+  /** Puts a new clock into each section for a clock, in the place of the old one. */
   addSLAClocks(builder: { createSLAClockView(): Component | undefined }): void {
     const sections = this.getModel()?.getHeaderMetaModel()?.getChildNode("sections") as DPXPageSection[] | undefined;
     for (const [index, section] of sections?.entries() ?? []) {
@@ -142,7 +142,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     this.#addLoaded("dpx.delivery.attachmentdocumentsection", { ...options, showDocuments: false, showImages: true });
   }
 
-  /** What was done before on the machine and for the customer helps whoever reads a work order. */
+  /** Adds earlier orders for the same machine and for the same customer, below a work order that is being read. */
   protected __buildHistorySection(model: DPXPageMetaModel): void {
     const record = this.getView().getOption("KLOR_record") as { attributes?: { type?: string } } | undefined;
     const isWorkOrder = record?.attributes?.type === packageName("Service_Order__c");

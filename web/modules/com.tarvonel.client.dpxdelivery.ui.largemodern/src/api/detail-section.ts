@@ -29,7 +29,7 @@ interface Arrangement {
   /** Laptops have room for all columns, and no finger that swipes. */
   isDesktop?: boolean;
   maxCols?: number;
-  /** False leaves out the last of so many. */
+  /** False leaves out the last of the `maxCols` columns. */
   showLastColumn?: boolean;
 }
 
@@ -52,13 +52,13 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     showLastColumn: true,
   };
 
-  /** Lines that were chosen in a lookup say enough already. */
+  /** Lines that were chosen in a lookup don't open to be filled in. */
   readonly #lines = new SectionLines(this, !this.getSectionModel().multiAddSearchField);
   #grid!: KLORGrid;
 
   protected override initialize(): void {
     super.initialize();
-    this.innerElement.tabIndex = -1; // scrolls, but is no stop for the tab key: headings and rows bring it along
+    this.innerElement.tabIndex = -1; // the tab key passes over the scrolling area: headings and rows in it can be reached
     this.#grid = this.add<KLORGrid>(
       KLORGrid.create({
         store: this.getStore(),
@@ -141,7 +141,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
       : factory.createActionColumnWithNavigationBtnDefinition({ isDesktop }, this);
     const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
     const fields = this.#lines.fields.slice(0, maxCols - inFront.length - (this.getShowLastColumn() ? 0 : 1));
-    const name = { heldAt: inFront[0]?.width ?? 0 }; // it says which line it is
+    const name = { heldAt: inFront[0]?.width ?? 0 }; // the first column tells the lines apart, so it stays in view
     const columns = fields.map((field, index) => this.createColumnDefinition(field, index === 0 ? name : {}, factory));
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
   }
@@ -178,7 +178,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     });
   }
 
-  /** The view asks first. */
+  /** The view asks the technician first. */
   doDeleteRow(_grid: KLORGrid | null, rowIndex: number): void {
     const line = this.getStore().getAt(rowIndex);
     const place = line ? this.#lines.placeOf(line) : -1;

@@ -11,7 +11,7 @@ declare module "#lib/utils" {
 /** Opens a small menu beside itself. */
 export class DPXMenuButton<Options extends DropDownOptions = DropDownOptions> extends DropDownButton<Options> {}
 
-/** Says by its sign that there is a list of things to do. */
+/** Has the icon of a list. */
 export class DPXPropertyMenuButton extends DPXMenuButton {
   static override readonly options: DropDownOptions & Record<string, unknown> = { iconCls: "icon-list" };
 }

@@ -1,4 +1,4 @@
-/** What is offered and told about a file beside the list. */
+/** The menu of a file, and its description. */
 import { KLOR } from "#lib/utils";
 import type { Attachment } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";

@@ -14,7 +14,7 @@ import {
   readChecklists,
 } from "./listed-checklists.ts";
 
-/** Lets the sync say first what it has to say. */
+/** Lets the sync show its own notice first. */
 const NOTICE_DELAY = 2000;
 
 /** The checklists for a record, a row for each kind: what is to be answered, and what was. */
@@ -38,7 +38,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     this.#tellOthers(checklists);
   }
 
-  /** Which checklists are finished, by the ids of their processes. */
+  /** Tells other modules which checklists are finished, by the ids of their processes. */
   #tellOthers(checklists: ListedChecklist[]): void {
     const completed = completedAmong(checklists).map((each) => ({ ...each, completionDate: completionText(each) }));
     const processesOf = (listed: ListedChecklist[]) => [...new Set(listed.map(({ sfProcessId }) => sfProcessId))];
@@ -114,7 +114,7 @@ function mark(text: string, look = "", sign = ""): TemplateResult {
   return html`<span class="x-state ${look}">${picture}${text}</span>`;
 }
 
-/** Nothing when the technician leaves it. */
+/** Answers nothing if the technician chooses none. */
 async function chooseCopy(copies: ListedChecklist[]): Promise<ListedChecklist | undefined> {
   const question = translatePageWords("There are {{completedCount}} copies of {{processName}}. Select one to view.");
   const processName = escapeMarkup(copies[0]!.processName ?? "");

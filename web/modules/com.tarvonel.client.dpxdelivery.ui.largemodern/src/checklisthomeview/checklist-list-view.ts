@@ -8,7 +8,7 @@ import type { ListedChecklist } from "./listed-checklists.ts";
 
 /** A list of a record's checklists. It follows what is read anew after each save and each sync. */
 export abstract class ChecklistListView<Entry extends object> extends TransactionView {
-  /** By which the log calls it. */
+  /** The view's name in the log. */
   protected abstract readonly logName: string;
   readonly #logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.checklisthomeview");
   #list!: KLORList;
@@ -39,7 +39,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     this.#list.setStore(KLOR.create("klor.store", { data: this.entries() }));
   }
 
-  /** To be looked at, or to be answered. Without a target, a new one begins. */
+  /** Opens a checklist to be read or answered. Without `targetId`, a new one begins. */
   protected openChecklist(
     { recordId, processId, sfProcessId }: ListedChecklist,
     targetId?: string,
@@ -62,7 +62,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     });
   }
 
-  /** Where the menu is missing, the console would offer to leave the application. */
+  /** Without a menu, the console would offer to leave the application. */
   override handleHardwareBack(): boolean {
     this.cancel();
     return true;

@@ -7,7 +7,7 @@ export interface ListedChecklist extends ShownChecklist {
   recordId: string;
   sfProcessId: string;
   description?: string;
-  /** The answers, where there are some. */
+  /** The record with the answers, if there is one. */
   targetId?: string;
 }
 

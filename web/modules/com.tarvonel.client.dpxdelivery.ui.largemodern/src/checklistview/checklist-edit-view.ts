@@ -56,7 +56,7 @@ export class CheckListEditView extends EditView {
 
   protected override createSectionContainer(page: DPXPageMetaModel): void {
     this.#sections = this.add<CheckListSections>(CheckListSections.create({ model: page, view: this }));
-    // stands above the questions, and is where the keyboard comes to from the last one
+    // stands above the questions, but the tab key reaches it after the last one
     this.#bar = this.add<SectionBar>(SectionBar.create({ view: this }));
     this.#sections.on("activeitemchange", () => {
       this.updateSectionNavBar();
@@ -107,7 +107,7 @@ export class CheckListEditView extends EditView {
     this.#sections.showPreviousItem();
   }
 
-  /** Once the other section has the keyboard: a save takes it away, and gives it back to where it was. */
+  /** Saves once the other section has the keyboard: a save takes the keyboard away, and gives it back to where it was. */
   #saveOnTheWay(): void {
     if (this.pageModel.isDisplayOnly) return;
     this.#sections.on("activeitemchange", () => this.quickSave(), undefined, { single: true });
@@ -173,14 +173,14 @@ export class CheckListEditView extends EditView {
     return false;
   }
 
-  /** Checks the answers, and is done with them. */
+  /** Checks the answers, and finishes the checklist. */
   doSubmitCheckList(): void {
     this.logger.info("Performing Submit action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("submit", this.onSaveTargetRecordComplete);
   }
 
-  /** Puts the answers away as they are. */
+  /** Saves the answers without checking them. */
   override quickSave(): void {
     this.logger.info("Performing Checklist QuickSave action");
     this.issueIndicator.hide();
@@ -208,7 +208,7 @@ export class CheckListEditView extends EditView {
     return answer;
   }
 
-  /** Leaves when that is done. */
+  /** Saves the answers without checking them, and leaves the page. */
   saveNoValidation(): void {
     this.logger.info("Performing Submit action");
     this.issueIndicator.hide();

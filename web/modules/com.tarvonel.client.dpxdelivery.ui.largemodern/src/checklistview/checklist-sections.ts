@@ -31,7 +31,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     const builder = this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
     for (const [index, section] of view.getSectionModels().entries()) builder.buildSection(section, index);
     if (!model.isDisplayOnly) this.addSubmitSection();
-    // it may have been left on a card that is only there while it can be answered
+    // the checklist may have been left on the last card, which is missing when it can only be read
     this.setActiveItem(Math.min(view.getActiveSectionIndex(), this.count - 1));
   }
 
@@ -39,7 +39,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     return this.settings.view;
   }
 
-  /** What can't be changed any more is greyed, and keeps its place. */
+  /** Answers that can't be changed any more are greyed, and keep their editors. */
   getReadOnly(): boolean {
     return false;
   }

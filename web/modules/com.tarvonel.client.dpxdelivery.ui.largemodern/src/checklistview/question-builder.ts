@@ -19,7 +19,7 @@ import { DPXQuestion } from "./question.ts";
 /** Longer answers get several lines. */
 const LINE_LENGTH = 255;
 
-/** They have their boxes in a frame of their own. */
+/** The editors of these have a frame and a title of their own. */
 const GROUPS = ["checkbox", "radio button"];
 
 /** Makes questions, each with an editor for its kind of answer, out of the sections of a checklist. */
@@ -42,7 +42,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     if (!question.fieldName) return undefined; // the office has deleted it, but not its place
     const type = question.getQuestionType();
     const isText = !(type in this.__fieldToEditorMap);
-    // in a line that is only shown, nobody gets to the end of a long answer
+    // one line would cut off a long answer that can't be edited
     const isShown = this.getView().deliveryEngine.getMetaModel()?.isDisplayOnly;
     const hasLines = isText && (isShown || question.charLength > LINE_LENGTH);
     const { label, ...editor } = this.__createFieldItemForDataType(question, hasLines ? "textarea" : type);
@@ -64,7 +64,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     editor.width = "100%";
   }
 
-  /** A question that can't be answered as it is says so, and is listed by its number. */
+  /** Marks the question if its answer is missing or wrong, and lists it by its number. */
   protected override validationHandler(editor: FieldEditor): Validation {
     const verdict = super.validationHandler(editor);
     const question = editor.up(DPXQuestion)!;

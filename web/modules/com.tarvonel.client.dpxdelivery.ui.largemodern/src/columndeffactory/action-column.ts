@@ -71,7 +71,7 @@ function removeText(): string {
   return translatePageWords("Remove Item");
 }
 
-/** Plain elements: two hundred lines have one each. A tap on them doesn't open the line. */
+/** A plain element, since each of two hundred lines has one. A tap on them doesn't open the line. */
 function sign(iconCls: string, label: string, tap: (target: HTMLElement) => void, opens?: "menu"): TemplateResult {
   const onClick = (event: MouseEvent) => {
     event.stopPropagation();

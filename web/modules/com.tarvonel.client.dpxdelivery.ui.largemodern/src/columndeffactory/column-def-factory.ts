@@ -11,7 +11,7 @@ import { recordLink, webLink } from "./links.ts";
 
 /** What a column has to know of its field. */
 export interface ShownField extends Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale"> {
-  /** What a stored choice is called; empty for one that there isn't. */
+  /** The label of a stored choice; empty if the choice is unknown. */
   getPicklistEntryLabelFor?(value: unknown): string;
 }
 
@@ -22,7 +22,7 @@ interface ActionColumn extends Column {
   allowDeleteLines?: boolean;
 }
 
-/** Of a heading, on average. */
+/** The average width of a letter in a heading. */
 const CHARACTER = 7.5;
 const PADDING = 16;
 /** Has room for "12,345.67". */
@@ -65,7 +65,7 @@ const CELL_EDITORS: Record<string, string | undefined> = {
 
 const CHOICES = ["picklist", "multipicklist", "recordtype"];
 
-/** What makes a column for a certain type, whatever type its field has. */
+/** The methods that make a column for a certain type, whatever type its field has. */
 const CREATORS = {
   createNumberColumnDefinition: "double",
   createIntegerColumnDefinition: "int",
@@ -88,7 +88,7 @@ type Creators = Record<keyof typeof CREATORS, (field: ShownField, column?: Colum
 /** Makes the columns in which the lines of a page stand. */
 export interface ColumnDefFactory extends Creators {}
 export class ColumnDefFactory extends BaseObject {
-  /** Whether names of records and addresses lead there. In a grid whose rows open something they don't. */
+  /** Whether names of records and web addresses are links. They aren't in a grid whose rows open something. */
   isDisplayOnly = false;
 
   constructor(private readonly view?: TransactionView) {
@@ -107,7 +107,7 @@ export class ColumnDefFactory extends BaseObject {
     return this.createColumnDefinitionReadOnly(field, column);
   }
 
-  /** A column that shows a field. What `column` says comes first. */
+  /** A column that shows a field. The settings in `column` come first. */
   createColumnDefinitionReadOnly(field: ShownField, column: Column = {}): Column {
     const renderer = this.#rendererOf(field);
     return {
@@ -141,7 +141,7 @@ export class ColumnDefFactory extends BaseObject {
     };
   }
 
-  /** What can be done with the lines of a section; nothing where that is nothing. */
+  /** The column with everything that can be done with a line. Answers nothing if that is nothing. */
   createActionColumnWithNavigationBtnDefinition(
     { isDesktop = false, allowDeleteLines, ...column }: ActionColumn,
     section: DetailSection,

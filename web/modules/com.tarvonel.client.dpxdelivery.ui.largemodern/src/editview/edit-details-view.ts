@@ -34,7 +34,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.#removeBar(),
     ]);
     this.element.tabIndex = -1;
-    beginningOf(this).autofocus = true; // on "Done", a second Enter would book what nobody has filled in
+    beginningOf(this).autofocus = true; // if the keyboard were on "Done", a second Enter would confirm an empty line
   }
 
   #fields(): Item {
@@ -92,7 +92,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     };
   }
 
-  /** Also offers the ways that lead on from the line. */
+  /** Also shows which other lines can be reached from this one. */
   protected override showLine(): void {
     const { rowIndex, detailStore } = this.line;
     const isLast = rowIndex === detailStore.getCount() - 1;
@@ -153,7 +153,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.add(this.#fields());
       this.showLine();
     }
-    // the way that was pressed ends here
+    // the button that was pressed may lead no further
     if (document.activeElement?.matches(":disabled, [hidden]")) beginningOf(this).focus();
   }
 

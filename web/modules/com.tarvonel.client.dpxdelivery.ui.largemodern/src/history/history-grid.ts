@@ -7,7 +7,7 @@ import type { HistoryUtils } from "./history-utils.ts";
 /** Wide enough for what stands there during a download. */
 const DOWNLOAD_WIDTH = 144;
 
-/** What is told of an earlier work order, and whether it has to be fetched first. */
+/** The columns of earlier work orders. The last one offers to download an order that isn't here. */
 export function historyColumns(utils: HistoryUtils, isConnected: () => boolean): Column[] {
   return [
     { text: translatePageWords("Service Date"), dataIndex: "createdDate", renderer: utils.getFormatedDate },

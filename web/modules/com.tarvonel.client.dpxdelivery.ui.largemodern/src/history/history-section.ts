@@ -165,7 +165,7 @@ abstract class HistorySection extends RecordSection {
     this.setTitle(`${translatePageWords(this.heading)} (${this.#store.getCount()})`);
   }
 
-  /** An order that is on its way keeps its row. */
+  /** An order that is being downloaded keeps its row. */
   #rowOf(order: HistoryRow): Model | Row {
     const shown = this.#rows().find((row) => row.order.Id === order.Id);
     if (order.online && shown?.order.dodstatus === "downloading") return shown;
@@ -180,7 +180,7 @@ abstract class HistorySection extends RecordSection {
     const row = record as HistoryModel;
     const { online, dodstatus } = row.order;
     const isOnSign = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
-    const isMeant = (event as UIEvent).detail < 2; // who taps twice out of habit doesn't give up what the first tap began
+    const isMeant = (event as UIEvent).detail < 2; // whoever taps twice out of habit doesn't want to cancel the download that the first tap has started
     if (!online) this.#downloads.openRecord(row);
     else if (!this.#isConnected) return;
     else if (dodstatus === "downloading" && isMeant) this.#downloads.cancelDownloadRecord(row);

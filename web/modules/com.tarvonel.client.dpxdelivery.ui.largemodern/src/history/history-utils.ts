@@ -3,7 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { HistoryRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 
-/** What both sections do with earlier orders, and what others' lists of them can do the same way. */
+/** Helps both sections with earlier orders, and other modules with their own lists of them. */
 export class HistoryUtils extends BaseObject {
   /** Of what the server has told, the orders that aren't on the device. */
   filterRecords(found: HistoryRow[], stored: HistoryRow[]): HistoryRow[] {
@@ -20,7 +20,7 @@ export class HistoryUtils extends BaseObject {
     return DatetimeUtil.getFormattedDatetime(String(value ?? ""), format);
   }
 
-  /** Answers what takes the notice away again. */
+  /** Answers a function that takes the notice away again. */
   displayToast({ message, duration }: { message: string; duration?: number }): () => void {
     return KLOR.Msg.toast({ text: message, duration });
   }

@@ -9,7 +9,10 @@ import type { ItemSettings } from "#toolkit/toolkit";
 import type { HomeView } from "./home-view.ts";
 import type { RecordActions } from "./record-actions.ts";
 
-/** Finds what can be done with the record that is shown. Where nothing was configured for it, there is nothing. */
+/**
+ * Makes the menu with everything that can be done with the record on screen. It is empty if the office has configured nothing
+ * for it.
+ */
 export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Promise<ItemSettings[]> {
   const { deliveryEngine: engine } = view;
   const record = view.getRecord();

@@ -25,7 +25,7 @@ export function conflictTitle(objectLabel: string, name: string, onTap: () => vo
   ];
 }
 
-/** What the server has said of a record; nothing when nobody has to decide any more. */
+/** The conflict of a record. Answers nothing if it has been settled meanwhile. */
 export async function findConflict(recordId: string): Promise<DetailedConflict | undefined> {
   const conflicts = await new Promise<DetailedConflict[]>((answer) => syncManager().getDetailedSyncConflicts(answer));
   return conflicts?.find(({ Id }) => Id === recordId);

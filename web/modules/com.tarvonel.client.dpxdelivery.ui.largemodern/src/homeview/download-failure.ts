@@ -6,7 +6,10 @@ interface OrgAnswer {
   ResponseBody?: unknown;
 }
 
-/** Why a download has failed, in a sentence for the technician. A reason may be the org's whole answer, or lie in another. */
+/**
+ * Why a download has failed, in a sentence for the technician. The reason may be the org's whole answer, or be part of another
+ * one.
+ */
 export function reasonIn(failure: unknown): string {
   const reason = KLOR.toObject<unknown>((failure as { error?: unknown } | undefined)?.error ?? failure);
   if (reason === "No answer") return translatePage("TAG0058", "No connection. Try again later.");

@@ -91,7 +91,7 @@ export class HomeView extends RecordHome {
     this.wizardClicked({ actionType: "TROUBLE_SHOOTING" });
   }
 
-  /** Whether no sync brings the record, but somebody has asked for it. */
+  /** Whether somebody has downloaded the record by hand, so that no sync brings it. */
   isRecordDownloadedOnDemand(): PromiseLike<boolean> {
     return this.deliveryEngine.isRecordDownloadedOnDemand();
   }

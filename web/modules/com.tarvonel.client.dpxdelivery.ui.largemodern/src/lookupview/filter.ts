@@ -6,7 +6,7 @@ import { type Accessors, define, type ItemSettings } from "#toolkit/toolkit";
 import { DPXMenuButton } from "../api/menu-buttons.ts";
 
 interface FilterSettings {
-  /** Whether the menu has the box for what another field of the page asks for. */
+  /** Whether the menu has a box for the condition that another field of the page sets. */
   showOverrideContext?: boolean;
   /** Whether the technician may switch it off. */
   allowOverrideContext?: boolean;
@@ -54,7 +54,7 @@ export class Filter extends DPXMenuButton<FilterOptions> {
     return this.#box(CONTEXT)?.isChecked() ?? true;
   }
 
-  /** The keys of the filters that hold; nothing where there are none to choose from. */
+  /** The keys of the filters that are switched on. Answers nothing if the lookup has no filters. */
   getFiltersToQuery(): string[] | undefined {
     const filters = this.getAdvancedFilters() ?? [];
     if (filters.length === 0) return undefined;

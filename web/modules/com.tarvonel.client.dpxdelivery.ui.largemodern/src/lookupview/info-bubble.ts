@@ -12,7 +12,7 @@ export class InfoBubble {
 
   constructor(private readonly field: DPXPageReferenceField) {}
 
-  /** The bubble stands beside the sign that was tapped, unless that has gone in the meantime. */
+  /** The bubble stands beside the icon that was tapped, unless that has gone in the meantime. */
   async show(recordId: string, sign: Component): Promise<void> {
     if (this.#isWanted) return;
     this.#isWanted = true;

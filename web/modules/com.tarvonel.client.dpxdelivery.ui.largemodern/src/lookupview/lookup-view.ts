@@ -24,7 +24,7 @@ export class LookupView extends RecordLookup {
   /** Its heading also counts the rows. */
   #firstColumn?: { column: Column; label: string };
   #isCancelled = false;
-  /** Whoever has searched by a key goes on by keys. */
+  /** The last search was started by a key, so the keyboard goes on to what it finds. */
   #isByKey = false;
 
   protected override initialize(): void {
@@ -49,7 +49,7 @@ export class LookupView extends RecordLookup {
     followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
   }
 
-  /** For dialogs derived from this one: the controls are there. */
+  /** Called when the controls are there, for dialogs that derive from this one. */
   protected initializeComponent(): void {}
 
   protected getContentItems(): ItemSettings[] {
@@ -156,14 +156,14 @@ export class LookupView extends RecordLookup {
     return this.field.lookupContext !== undefined;
   }
 
-  /** Those that the last search had to offer. */
+  /** The filters that the last search has offered. */
   getAdvancedFilters(): LookupFilter[] {
     return this.lookup?.__lookupData?.advFilters ?? [];
   }
 
   /**
-   * Searches for the keyword, or else for what stands in the bar. Somebody who has asked for a search waits for it; the first
-   * one and that after a reset come by themselves.
+   * Searches for the keyword, or else for what stands in the bar. `isAwaited` says that the technician has asked for it and
+   * waits; the first search and the one after a reset start by themselves.
    */
   doLookup(keyword?: string, isAwaited = false, isByKey = false): void {
     this.#isCancelled = false;
@@ -178,7 +178,7 @@ export class LookupView extends RecordLookup {
     return `${this.getId()}.searching`;
   }
 
-  /** While the technician waits, there is nothing else to do here than to give up. */
+  /** While the technician waits, the dialog offers nothing but to cancel the search. */
   protected showSearching(isSearching: boolean, isAwaited = isSearching): void {
     KLOR.timer.cancelJob(this.#waiting);
     this.#showTitle(isAwaited ? translatePageWords("Searching...") : this.#title);

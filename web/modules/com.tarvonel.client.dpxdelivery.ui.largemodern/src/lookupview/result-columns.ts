@@ -16,7 +16,7 @@ export function columnsOf(fields: ShownField[]): Column[] {
   return fields.map((field) => factory.createColumnDefinition(field));
 }
 
-/** The sign at the end of a row that tells more of it. */
+/** The icon at the end of a row that shows more of the record. */
 export function infoColumn(show: (record: Model, sign: Component) => void): Column {
   return {
     cls: "x-cell-sign",

@@ -28,7 +28,7 @@ export interface SearchBarOptions extends BoxPanelOptions {
  * when everything is back to the beginning, and "leave" when the keyboard goes on to the rows.
  */
 export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
-  /** In the keyword. The key that opened the dialog may be released there, too. */
+  /** The key that was pressed in the keyword. One that is only released there may have opened the dialog, and does nothing. */
   #pressedKey?: string;
 
   protected override prepare(settings: SearchBarOptions): SearchBarOptions {
@@ -132,7 +132,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     this.input.select(); // what is typed next is another search
   }
 
-  /** A search that has been answered can only be taken back, until something in it changes. */
+  /** Shows "Search". Once that has been answered, "Reset" stands in its place until something in the search changes. */
   offerSearch(isOffered = true): void {
     this.down("#searchBtn")?.setHidden(!isOffered);
     this.down("#resetBtn")?.setHidden(isOffered);

@@ -66,7 +66,7 @@ export class AttachmentDocumentView extends TransactionView {
     return this.#files.refresh();
   }
 
-  /** Who chooses files sees nothing else to do. */
+  /** While files are being chosen, nothing else is offered. */
   #followChoice({ isChoosing }: FileStore): void {
     if (isChoosing === this.#isChoosing) return;
     this.#isChoosing = isChoosing;

@@ -15,7 +15,7 @@ interface Settings extends AccordionOptions {
 /** How many files the record has, and the ways to them. */
 class AttachmentSection extends KLORAccordionPanel {
   declare readonly settings: Settings;
-  /** The last count has the last word. */
+  /** Counted, so that only the latest count is shown. */
   #counts = 0;
 
   protected override construct(): void {

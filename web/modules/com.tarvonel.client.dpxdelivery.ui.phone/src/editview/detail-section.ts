@@ -69,7 +69,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     ]);
   }
 
-  /** Whoever is led here wants to see the lines. */
+  /** Also unfolds the section: whoever is led here wants to see its lines. */
   override scrollIntoView(): void {
     this.setExpanded(true);
     super.scrollIntoView();
@@ -102,7 +102,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     };
   }
 
-  /** The new line has pushed "Add" down, which the thumb finds where it was when the line is filled in. */
+  /** The new line has pushed "Add" down. This brings it back under the thumb, for the time when the line is filled in. */
   onAddRecordsComplete(_count: number, records: PageDataSet[]): void {
     if (this.isDestroyed) return;
     this.#draw();

@@ -8,10 +8,10 @@ import {
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 
-/** Until the line has come into view. */
+/** In milliseconds, until the line above the page has come into view. */
 const OPENING = 500;
 
-/** Its list hangs below the line, and comes by itself. */
+/** Its list hangs below the line, and opens by itself. */
 class PhoneIssueIndicator extends IssueIndicator {
   protected readonly listPosition = "tc-bc?";
 

@@ -53,7 +53,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       this.#isLeaving = false;
       void this.#countFiles(); // by now there may be others
     });
-    // files arrive after the records, by which the page is shown anew
+    // files arrive after the records, and only records have the page shown anew
     this.getView().bind(syncManager(), "SYNC_ATTACHMENTS_COMPLETED", () => void this.#countFiles());
   }
 

@@ -56,7 +56,7 @@ export class HomeView extends RecordHome {
     const label = this.getObjectLabel();
     this.showInfo({ windowTitle: label, backText: label });
     this.cards = new SummaryCards(this.deliveryEngine, { view: this, controller: this.deliveryEngine });
-    // each button takes its own place among those that come after it
+    // from the last to the first: each button is inserted at its place among those that come after it
     for (const { card, options } of this.cards.shown.toReversed()) {
       const { title = "", "button-sequence": place = Number.POSITIVE_INFINITY } = options;
       this.#panel.add(card);

@@ -29,7 +29,7 @@ export class LineItemListView extends TransactionView {
       cls: "klor-list",
       ariaLabel: title,
       itemHeight: null,
-      scrollToTopOnRefresh: false, // nobody has asked for the news
+      scrollToTopOnRefresh: false, // a sync may fill it anew at any time
       store: this.#store,
       itemTpl: drawLine,
       emptyText: translatePage("TAG0062", "No records found"),

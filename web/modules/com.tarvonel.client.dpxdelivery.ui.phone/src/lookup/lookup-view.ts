@@ -66,7 +66,7 @@ export class LookupView extends RecordLookup {
       ${others.filter(Boolean).map((text) => html`<div class="x-row-text">${text}</div>`)}`;
   }
 
-  /** Who leaves the field to tap a row finds that row where it was. */
+  /** This is also called when the technician leaves the field to tap a row, which must stay where it is. */
   searchChanged(_field: unknown, text: unknown): void {
     const keyword = String(text ?? "");
     if (keyword !== this.#keyword) this.doLookup(keyword);

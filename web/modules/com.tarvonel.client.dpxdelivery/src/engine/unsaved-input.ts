@@ -41,7 +41,7 @@ export interface UnsavedInput {
   lines: Record<string, ChangedRecord[]>;
   /** By section: the field of its lines that points to the header. */
   parentFields?: Record<string, string>;
-  /** Those that the page had, from the first to the last. */
+  /** The sections that the page had, in their order. */
   sections?: InputSection[];
   deleted: DeletedLine[];
   changedSince?: ChangedSince;
@@ -102,14 +102,14 @@ function changesOf(page: DPXPageMetaModel, record: TransactionRecord, computed: 
   };
 }
 
-/** What the technician has not changed elsewhere since; nothing where that is all. */
+/** Leaves out what the technician has changed elsewhere since. Answers nothing if nothing else is left. */
 export function stillNewIn(input: UnsavedInput): UnsavedInput | undefined {
   const { changedSince = {}, deleted } = input;
   const stillNew = ({ values, before }: ChangedRecord): ChangedRecord => {
     if (!before) return { values };
     const { LastModifiedDate, ...typedOver } = before;
     const since: FieldValues = Object.assign({}, ...allIdsOf(values.Id!).map((id) => changedSince[id]));
-    // what this page had saved before it was typed over may have been noted late
+    // the page's own last save may have been noted late: its values are those that were typed over
     const isOld = (name: string) => name in since && !isSameValue(since[name], typedOver[name]);
     const names = Object.keys(typedOver).filter((name) => !isOld(name));
     return { values: pick(values, ["Id", ...names]), before: { LastModifiedDate, ...pick(before, names) } };
@@ -123,8 +123,8 @@ export function stillNewIn(input: UnsavedInput): UnsavedInput | undefined {
 }
 
 /**
- * The office may have given the page another layout since, whose sections have other ids. Lines that were added would be saved
- * without being seen, and the technician would add them again.
+ * Moves the input into the page's present sections: with a new layout from the office, they may have other ids than before.
+ * Left in the old ones, added lines would be saved without being seen, and the technician would add them again.
  */
 export function inSectionsOf(present: readonly InputSection[], input: UnsavedInput): UnsavedInput {
   const { sections = [], lines, parentFields = {}, savedLines, deleted } = input;
@@ -152,12 +152,12 @@ export function inSectionsOf(present: readonly InputSection[], input: UnsavedInp
   };
 }
 
-/** A record that was read always tells when it was changed last. */
+/** Beside what was changed, `before` always holds the date of the record's last change. */
 function hasInput({ before }: ChangedRecord): boolean {
   return !before || Object.keys(before).length > 1;
 }
 
-/** JSON leaves out what is undefined: the page would fill the field anew. */
+/** JSON leaves out what is undefined, and the page would then fill an emptied field again. */
 function withEmptied(record: TransactionRecord): TransactionRecord {
   return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, value ?? null]));
 }
@@ -171,19 +171,19 @@ export function editedLinesIn({ lines, deleted }: UnsavedInput): Record<string, 
   return Object.fromEntries(Object.keys(lines).map((alias) => [alias, idsIn(alias)]));
 }
 
-/** What somebody can write down again who has no such page any more. */
+/** The typed texts, for a technician who no longer has the page and can write them down elsewhere. */
 export function textsIn({ header, lines }: UnsavedInput): string[] {
   const records = [header, ...Object.values(lines).flat()];
   return records.flatMap(({ values, before }) => lostTexts(values, Object.keys(before ?? values), () => false));
 }
 
-/** What has no place on the page any more. */
+/** Input for which the page no longer has a place. */
 export interface LostInput {
-  /** Those that no longer have a line in which something was changed. */
+  /** The sections that no longer have a line in which something was changed. */
   sections: string[];
-  /** What was typed in fields that the office has hidden or renamed. */
+  /** Texts from fields that the office has hidden or renamed. */
   texts: string[];
-  /** What doesn't fit in fields for numbers, each behind the field's label. */
+  /** Texts that don't fit into fields for numbers, each after the label of its field. */
   numbers: string[];
 }
 
@@ -247,8 +247,8 @@ export function resumeInput(
 }
 
 /**
- * Decimals that a save would have refused, and words that were typed before the office made the field a number. Put back, they
- * would stand unseen behind what the editor shows.
+ * Takes out what fields for numbers can't show: decimals that a save would have refused, and words from before the office made
+ * the field a number. Put back, these would be in the record without being seen.
  */
 function takeOutMisfits(
   records: ChangedRecord[],
@@ -307,7 +307,7 @@ function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord
   return lines.find((line) => id && currentIdOf(line.Id) === currentIdOf(id));
 }
 
-/** The save still has to notice what others have changed since. */
+/** Also gives back what the record held when it was read, by which a save notices what others have changed since. */
 function putBack(record: TransactionRecord, { values, before }: ChangedRecord): void {
   const row = knownRow(record as RecordData) ?? {};
   if (!before) return void Object.assign(record, values);

@@ -4,7 +4,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 import { formatNumber } from "#toolkit/fields/number-format";
 import type { DPXPageField } from "../engine.ts";
 
-/** How the values of a type of field read in a line. Choices and record types come as their labels already. */
+/** How a line writes a value, by the type of its field. Choices and record types arrive as their labels already. */
 export const cellTexts: Record<string, ((value: unknown, decimals: number) => string) | undefined> = {
   double: formatNumber,
   currency: formatNumber,
@@ -20,12 +20,12 @@ export const cellTexts: Record<string, ((value: unknown, decimals: number) => st
   boolean: (value) => (value === true || value === "true" ? translatePageWords("YES") : translatePageWords("NO")),
 };
 
-/** How a line shows the value of a field; some types have no form of their own. */
+/** How a line writes the value of a field. Types that aren't listed above show it as it is. */
 export function cellText({ datatype, scale }: Pick<DPXPageField, "datatype" | "scale">, value: unknown): unknown {
   return cellTexts[datatype]?.(value, scale) ?? value;
 }
 
-/** Never grouped: it may be a number in a list, or a year. A half goes away from zero. */
+/** Has no separators for thousands, since it may be a year. Halves are rounded away from zero. */
 function wholeNumber(value: unknown): string {
   const number = Number(value);
   if (String(value ?? "").trim() === "" || Number.isNaN(number)) return "";

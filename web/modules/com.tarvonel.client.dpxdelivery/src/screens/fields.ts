@@ -29,7 +29,7 @@ export * from "./fields/section-builder.ts";
 export * from "./fields/section-details.ts";
 export * from "./fields/tap-guards.ts";
 
-/** By the types of their fields. The build shortens the classes' own names. */
+/** By the end of their xtype. Each class stands here with its name, since the build shortens the names of classes. */
 const editors = {
   checkbox: { CheckboxField },
   currency: { CurrencyField },
@@ -51,7 +51,7 @@ const editors = {
   url: { UrlField },
 };
 
-/** Names the editors after the package of the screens that a page loads. */
+/** Registers the editors under the package of the screens that a page loads. */
 export function nameEditors(api: string): void {
   for (const [type, named] of Object.entries(editors)) {
     for (const [name, Editor] of Object.entries(named)) {

@@ -1,4 +1,4 @@
-/** How pages, their editors, their lines and the views around them know each other. */
+/** What pages, their editors, their lines and the views around them expect of each other. */
 
 import type { Component, ItemSettings } from "#toolkit/toolkit";
 import type { KLORStore } from "#toolkit/touch/data";
@@ -26,9 +26,9 @@ export interface LineSection extends Component, LineGrid {
   openLine(line: WrongLine): void;
 }
 
-/** What a save is followed by. */
+/** What happens after a save. */
 export interface SaveParameters {
-  /** Leads on to another process of a line. */
+  /** The page opens another process for one of its lines. */
   inPlaceNavigation?: boolean;
   recordId?: string;
   processId?: string;
@@ -36,26 +36,26 @@ export interface SaveParameters {
   layoutId?: string;
   store?: KLORStore;
   recordIndex?: number;
-  /** A checklist is put away without being checked. */
+  /** The answers of a checklist are saved without being checked. */
   toModelOnly?: boolean;
 }
 
 /** A view on which lines can be changed. */
 export interface LineEditingView extends TransactionView {
   addNew(section: LineSection, sectionModel: DPXPageDetail): void;
-  /** Takes the line at this place of the page's own list away, once the technician has agreed. */
+  /** Removes the line at this place of the page's own list, once the technician has agreed. */
   deleteRecord(layoutId: string, rowIndex: number): void;
   /** Brings the section into view. */
   errorCorrectionhandler(section: LineSection, params?: unknown): void;
   save(parameters?: SaveParameters): void;
 }
 
-/** With what "editdetails" and "linedetails" are opened. */
+/** The options with which "editdetails" and "linedetails" are opened. */
 export interface LineOptions {
   detailId: string;
   /** The line's id. */
   recordId?: string;
   rowIndex: number;
-  /** The rows of the grid in their order. They are shared with it. */
+  /** The grid's own rows, in their order on screen. */
   detailStore: KLORStore;
 }

@@ -3,8 +3,8 @@ import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { TransactionView } from "./transaction-view.ts";
 
 /**
- * Leads from a view to another record. A dialog closes first. Answers false for one that can't be opened, which has told so
- * itself.
+ * Opens another record from a view. A dialog closes first. Answers false if the record can't be opened; the technician has
+ * been told by then.
  */
 export async function openRecord(view: TransactionView, key: string): Promise<boolean> {
   const { opener } = view;

@@ -1,4 +1,4 @@
-/** The card that says of a work order what a technician at the door wants to know. */
+/** The card with what a technician at the customer's door wants to know of a work order. */
 import { KLOR } from "#lib/utils";
 import { type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import { define } from "#toolkit/toolkit";
@@ -25,7 +25,7 @@ const relayed = {
   GEOLocation: "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GEO_LOCATION",
 } satisfies Record<keyof typeof operations, RequestName>;
 
-/** Names the card, its parts and what it asks the device after the module that a page loads. */
+/** Registers the card, its parts and its requests under the module that a page loads. */
 export function nameSummary(module: string, card: typeof SummaryCard): void {
   define(`${module}.api.WOSummaryCard`, "dpx.delivery.summary", card);
   define(`${module}.widgets.DeliveryContactBox`, "dpx.delivery.contactbox", DeliveryContactBox);

@@ -20,7 +20,7 @@ export class AnsweredEngine extends DeliveryEngineImpl {
     return this.#bus;
   }
 
-  /** In the place of an earlier answer. */
+  /** The latest answer for a request counts. */
   answer<Name extends RequestName>(name: Name, answering: Answering<Name>): void {
     if (!this.#answers.has(name)) {
       this.#bus.bind(name, async ({ data }: Event<RequestData<Name>>) => {

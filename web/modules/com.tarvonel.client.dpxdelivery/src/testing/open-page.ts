@@ -34,11 +34,11 @@ export class OpenPage {
   readonly grids = new Map<string, Grid>();
   isShown = false;
   isClosed = false;
-  /** Nobody can tap anything then. */
+  /** The page is covered, and taps do nothing. */
   #isBlocked = false;
   #fail = () => {};
 
-  /** Answers when the record is shown, or when it can't be. */
+  /** Waits until the record is shown, or can't be. */
   async open(processId: string, recordId?: string, additionalInfo?: object): Promise<this> {
     await this.engine.initAsync({ handler: () => undefined });
     this.engine.getEventBus().bind("DPXDELIVERY.CHANGE_APP_STATE", ({ data }) => {
@@ -78,7 +78,7 @@ export class OpenPage {
     else await this.#showing(() => this.engine.handleInplaceBackwardNavigation());
   }
 
-  /** Answers when the page to which a move leads is shown, or can't be. */
+  /** Waits until the page to which the move leads is shown, or can't be. */
   async #showing(move: () => void): Promise<void> {
     const failed = new Promise<void>((resolve) => {
       this.#fail = resolve;
@@ -129,7 +129,10 @@ export class OpenPage {
     return this.grids.get(title)!;
   }
 
-  /** As the button does. `more` is what the technician has confirmed, or that a checklist is only put away. */
+  /**
+   * Saves as the button does. `more` says what the technician has confirmed, or that a checklist is saved without being
+   * checked.
+   */
   async save(more: Partial<PageSave> = {}): Promise<SaveState | Stop> {
     const page = this.engine.getPageMetaData()!;
     const save: PageSave = {

@@ -8,11 +8,11 @@ import type { Grid } from "./grid.ts";
 import type { OpenPage } from "./open-page.ts";
 import { textOf } from "./stored-records.ts";
 
-/** What was made of the fields of a record since it was saved last. */
+/** What was changed in the fields of a record since its last save. */
 export class Input extends Map<string, unknown> {
   readonly #before = new Map<string, unknown>();
 
-  /** Who puts back what was there has changed nothing. */
+  /** Putting back the old value is no change. */
   note(name: string, before: unknown, value: unknown): void {
     if (!this.#before.has(name)) this.#before.set(name, before);
     if (textOf(this.#before.get(name)) === textOf(value)) this.delete(name);
@@ -56,7 +56,7 @@ export class PageInHand {
     return { editors: this.page.editors, input: this.#header };
   }
 
-  /** While its dialog is open. */
+  /** A line as long as its dialog is open. */
   line(grid: Grid, index: number): Form {
     return { editors: grid.editors, input: this.#linesOf(grid)[index]!.input };
   }
@@ -74,7 +74,7 @@ export class PageInHand {
     await grid.remove(index);
   }
 
-  /** Once it is saved: then all records have their ids. */
+  /** For a page that has been saved, since all records have their ids then. */
   wanted(nameOf: (id: string) => string): Wanted {
     const id = this.#record.Id!;
     const parentFields = this.page.engine.getPageMetaData()!.getRawPageMetaData().response.stringMap;
@@ -108,7 +108,7 @@ export class PageInHand {
     return this.page.engine.getTargetData()!.getData()!.getRawValues();
   }
 
-  /** Copied lines get theirs when they are saved, and grids don't hear of it. */
+  /** Copied lines get their ids when they are saved, and grids don't hear of it. */
   #idsOf({ section }: Grid): (string | undefined)[] {
     return this.#record.details?.[section.layoutId]?.lines.map(({ Id }) => Id) ?? [];
   }
@@ -153,7 +153,7 @@ export async function change({ editors, input }: Form, put: () => unknown, field
   await put();
   const changed = [...held()].filter(([name, value]) => value !== before.get(name));
   for (const [name, value] of changed) {
-    // nobody types there: what a formula has worked out it may work out anew
+    // nobody types there, and a formula may compute it again
     if (editors.get(name)!.compositionMetamodel.readOnly) input.set(name, SOMETHING);
     else input.note(name, before.get(name), value);
   }

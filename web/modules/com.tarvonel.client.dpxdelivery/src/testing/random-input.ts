@@ -23,7 +23,10 @@ export class RandomInput {
 
   constructor(private readonly chance: Chance) {}
 
-  /** Answers how to put something into the editor. Screens save no required field that is empty. */
+  /**
+   * Answers a function that puts something into the editor. Required fields get something, since screens don't save them
+   * empty.
+   */
   async for(editor: FieldEditor): Promise<() => void> {
     const { compositionMetamodel: field } = editor;
     const isCompleted = field.fieldName.includes("EndDateTime"); // visits without an end get one when they are saved
@@ -43,7 +46,7 @@ export class RandomInput {
     };
   }
 
-  /** Always another one. */
+  /** Each text is a new one. */
   text(length: number): string {
     const text = `${++this.#count} ${this.chance.one(TEXTS)}`;
     return length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "") : text;

@@ -27,14 +27,14 @@ interface Process {
   id: string;
   sfProcessId: string;
   type: string;
-  /** Whose records it opens, or makes new ones of. */
+  /** The object whose records the process opens or makes. */
   object: string;
 }
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
 
-/** What others change, too. */
+/** Fields that others change, too. */
 const SHARED: [object: string, field: string][] = [
   [ORDER, "ZAVAZ__City__c"],
   [ORDER, "ZAVAZ__Problem_Description__c"],
@@ -46,20 +46,20 @@ const SHARED: [object: string, field: string][] = [
 
 const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
 
-/** Checklists are put away half answered, or submitted. */
+/** Checklists are saved half answered, or submitted. */
 const CHECKLIST_SAVES: PageSave["additionalInfo"][] = [
   { eventType: "checklist quick save", toModelOnly: true },
   { eventType: "saveNoValidation", toModelOnly: true },
   { eventType: "submit" },
 ];
 
-/** What a busy device may refuse: all, or the lines of an order alone. */
+/** Statements that a busy device may refuse: of all records, or only of the lines of an order. */
 const REFUSED = ["INSERT INTO", `INSERT INTO \`${LINE}`, "UPDATE OR REPLACE", "DELETE FROM", "ClientSyncLog", "SELECT"];
 
-/** What is empty when nothing waits any more. */
+/** The tables that are empty when nothing waits for the org any more. */
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
 
-/** The day on which somebody works, and who else does. */
+/** What all technicians of a day share. */
 export interface Surroundings {
   org: Org;
   office: Office;
@@ -81,7 +81,7 @@ export class RandomWork {
   /** The process that was opened last. */
   #last?: string;
   #sync?: Promise<unknown>;
-  /** What the technician does besides work on pages. */
+  /** What the technician does besides working on pages. */
   besides?: () => Promise<unknown>;
 
   private constructor(
@@ -108,7 +108,7 @@ export class RandomWork {
     return this.technician.stop();
   }
 
-  /** The office may take some away, or bring them back. */
+  /** Read each time, since the office may take processes away and bring them back. */
   #readProcesses(): Process[] {
     return this.technician.device.read<Process>(
       `SELECT process_unique_id AS id, process_id AS sfProcessId, process_type AS type, object_name AS object
@@ -118,7 +118,7 @@ export class RandomWork {
     );
   }
 
-  /** Nothing that was begun without power has to come to a good end. */
+  /** Does one thing. If the power goes meanwhile, it may fail. */
   async step(): Promise<void> {
     const { device } = this.technician;
     if (device.requestsLeft <= 0) return this.#restart();
@@ -138,7 +138,7 @@ export class RandomWork {
     this.#forgetGivenUp();
   }
 
-  /** Who is waiting for the org when the power goes will never hear of it: nothing goes on there. */
+  /** Ends some seconds after the power has gone: work that waited for the org at that moment never ends by itself. */
   async #wentDark(isOver: () => boolean): Promise<void> {
     for (let seconds = 0; seconds < 10 && !isOver(); await wait(1000)) {
       seconds = this.technician.device.requestsLeft > 0 ? 0 : seconds + 1;
@@ -161,7 +161,7 @@ export class RandomWork {
     else await this.#leave(hand);
   }
 
-  /** Nothing is open any more. */
+  /** Closes everything that is open. */
   async endWork(): Promise<void> {
     if (this.technician.device.requestsLeft !== Number.POSITIVE_INFINITY) await this.#restart();
     while (this.#pages.length > 0) await this.#leave(this.#pages[0]!);
@@ -177,7 +177,7 @@ export class RandomWork {
     return LOGS.some((table) => this.technician.device.read(`SELECT * FROM ${table}`).length > 0);
   }
 
-  /** The device has what the org has. */
+  /** Checks that the device has what the org has. */
   check(org: ReadonlyMap<string, Texts>): void {
     const outOfSight = new Set([...this.around.book.outOfSight].map(this.nameOf));
     this.#report([
@@ -217,7 +217,7 @@ export class RandomWork {
     return records;
   }
 
-  /** What was refused because somebody else has changed the same. */
+  /** Decides about changes that the org has refused, since somebody else has changed the same. */
   #decide(isLast = false): void {
     const { device } = this.technician;
     const stored = this.#read();
@@ -258,7 +258,10 @@ export class RandomWork {
     for (const { Id } of this.technician.device.read<{ Id: string }>(givenUp)) this.#giveUpNew(Id);
   }
 
-  /** A new record takes along what was done for it, which a sync may have taken away already. So does a report's signature. */
+  /**
+   * A new record takes everything along that was made for it, also what a sync has already removed. So does a report's
+   * signature.
+   */
   #giveUpNew(id: string, before = this.#read()): void {
     this.around.book.made.delete(this.nameOf(id));
     this.#forgetFiles(id);
@@ -268,7 +271,7 @@ export class RandomWork {
     }
   }
 
-  /** Those that have yet to go up. */
+  /** The files that wait for upload. */
   #forgetFiles(id: string): void {
     const files = `SELECT Id, name FROM SFAttachments WHERE '${id}' IN (Id, parent_id)
       UNION SELECT Id, replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE '${id}' IN (Id, record_id)
@@ -306,7 +309,7 @@ export class RandomWork {
     else page.close();
   }
 
-  /** Goes on to the own page of a line, which takes the place of this one. */
+  /** Opens a line's own page in the place of this one. */
   async #goToLine({ page, process }: PageInHand): Promise<void> {
     const { details = {} } = page.engine.getTargetData()!.getData()!.getRawValues();
     const links = [...page.grids.values()].flatMap(({ section }) =>
@@ -345,7 +348,7 @@ export class RandomWork {
     if (editors.length > 0) await this.#putInto(this.chance.one(editors), title, form);
   }
 
-  /** Answers whether nothing is missing any more: before, screens save nothing. */
+  /** Answers whether everything required is there. Without that, screens don't save. */
   async #fillRequired(title: string, form: Form): Promise<boolean> {
     const missing = () =>
       [...form.editors.values()].filter(({ compositionMetamodel: field, value }) => {
@@ -535,7 +538,7 @@ export class RandomWork {
     this.#pages = [];
   }
 
-  /** It goes on beside the work, and much may go wrong. */
+  /** The sync runs beside the work, and much may go wrong in it. */
   #beginSync(): void {
     if (this.#sync) return;
     const { switches } = this.around.org;
@@ -588,7 +591,7 @@ export class RandomWork {
     this.note(`The office deletes ${Id}`);
   }
 
-  /** What the next sync finds. */
+  /** Notes what waits for the next sync. */
   #noteWaiting(): void {
     for (const table of LOGS) {
       const rows = this.technician.device.read(`SELECT * FROM ${table}`);
@@ -607,7 +610,7 @@ export class RandomWork {
 
   readonly #textOf = (value: unknown): string => this.nameOf(textOf(value));
 
-  /** The same whenever somebody asks: new records keep the id that they had first. */
+  /** A name that never changes: that of a new record is the id that it had first. */
   readonly nameOf = (id: string): string => {
     this.around.book.learn(getOpenRecordRemoteIds());
     return this.around.book.nameOf(id);

@@ -2,7 +2,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { SOMETHING, type Wanted } from "./page-in-hand.ts";
 import { type StoredRecords, textOf } from "./stored-records.ts";
 
-/** What rules, formulas, snippets and processes change besides. */
+/** Fields that rules, formulas, snippets and processes change besides. */
 const FOLLOWING = [
   "ZAVAZ__Estimated_Line_Total__c",
   "ZAVAZ__Estimated_Total__c",
@@ -37,14 +37,14 @@ export function lostOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (
   return [...lost, ...removed.filter((id) => after.has(id)).map((id) => `${id} is still stored`)];
 }
 
-/** The records that the device holds as they were wanted. */
+/** The part of the wanted changes that the device holds. */
 export function storedOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (id: string) => boolean): Wanted {
   const isHeld = (record: [string, ReadonlyMap<string, unknown>]) =>
     lostOf({ kept: new Map([record]), removed: [] }, after, isNew).length === 0;
   return { kept: new Map([...kept].filter(isHeld)), removed: removed.filter((id) => !after.has(id)) };
 }
 
-/** What a save has changed though nobody wanted it, or has kept from the next upload. */
+/** What a save has changed though nobody wanted it, or has changed without telling the next upload. */
 export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, after: StoredRecords): string[] {
   const { changed, added, gone } = after.since(before);
   const touched = new Set([...added, ...gone, ...changed.map(([id]) => id)]);

@@ -9,7 +9,7 @@ interface Waiting {
   operation: "insert" | "update" | "delete";
   /** The record on whose page it was made. */
   parentId: string;
-  /** Nothing when the whole record does. */
+  /** Missing when the whole record waits. */
   values?: Record<string, unknown>;
 }
 
@@ -20,7 +20,9 @@ interface Difference {
   gone: string[];
 }
 
-/** Everything that a save could reach, and what the logs say of it, by names that stay when the org gives new ids. */
+/**
+ * Everything that a save could change, and what the logs say of it, by names that stay the same when the org gives new ids.
+ */
 export class StoredRecords extends Map<string, StoredRecord> {
   readonly waiting = new Map<string, Waiting>();
 
@@ -45,7 +47,7 @@ export class StoredRecords extends Map<string, StoredRecord> {
     }
   }
 
-  /** Another device may have told meanwhile how its new records were called before. */
+  /** Called when another device has told which ids its new records had before. */
   rename(): void {
     for (const records of [this, this.waiting] as Map<string, unknown>[]) {
       for (const [name, record] of [...records]) {
@@ -55,7 +57,7 @@ export class StoredRecords extends Map<string, StoredRecord> {
     }
   }
 
-  /** Also where one names a record by the id that it had before. */
+  /** Also true where one of the two is a record's earlier id. */
   isSame(value: unknown, other: unknown): boolean {
     return this.nameOf(textOf(value)) === this.nameOf(textOf(other));
   }
@@ -77,7 +79,7 @@ export function withAnswers(row: StoredRecord): StoredRecord {
   return { ...row, ...Object.fromEntries(answers.map(([question, answer]) => [question, storedValue(answer)])) };
 }
 
-/** What a value says, whoever holds it: editors, the device and the org each have their own ways. */
+/** The same text for a value of an editor, of the device and of the org, which each write it in their own way. */
 export function textOf(value: unknown): string {
   if (value === null || value === undefined || value === false || value === "false") return "";
   const [, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d:\d\d)/.exec(String(value)) ?? [];

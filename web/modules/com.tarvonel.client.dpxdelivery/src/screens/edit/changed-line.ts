@@ -5,12 +5,15 @@ import type { FlatLine, Pair } from "../../engine.ts";
 
 const PLAIN = ["currency", "percent", "double", "int", "id"];
 
-/** What was changed in a line since the page gave it to its grid: hundreds of lines are asked for it again and again. */
+/**
+ * What was changed in a line since the page gave it to its grid. This has to be fast: it runs for hundreds of lines, again and
+ * again.
+ */
 export function changedLine({ raw, settings }: Model, typeOf: (fieldName: string) => string | undefined): FlatLine {
   const line: FlatLine = { Id: raw["Id"] as string };
   if (raw["__new"]) line["__new"] = true;
   for (const column in raw) {
-    if (raw[column] === settings[column]) continue; // as nearly always
+    if (raw[column] === settings[column]) continue; // true of nearly all columns
     const name = column.replace(/__key$/, "");
     const key = `${name}__key`;
     if (!(name in raw)) continue;

@@ -15,10 +15,10 @@ import { textsIn } from "../../engine.ts";
 
 const KEY = "UNSAVED_WORK";
 
-/** What the open pages are called on which something can get lost. */
+/** The titles of the open pages on which something can get lost. */
 const titles = new Map<object, string>();
 
-/** From now on the technician hears of it if the device goes off before the page is saved. */
+/** If the device goes off before the page is saved, the technician hears of it at the next start. */
 export function noteOpenWork(work: object, title: string): void {
   if (titles.has(work)) return;
   titles.set(work, title);
@@ -29,7 +29,9 @@ export function forgetOpenWork(work: object): void {
   if (titles.delete(work)) write();
 }
 
-/** Tells of them at the start and after each configuration sync, which closes pages before it takes their processes away. */
+/**
+ * Tells of closed pages at the start, and after each configuration sync, which closes pages before it removes their processes.
+ */
 export function watchClosedPages(): void {
   let isWatching = false;
   KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => {
@@ -46,16 +48,18 @@ export function watchClosedPages(): void {
   });
 }
 
-/** For the start: says which pages the end of the application has closed, and gives up the files of those that are lost. */
+/**
+ * For the start: says which pages were open when the application ended, and deletes the files of new records that are lost.
+ */
 export async function tellOfClosedPages(): Promise<void> {
-  if (titles.size > 0) return; // what is stored is open
+  if (titles.size > 0) return; // the stored titles are those of pages that are open now
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
   const drafts = await readDrafts();
   void tellOfLostPages(drafts);
   const closed = await Cache.readObjectFromDBCache<string[]>(KEY);
   if (!closed?.length) return;
   write();
-  // none is left where the power went just after a save
+  // if the power went just after a save, no draft is left to go on with
   if (drafts.some(({ key, hasProcess }) => hasProcess && !isChecklist(key))) tellOfClosed(closed);
 }
 
@@ -81,7 +85,7 @@ function isChecklist(key: string): boolean {
 /** The keys of drafts that the technician is just reading about. */
 const beingTold = new Set<string>();
 
-/** The technician can still write it down elsewhere. */
+/** Shows what was typed on pages that the office has taken away since: the technician can still write it down elsewhere. */
 async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
   const lost = drafts.filter(({ key, hasProcess }) => !hasProcess && !beingTold.has(key));
   for (const { key } of lost) beingTold.add(key);
@@ -105,7 +109,7 @@ function write(): void {
   void Cache.writeObjectToDBCache(KEY, [...titles.values()]);
 }
 
-/** The browser then asks before it leaves the page. */
+/** Makes the browser ask before it leaves the page. */
 function askToStay(event: Event): void {
   event.preventDefault();
 }

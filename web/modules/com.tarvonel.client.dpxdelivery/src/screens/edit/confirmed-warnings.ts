@@ -2,8 +2,9 @@
 export type Source = "fields" | "formulas" | "rules";
 
 /**
- * Warnings that the technician has confirmed. A save meets the sources one after the other, and each new list drops the ticks
- * of the one before; what has been confirmed once must not be asked again, also by the saves that follow on the same page.
+ * Remembers which warnings the technician has confirmed. Fields, formulas and rules check a save one after the other, and the
+ * list of each takes the place of the one before, with its ticks. Still nobody has to confirm a warning twice, nor again in
+ * later saves of the same page.
  */
 export class ConfirmedWarnings {
   readonly #bySource = new Map<Source, string[]>();
@@ -11,12 +12,12 @@ export class ConfirmedWarnings {
   /** Whose warnings are listed now. */
   #listed?: Source;
 
-  /** Takes the ticks of the list over before another one replaces it. */
+  /** Remembers the ticks of the list before another list replaces it. */
   keep(ticked: string[]): void {
     if (this.#listed) this.#bySource.set(this.#listed, ticked);
   }
 
-  /** The source has reported again: answers which of its warnings stand confirmed. A warning that is gone is forgotten. */
+  /** Answers which of these warnings are confirmed already, and forgets those that the source no longer reports. */
   among(source: Source, reported: string[]): string[] {
     const confirmed = (this.#bySource.get(source) ?? []).filter((message) => reported.includes(message));
     this.#bySource.set(source, confirmed);
@@ -27,7 +28,7 @@ export class ConfirmedWarnings {
     this.#listed = source;
   }
 
-  /** The list goes with its page, which may come back without it. */
+  /** The page is left. When it comes back, it has no list. */
   leave(ticked: string[]): void {
     this.keep(ticked);
     this.#listed = undefined;

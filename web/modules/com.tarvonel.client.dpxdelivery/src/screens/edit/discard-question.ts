@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { translatePage } from "#toolkit/core/texts";
 
-/** Asks before unsaved work is given up; "DISCARD" is the answer that does so. Work that is out of sight needs its title. */
+/** Asks whether to discard unsaved work, and answers "DISCARD" if so. `title` names a page that isn't on screen. */
 export function confirmCancel(title = ""): Outcome {
   const ui = "klor-button-square";
   const text = translatePage(

@@ -30,14 +30,17 @@ import { takeAnswer } from "./take-answer.ts";
 /** Processes whose record is not stored before the page is saved. */
 const NEW_UNTIL_SAVED = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
 
-/** The page on which a record is edited through a process: what it does, however a device arranges it. */
+/**
+ * The page on which a record is edited through a process: what it does on every device. Each device arranges it in its own
+ * way.
+ */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   extends SavingView<Settings>
   implements LineEditingView
 {
   static readonly confirmCancel = confirmCancel;
 
-  /** By which the log calls it. */
+  /** The page's name in the log. */
   protected readonly logName: string = "Edit View";
 
   // How it is arranged
@@ -51,7 +54,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.issueIndicator = this.add<IssueIndicator>({ xtype });
   }
 
-  /** What the page offers beside its fields. A button without events is none for this device. */
+  /** The page's own buttons. One without events isn't meant for this device. */
   protected createActions(page: DPXPageMetaModel): Item[] {
     if (page.isDisplayOnly) return [];
     const actions = (page.getHeaderMetaModel().getChildNode("actions") ?? []) as DPXPageAction[];
@@ -67,7 +70,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     );
   }
 
-  /** Whether unsaved work may get lost by leaving. */
+  /** Whether unsaved work can get lost when the page is left. */
   protected get _needConfirmCancel(): boolean {
     return !this.pageModel?.isDisplayOnly;
   }
@@ -96,7 +99,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.bind(files, "ATTACHMENTS_CHANGED", this.#watchFiles, this);
   }
 
-  /** Files of a record that is still being made get lost with it. */
+  /** Files that were added to a new record count as unsaved work: they are lost with the record. */
   #watchFiles({ data }: Event<{ request: { recordId: string } }>): void {
     const { fileOwnerId, additionalInfo } = this.deliveryEngine;
     const isMade = NEW_UNTIL_SAVED.includes(this.pageModel.getProcessType()) && !additionalInfo.savedId;
@@ -125,10 +128,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     return String(this.dataModel?.getRelatedValue(nameField) ?? "");
   }
 
-  /** Also for each process that is opened in the place of this one. */
+  /** Runs again for each process that is opened in the place of this one. */
   override ready(): unknown {
     if (!this.pageModel) this.#listen();
-    // the engine lifts a cover when a process can't be opened, and then comes back to the one before
+    // when a process can't be opened, the engine uncovers the view, and then loads the process before it again
     if (!this.isApplicationBlocked()) this.blockApplication();
     this.enter("loading");
     this.__selected = false;
@@ -154,7 +157,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.deliveryEngine.blockSyncPopUp();
   }
 
-  /** What opens over the page in the same app belongs to its work, and a record that is only looked up must not end it. */
+  /**
+   * The technician goes on editing while a view of the same app is open over the page, or while they look up another record in
+   * the middle of unsaved work.
+   */
   override onHide(): void {
     this.logger.info(`${this.logName} hiding`);
     const isLeft = this.application.getCurrentView()?.console !== this.console;
@@ -171,7 +177,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Gives up what hasn't been saved, if the technician agrees. */
   override async cancel(): Promise<void> {
     if (this.isSaving || this.phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
-    // from a line's process it goes back to a page that may still have made a new record
+    // the page below the process of a line may still have a new record to show when it is saved
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
     this.unsaved.forget();
     this.leave();
@@ -188,7 +194,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     return answer;
   }
 
-  /** A line that was being added has opened over the page, and under the question. */
+  /** Closes the view of a line that was being added: it has opened over the page, under the question. */
   #closeAddedLine(): void {
     const front = this.application.getCurrentView();
     if (front === this || front?.console !== this.console) return;
@@ -219,7 +225,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const isKept = this.unsaved.writeAtOnce();
     if (!isKept && !this.isDestroyed && !this.isSaving) this.#giveUpFiles();
     super.destroy();
-    this.unsaved.close(); // what leaves the screen with it may still have noted input
+    this.unsaved.close(); // a field may have noted input on its way off the screen
   }
 
   // Lines and actions
@@ -236,7 +242,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     await removeLine(this.deliveryEngine, layoutId, line).catch((reason) => this.tell(reason));
   }
 
-  /** Shows the lines that something is wrong with. */
+  /** Shows the section in which something is wrong. */
   errorCorrectionhandler(section: LineSection): void {
     section.scrollIntoView();
   }

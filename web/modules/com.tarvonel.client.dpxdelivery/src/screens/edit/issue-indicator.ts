@@ -3,7 +3,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
 import { KLORLabel, type KLORPanel } from "#toolkit/touch/controls";
 
-/** A line that breaks a rule: its section's key, and where it stands there. Copied lines have no id before they are saved. */
+/** A line that breaks a rule: the key of its section, and its place there. Copied lines have no id before they are saved. */
 export interface WrongLine {
   section: string;
   id?: string;
@@ -29,7 +29,7 @@ export interface Issues {
 
 export type IssueType = "error" | "warning";
 
-/** Takes what rules report, which is markup. Ticks, and whoever reads the list out, go by the text in it. */
+/** Rules report markup. This adds the text in it, by which warnings are told apart and read out. */
 export function readMarkup({ errors, warnings }: Issues): Issues {
   const read = (issue: Issue): Issue => {
     const { content } = Object.assign(document.createElement("template"), { innerHTML: issue.message });
@@ -42,10 +42,10 @@ export function markupOf({ markup, message = "" }: Issue): string {
   return markup ?? escapeMarkup(message);
 }
 
-/** Line and list look less severe where nothing but warnings stands against the save. */
+/** Makes the line and its list look less severe when there are only warnings. */
 const ONLY_WARNINGS = "dpx-only-warnings";
 
-/** One line above a page that counts its issues. A tap opens the list, where warnings can be confirmed. */
+/** A line above a page that says how many issues there are. A tap opens their list, where warnings can be confirmed. */
 export abstract class IssueIndicator extends KLORLabel {
   static override readonly options: LabelOptions & Record<string, unknown> = { hidden: true, cls: "dpx-issues" };
 
@@ -72,7 +72,7 @@ export abstract class IssueIndicator extends KLORLabel {
 
   protected abstract createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings;
 
-  /** The whole list, from what stands for each issue. */
+  /** The contents of the list; `issues` are its rows. */
   protected abstract createList(issues: ItemSettings[], text: string): ItemSettings[];
 
   /** Where the list opens. */
@@ -120,10 +120,10 @@ export abstract class IssueIndicator extends KLORLabel {
     });
     const next = this.#hasErrors ? ".dpx-issue button" : ".dpx-confirm input";
     const beginning = this.#panel!.element.querySelector<HTMLElement>(next);
-    if (beginning) beginning.autofocus = true; // above it stands what closes the list
+    if (beginning) beginning.autofocus = true; // the control above it closes the list
   }
 
-  /** Takes a warning upon oneself. With the last one the way to Save is free, and the list goes. */
+  /** A box that confirms a warning. The list closes with the last one, since nothing then keeps the page from being saved. */
   createTick(message: string, isConfirmed: boolean, label = translatePageWords("Save anyway")): ItemSettings {
     const confirm = (_box: unknown, isChecked: boolean) => {
       this.confirmWarning(message, isChecked);

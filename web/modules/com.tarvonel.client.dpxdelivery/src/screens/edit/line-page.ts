@@ -10,10 +10,12 @@ import { removeLine } from "./remove-line.ts";
 import { takeAnswer } from "./take-answer.ts";
 import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
-/** Edits a line of a page in a view of its own. What is confirmed there waits in the page for its save. */
+/**
+ * Edits a line of a page in a view of its own. The page takes over what is confirmed there, and saves it with everything else.
+ */
 export abstract class LinePage extends TransactionView {
-  /** A question is open, or the line is on its way out. */
-  #isLeaving = false;
+  /** The line is being removed. */
+  #isRemoving = false;
   #isConfirmed = false;
 
   protected get line(): LineOptions {
@@ -43,31 +45,34 @@ export abstract class LinePage extends TransactionView {
     return this.dataModel.data["__new"] === true;
   }
 
-  /** Canceling takes a new line away. One that has come back after an interruption can go, too, whatever the office allows. */
+  /**
+   * A new line is removed when its view is canceled. One that has come back after a power cut can always be removed, even
+   * where the office doesn't allow it.
+   */
   protected get isRemovable(): boolean {
     return !this.isNew && (this.allowDelete || Boolean(this.dataModel.data["__new"]));
   }
 
-  /** The line can only be read, or taken away. */
+  /** The line can only be read or removed. */
   protected get isLocked(): boolean {
     return this.sectionModel.record.isLocked;
   }
 
   protected get isBusy(): boolean {
-    return this.isApplicationBlocked() || this.#isLeaving;
+    return this.isApplicationBlocked() || this.#isRemoving;
   }
 
   /** Puts the editors and the buttons into the empty view. */
   protected abstract build(): void;
 
   override ready(): void {
-    // the page below has become another one
+    // the page below has loaded another process
     if (this.getInnerItems().length > 0) return void this.done();
     this.followEngine();
     watchTyping(this);
     // lists and dialogs give the keyboard back when something has been chosen there
     this.element.addEventListener("focusin", () => this.#noteChoice(), { signal: this.lifetime });
-    this.sectionModel.setExtendedEditRowBindingContext(this.dataModel); // it decides what the editors let through
+    this.sectionModel.setExtendedEditRowBindingContext(this.dataModel); // whether it can be edited depends on the line
     this.build();
     this.showLine();
   }
@@ -82,7 +87,7 @@ export abstract class LinePage extends TransactionView {
     this.sectionModel.executeBindings();
   }
 
-  /** Takes what was changed over into the line, or answers what is wrong with it. */
+  /** Takes the changes over into the line, or answers what is wrong with them. */
   protected confirmChanges(): Validation[] {
     const { record } = this.sectionModel;
     if (record.isChanged && record.isTaken && !record.isLocked) {
@@ -95,7 +100,7 @@ export abstract class LinePage extends TransactionView {
     const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
     for (const { message } of errors) logger.error(message);
     if (errors.length > 0) return errors;
-    // the list takes the change over before it is written down, and a sync must not read the page anew
+    // the change isn't written down yet: a sync must not make the page read its records again
     if (record.isChanged || this.isNew) this.sectionModel.root.getDataModel().noteChange();
     this.sectionModel.extendedEditPersistBindings();
     this.#isConfirmed = true;
@@ -103,20 +108,20 @@ export abstract class LinePage extends TransactionView {
   }
 
   async deleteRecordAndUpdate(): Promise<void> {
-    if (this.isDestroyed || this.#isLeaving) return;
-    this.#isLeaving = true;
+    if (this.isDestroyed || this.#isRemoving) return;
+    this.#isRemoving = true;
     try {
       await removeLine(this.deliveryEngine, this.line.detailId, this.dataModel.data);
       this.done();
     } catch (reason) {
-      this.#isLeaving = false;
+      this.#isRemoving = false;
       this.deliveryEngine.notifyApplicationError({ message: String(reason) });
     }
   }
 
-  /** Gives up what was typed into the line. One that was only just added goes with it. */
+  /** Discards what was typed into the line. A line that was only just added is removed. */
   override async cancel(): Promise<void> {
-    if (this.#isLeaving || !(this.isLocked || (await confirmCancel()) === "DISCARD") || this.isDestroyed) return;
+    if (this.#isRemoving || !(this.isLocked || (await confirmCancel()) === "DISCARD") || this.isDestroyed) return;
     if (this.isNew) await this.deleteRecordAndUpdate();
     else this.done();
   }
@@ -138,14 +143,17 @@ export abstract class LinePage extends TransactionView {
     super.done(...data);
   }
 
-  /** With what has come while the line was open. Technicians show customers what it costs now, before they save. */
+  /**
+   * Shows the list again, with all that has changed while the line was open: technicians show customers the price before they
+   * save.
+   */
   #showList(): void {
     const page = this.deliveryEngine.getPageMetaData();
     if (!page?.getDataModel().isOpen) return; // the page is being read anew, or has gone
     const list = page.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
     if (this.#isConfirmed) list?.persistBinding(); // it holds the change
     if (list?.isOpenToRecord) list.executeBinding();
-    if (this.#isConfirmed) page.computeAgain().catch(() => undefined); // a save does it in any case
+    if (this.#isConfirmed) page.computeAgain().catch(() => undefined); // if this fails, the save computes again
   }
 
   override destroy(): void {

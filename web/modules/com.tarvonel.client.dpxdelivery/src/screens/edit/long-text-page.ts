@@ -24,7 +24,7 @@ export abstract class LongTextPage extends View {
       enableBarcode: KLOR.getClient().isBarCodeEnabled(),
       isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
     });
-    this.#editor.input.autofocus = true; // a dialog has the keyboard there at once: the key that has opened it may be a letter
+    this.#editor.input.autofocus = true; // the keyboard is in the text as soon as the dialog opens: the key that opened it may have been the first letter
     this.#editor.on("painted", () => this.#editor.focusElement.focus(), undefined, { single: true });
   }
 
@@ -38,7 +38,7 @@ export abstract class LongTextPage extends View {
 
   override async cancel(): Promise<void> {
     if ((await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
-    // what was written down of it must not come back after a power cut
+    // takes the text out of the draft, from which it would come back after a power cut
     if (this.#editor.isDirty()) noteInputOver(this);
     this.done();
   }

@@ -15,8 +15,8 @@ export async function askToRemove(): Promise<boolean> {
 }
 
 /**
- * Takes a line out of the page, wherever it stands by now. The next save deletes it. Fails where the technician has no right to:
- * the org would keep it, and the customer sign a sum without it.
+ * Removes a line from the page, wherever it stands by now. The next save deletes it. Fails if the technician may not delete
+ * it: the org would keep the line, and the customer would have signed a sum without it.
  */
 export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, line: ShownLine): Promise<void> {
   if (line.Id && !(await mayDelete(line.Id))) throw translatePageWords("Only the office can delete this.");

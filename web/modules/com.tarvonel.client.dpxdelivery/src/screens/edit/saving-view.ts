@@ -23,10 +23,10 @@ import { UnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
 
-/** Gets the answer of a save that went through, or that failed at the very end. */
+/** Called when a save has been written, or couldn't be. */
 type Finish = (state: SaveState, parameters: SaveParameters) => unknown;
 
-/** A save that went no further. Fired again with a flag, it goes past the warnings. */
+/** A save that something has stopped. The same request, fired again with a flag, passes the warnings. */
 interface StoppedSave {
   request: {
     original: { request: PageSave; responder: Responds<SaveState> };
@@ -36,7 +36,7 @@ interface StoppedSave {
   };
 }
 
-/** What fires when a save stops, and who has stopped it. */
+/** The events that stop a save, and who fires them. */
 const STOPS: Record<string, Source> = {
   "DPXDELIVERY.VALIDATION_ERROR": "fields",
   "DPXDELIVERY.SAVE_TARGETRECORD_WARNING": "fields",
@@ -44,7 +44,7 @@ const STOPS: Record<string, Source> = {
   "DPXDELIVERY.ADV_VALIDATION_ERROR": "rules",
 };
 
-/** What takes a save past the warnings. */
+/** The flags with which a save passes the warnings of each source. */
 const FLAGS = { fields: "fieldValidatioConfirmed", formulas: "formulasConfirmed", rules: "confirmed" } as const;
 
 /** What happens on a page: one thing at a time. */
@@ -73,7 +73,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   __isCreate = false;
   protected readonly logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
   protected readonly unsaved = new UnsavedWork(this);
-  /** On the page that is shown, after those that were left for a linked process. */
+  /** One for each page that was left for a linked process, and the last one for the page on screen. */
   readonly #confirmedByPage: ConfirmedWarnings[] = [];
   #phase: Phase = "closed";
   /** Begins as soon as everything is done that the last input has set off. */
@@ -142,7 +142,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     for (const [name, source] of Object.entries(STOPS)) {
       this.bind(bus, name, ({ data }: Event<StoppedSave>) => this.#stop(source, data!));
     }
-    // the engine says what is wrong
+    // the engine tells the technician what is wrong
     this.bind(bus, "DPXDELIVERY.NOTIFY_APP_ERROR", () => this.#endSave());
   }
 
@@ -176,7 +176,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     save?.();
   }
 
-  /** Pages of others name who finishes. */
+  /** Pages of other modules pass the name of a responder as `finish`. */
   async __triggerSaveRecordEvent(
     eventType: EventType,
     finish: Finish | string,
@@ -229,7 +229,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     const result = request.result && source === "rules" ? readMarkup(request.result) : request.result;
     if (eventType !== "onload") this.#endSave();
     if (!result || result.errors.length + result.warnings.length === 0) return;
-    // what an office's own rules say stays with the technician
+    // the log doesn't get what an office's own rules say
     if (source === "fields") for (const { message } of result.errors) this.logger.error(message);
     for (const issue of [...result.errors, ...result.warnings]) {
       const { line } = issue;
@@ -253,12 +253,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Leads to the line that breaks a rule. */
   protected abstract showLine(line: WrongLine): void;
 
-  /** The save goes on with `goOn` where only warnings stand against it. */
+  /** Where there are only warnings, `goOn` saves all the same. */
   protected showIssues(_issues: Issues, _goOn?: () => void): void {
     this.issueIndicator.showIssues();
   }
 
-  /** The technician has seen all warnings of this kind: the same save goes on. */
+  /** The technician has confirmed all warnings of this source: the same save goes on. */
   protected confirmValidationWarning({ request, responder }: StoppedSave["request"]["original"], source: Source): void {
     this.issueIndicator.hide();
     this.#beginSave();
@@ -297,10 +297,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     return false;
   }
 
-  /** Other open pages read anew what has been changed here, and what a process has changed beside it. */
+  /** Has other open pages read again what was changed here, and what the process has changed besides. */
   async notifyDataChange({ syncUpdateRecords = [] }: Partial<SaveState> = {}): Promise<void> {
     const data = this.dataModel?.getData();
-    if (!data) return; // on its way in or out the page shows nothing that others could
+    if (!data) return; // the page has been left, or isn't there yet
     const { details = {}, ...header } = data.getRawValues();
     const lines = Object.values(details).flatMap((section) => section.lines);
     const changedData: { Id?: string }[] = [header, ...lines, ...syncUpdateRecords];
@@ -330,7 +330,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   // Where the page leads
 
-  /** Back to the process that was left for this one, on to the record that was made, or back to the screen before. */
+  /** Goes back to the process that was left for this one, on to the record that was made, or back to the screen before. */
   async __doneCheckNavigationStack(): Promise<void> {
     if (this.isDestroyed) return;
     const engine = this.deliveryEngine;
@@ -357,7 +357,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** Opens a process for one of the saved lines in the place of this page. */
   #openLinkedProcess({ recordId, processId, layoutId = "", store, recordIndex = -1 }: SaveParameters): void {
-    // a copied line has got its id with the save, and its row doesn't know it
+    // the save has given a copied line its id, which its row in the grid doesn't know
     const row: ShownLine = store?.getAt(recordIndex)?.data ?? {};
     const lineId = recordId ?? linesOf(this.deliveryEngine, layoutId).find((line) => isSameLine(row, line))?.Id;
     this.#makeRoom();

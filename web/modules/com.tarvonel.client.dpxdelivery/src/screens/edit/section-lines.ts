@@ -19,7 +19,7 @@ import type { WrongLine } from "./issue-indicator.ts";
 
 const NUMBERS = ["double", "currency", "int", "percent"];
 
-/** The lines of a section on screen: it gets them from the page, and gives them back changed. */
+/** The lines of a section as they stand on screen. The page fills them, and takes back what was changed. */
 export class SectionLines {
   readonly store: KLORStore;
 
@@ -46,7 +46,7 @@ export class SectionLines {
     return `${this.#model.title} (${this.store.getCount()})`;
   }
 
-  /** Where the page has the line, however the lines are sorted here. */
+  /** The line's place on the page, however the lines are sorted on screen. */
   placeOf(line: Model): number {
     const id = line.get("Id");
     return id ? this.#pageLines().findIndex(({ Id }) => Id === id) : this.store.getAll().indexOf(line);
@@ -86,7 +86,7 @@ export class SectionLines {
     }
   }
 
-  /** Lines have been added, or could not be; a single one may be filled in at once. */
+  /** Called when lines have been added, or couldn't be. A single new line opens to be filled in. */
   openAdded(records: PageDataSet[]): void {
     const view = this.section.getView();
     view.__selected = false;
@@ -138,7 +138,7 @@ export class SectionLines {
     }
     const { actionOnZeroLines, isCreateable, objectName, root } = this.#model;
     const isWarning = actionOnZeroLines === "Warn";
-    // nobody can add lines where only the office may, or where it hides all that they consist of
+    // nobody can add lines if only the office may, or if it hides all their fields
     const isAsked = (isWarning || actionOnZeroLines === "Disallow") && isCreateable && this.fields.length > 0;
     if (this.store.getCount() > 0 || !isAsked) return { isValid: true };
     return {
@@ -149,14 +149,14 @@ export class SectionLines {
     };
   }
 
-  /** Parts and hours may be lines of one object, whose name then doesn't tell which of them are missing. */
+  /** Parts and hours may be lines of one object. Then the object's name alone doesn't say which of them are missing. */
   #whichOfSeveral(): string {
     const { objectName, root, title } = this.#model;
     const sections = root.getDetailMetaModel()!.getChildNode("details") as DPXPageDetail[];
     return sections.filter((section) => section.objectName === objectName).length > 1 ? `${title}: ` : "";
   }
 
-  /** What a new line still lacks that was closed before it was confirmed, as in a power cut. */
+  /** A required field that is still empty in a new line. Such a line was never confirmed, as when the power went. */
   #findMissing(): DPXPageField | undefined {
     const unconfirmed = this.store.getAll().filter((line) => line.get("__new"));
     const isMissing = ({ fieldName }: DPXPageField) => unconfirmed.some((line) => isEmpty(line.get(fieldName)));
@@ -168,7 +168,7 @@ export function isNumber({ datatype }: Pick<DPXPageField, "datatype">): boolean 
   return NUMBERS.includes(datatype);
 }
 
-/** For a store: numbers may come as texts, and would be sorted so. */
+/** For a store, which would sort numbers as texts if they come as texts. */
 export function numbersIn(fields: Pick<DPXPageField, "fieldName" | "datatype">[]) {
   return fields.filter(isNumber).map(({ fieldName }) => ({ name: fieldName, type: "number" }));
 }

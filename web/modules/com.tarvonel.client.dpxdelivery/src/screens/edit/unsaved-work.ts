@@ -4,7 +4,7 @@ import type { SavingView } from "./saving-view.ts";
 
 type Values = Record<string, unknown>;
 
-/** By engine: the views over a page share it. */
+/** By engine, which a page shares with the views over it. */
 const works = new WeakMap<object, UnsavedWork>();
 
 /**
@@ -19,7 +19,7 @@ export class UnsavedWork {
 
   constructor(private readonly page: SavingView) {}
 
-  /** Empty where nothing gets lost of which the technician would have to hear. */
+  /** Empty if the page can close without a word to the technician. */
   get title(): string {
     return this.#title ?? "";
   }
@@ -34,7 +34,7 @@ export class UnsavedWork {
     this.page.on("klor-unmasked", () => this.check());
   }
 
-  /** Something may have changed on the page, or have been taken back. */
+  /** Looks whether there is unsaved work now: something may have been changed, or changed back. */
   check(): void {
     if (this.page.dataModel?.hasUnsavedInput()) this.note();
     else this.forget();
@@ -65,14 +65,14 @@ export class UnsavedWork {
     this.page.draft.forget();
   }
 
-  /** For a page that is about to go. Answers whether it leaves something that can be taken up again. */
+  /** For a page that is about to close. Answers whether there was something to write down. */
   writeAtOnce(): boolean {
     const input = this.#title === undefined ? undefined : this.#take();
     if (input) this.page.draft.writeAtOnce(input);
     return input !== undefined;
   }
 
-  /** The page has gone without being asked, as when a sync replaces its data. */
+  /** The page has closed. If nobody was asked, as when a sync replaces its data, the technician is told. */
   close(): void {
     const { title } = this;
     this.#end();

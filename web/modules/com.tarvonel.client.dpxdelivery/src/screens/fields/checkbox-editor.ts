@@ -10,7 +10,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** A yes or no, which reads as a word. "ticked" (editor) comes only when the technician has changed it. */
+/** A yes or no, which is a word where it can't be changed. Fires "ticked" (editor) only when the technician has changed it. */
 export class CheckboxField extends KLORCheckboxField {
   static override readonly options: CheckFieldOptions & Record<string, unknown> = { useReadOnlyLabel: true };
 
@@ -31,7 +31,7 @@ export class CheckboxField extends KLORCheckboxField {
     this.lifetime.addEventListener("abort", () => field.unbindContext(this));
   }
 
-  /** Where it is read, its label stands like those of other fields. */
+  /** Where it can't be changed, its label stands like those of other fields. */
   protected override applyLabelAlign(align: CheckFieldOptions["labelAlign"]): CheckFieldOptions["labelAlign"] {
     return align;
   }

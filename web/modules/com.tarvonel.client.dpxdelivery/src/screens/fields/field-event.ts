@@ -3,8 +3,8 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { type DPXPageField, DPXPageHeader } from "../../engine.ts";
 
 /**
- * Runs what the configuration wants when the technician changes a field. It works on the whole page, and so has to leave a
- * line alone that is being edited in its dialog.
+ * Runs the event that the configuration has for a change of this field. Events work on the whole page, so fields of a line
+ * that is being edited in its dialog have none.
  */
 export async function runFieldEvent(field: DPXPageField): Promise<void> {
   const event = field.getEventInfoFor("Field Change");

@@ -6,7 +6,7 @@ import type { DPXPageField, DPXPageReferenceField, Getter, Pair, Setter } from "
 import { openRecord } from "../open-record.ts";
 import type { TransactionView } from "../transaction-view.ts";
 
-/** An editor on the screen. Some hand their value over in another form than their own. */
+/** An editor on the screen. Some exchange values with the page in another form than their own. */
 export interface FieldEditor extends Field {
   compositionMetamodel?: DPXPageField;
   setValueHandler?: Setter;

@@ -9,7 +9,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** The name of another record. Where it is read it leads there, if that record is on the device. */
+/** The name of another record. Where it can't be changed, it is a link to that record, if the device has it. */
 export class LookupField extends KLORLookupField {
   compositionMetamodel?: DPXPageField;
   #leadsOn = false;

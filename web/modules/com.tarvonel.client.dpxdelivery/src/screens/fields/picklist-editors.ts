@@ -18,7 +18,7 @@ const { NO_VALUE } = Constants;
 /** One choice. Which ones there are may depend on another field, and on the record type. */
 export class PicklistField extends KLORPicklistField {
   compositionMetamodel?: DPXPagePicklistField;
-  /** What was chosen: when a change of another field takes it away, it comes back as soon as it is on offer again. */
+  /** The last choice. If a change of another field takes it away, it comes back as soon as it is offered again. */
   #current: unknown;
 
   protected override initialize(): void {
@@ -34,7 +34,7 @@ export class PicklistField extends KLORPicklistField {
 
   override setValueHandler(value: unknown): void {
     super.setValueHandler(value);
-    this.updateReadOnlyValue(); // from now on it says so when nothing is chosen
+    this.updateReadOnlyValue(); // now that the value is known, the field may say that nothing is chosen
   }
 
   override getValueHandler(): Pair {
@@ -49,7 +49,7 @@ export class PicklistField extends KLORPicklistField {
     this.#current = this.getValue();
   }
 
-  /** Takes the choices that go with a change of another field, and keeps its own if it is among them. */
+  /** Offers the choices that go with a change of another field, and keeps the present one if it is among them. */
   offer(choices: Choice[]): void {
     if (putOnOffer(choices, this)) {
       const current = this.#current;
@@ -65,7 +65,7 @@ export class PicklistField extends KLORPicklistField {
     return { ...verdict, isRequired: isEmpty && offersChoices(this) };
   }
 
-  /** A choice that nobody can make any more still reads as what it was. */
+  /** A choice that is no longer offered can still be read. */
   override getReadOnlyValue(value: unknown = this.getValue()): unknown {
     return this.getRecord() ? super.getReadOnlyValue(value) : this.textOf(value);
   }
@@ -98,7 +98,7 @@ export class RecordTypeField extends PicklistField {
     return this.textOf(this.getValue());
   }
 
-  /** An id says nothing to anybody. */
+  /** Record types are stored as ids, which nobody can read. */
   protected override textOf(value: unknown): string {
     return this.compositionMetamodel?.getPicklistEntryLabelFor(value) ?? "";
   }
@@ -154,7 +154,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
     this.#current = current;
   }
 
-  /** Choices that nobody can make any more still read as what they were. */
+  /** Choices that are no longer offered can still be read. */
   protected override textOf(value: unknown): string {
     return this.#codes(value)
       .map((code) => this.convertValue([code], this.getValueField()!, this.getDisplayField()!)[0] ?? code)
@@ -182,8 +182,8 @@ export class MultiPicklistField extends KLORMultiPicklistField {
 type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
 
 /**
- * Answers whether these are other choices than before. The same ones leave everything as it is: what has been ticked in an
- * open list, and a value that was stored long ago and can't be chosen any more.
+ * Answers whether the choices have changed. If not, the editor is left alone: somebody may have ticked something in its open
+ * list, or it may hold an old value that is no longer offered.
  */
 function putOnOffer(choices: Choice[], editor: PicklistField | MultiPicklistField): boolean {
   const offered = editor.getStore()?.getRange() ?? [];
@@ -194,12 +194,15 @@ function putOnOffer(choices: Choice[], editor: PicklistField | MultiPicklistFiel
   return !isSame;
 }
 
-/** A reason for canceling can't be missing while an order is open: the org, too, wants it only where it offers some. */
+/** A required picklist without choices may stay empty, as in the org: an open order needs no reason for canceling. */
 function offersChoices(editor: PicklistField | MultiPicklistField): boolean {
   return editor.getStore()?.findBy((choice) => choice.get("value") !== NO_VALUE) !== -1;
 }
 
-/** Nothing can be chosen as long as the field is empty that decides what there is, if the technician can fill that. */
+/**
+ * Follows the field that decides which choices there are. While that one is empty, this one is disabled, unless the technician
+ * can't fill that one.
+ */
 function followLeader(editor: PicklistField | MultiPicklistField): void {
   const field = editor.compositionMetamodel;
   if (!field) return;
@@ -216,7 +219,7 @@ function followLeader(editor: PicklistField | MultiPicklistField): void {
   editor.lifetime.addEventListener("abort", () => field.unbindContext(editor));
 }
 
-/** The empty choice is nothing to store. */
+/** The empty choice is stored as an empty text. */
 function pairOf(value: unknown): Pair {
   const stored = value === NO_VALUE ? "" : (value ?? "");
   return { key: stored, value: stored } as Pair;

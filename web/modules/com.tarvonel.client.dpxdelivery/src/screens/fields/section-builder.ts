@@ -27,11 +27,15 @@ export interface EditorSettings extends ItemSettings {
 
 type Configure = (field: DPXPageField, editor: EditorSettings) => void;
 
-/** For a type of data: what else its editor needs, the editor, and the text that stands for an empty value. */
+/**
+ * For a type of field: the method that completes the editor's settings, the editor, and the tag of the text for an empty
+ * value.
+ */
 export type EditorRow = [configure: string | null, type: string, emptyTag: string];
 
 export type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
 
+/** By the type of the field. A new editor is declared in `editors.ts`, and registered in `fields.ts` beside this folder. */
 const EDITORS: Record<string, EditorRow> = {
   double: ["createNumber", "dpx.field.double", "TAGTODO1"],
   reference: ["createLookup", "dpx.field.lookup", "TAGTODO2"],
@@ -55,11 +59,16 @@ const EDITORS: Record<string, EditorRow> = {
   int: ["createNumber", "dpx.field.number", "TAGTODO1"],
 };
 
-/** Texts up to here fit into a line, and up to here into a few lines; longer ones are edited in a dialog. */
+/** Shorter texts fit into one line. */
 const LINE_LENGTH = 35;
+
+/** Longer texts are edited in a dialog. */
 const AREA_LENGTH = 250;
 
-/** Nobody sees a cursor in these fields. Picklists say that there is no choice. */
+/**
+ * A tap opens these, but they show no cursor, so they say that they can be tapped. Picklists have their own text for "no
+ * choice".
+ */
 const OPENED_BY_TAP = ["reference", "date", "datetime", "textareaextended"];
 
 /** Makes the editors of a page out of its sections. */
@@ -101,7 +110,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     }
   }
 
-  /** Nothing for a field that the technician may not see. */
+  /** Answers nothing for a field that the technician may not see. */
   createFieldItem(field: DPXPageField): ItemSettings | undefined {
     if (!field.isFieldAccessible()) return undefined;
     return this.__createFieldItemForDataType(field, dataTypeOf(field));
@@ -132,7 +141,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     return editor;
   }
 
-  /** How a field shows that nobody changes it here. */
+  /** How an editor shows that its field can't be changed here. */
   protected lock({ readOnly }: DPXPageField): { readOnly: boolean; disabled?: boolean } {
     const isReadOnly = this.host.getReadOnly();
     return { readOnly: isReadOnly, disabled: !isReadOnly && readOnly };
@@ -156,7 +165,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     const followValue = () => {
       showEmptiness(editor);
       field.owner.record.share(binding);
-      // whoever mends a value sees at once that it is right now
+      // the technician sees at once that a corrected value is right
       if (editor.element.classList.contains("x-invalid")) validate();
     };
     editor.on("change", followValue, undefined, { own: true });
@@ -195,7 +204,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     this.#makeScannable(editor);
   }
 
-  /** A text of several lines is too much to be gone with one tap. */
+  /** Has no icon to clear it: one tap would delete several lines. */
   protected createTextArea(field: DPXPageField, editor: EditorSettings): void {
     editor["clearIcon"] = false;
     this.createText(field, editor);
@@ -215,7 +224,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     this.#makeScannable(editor);
   }
 
-  /** A machine may be much older than an appointment, for which a phone offers years enough by itself. */
+  /** Phones offer only a few years by themselves. These are enough for an appointment, but a machine may be much older. */
   protected createDate(_field: DPXPageField, editor: EditorSettings): void {
     const year = new Date().getFullYear();
     Object.assign(editor, { yearFrom: year - 50, yearTo: year + 50 });
@@ -264,7 +273,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     if (!editor.readOnly) editor.disabled = field.readOnly || !leadingValue(field, controllingPicklist);
   }
 
-  /** The choices begin with the empty one, which several choices have no use for. */
+  /** Leaves out the first choice, the empty one: whoever can choose several can also choose none. */
   protected _createMultiPicklistWithPLValues(field: DPXPageField, editor: EditorSettings, choices: Choice[]): void {
     this._createPicklistWithPLValues(field, editor, choices.slice(1));
   }
@@ -300,7 +309,7 @@ function leadingValue({ owner }: DPXPageField, controllingPicklist: string): str
   return String(owner.record.getRelatedValue(controllingPicklist) ?? "");
 }
 
-/** The words in the place of a missing value are no value. */
+/** Marks the words that stand in the place of a missing value. */
 function showEmptiness(editor: FieldEditor): void {
   if (editor.getReadOnly()) editor.toggleCls("klor-empty-editor", !editor.getReadOnlyValue(editor.getValue()));
 }

@@ -23,7 +23,7 @@ export interface SectionDetailsOptions extends ContainerOptions, Contents {}
 
 export interface SectionDetails extends Accessors<Required<Contents>> {}
 
-/** The fields of a line, or of another group, with nothing around them. */
+/** The fields of a line, or of another group, without a frame. */
 export class SectionDetails extends KLORContainer<SectionDetailsOptions> implements EditorHost {
   static override readonly options: SectionDetailsOptions & Record<string, unknown> = {
     width: "100%",

@@ -1,6 +1,6 @@
 import { KLORModel } from "#toolkit/touch/data";
 
-/** A row of the lists of files that others make. What it says of the file is "true" or "false". */
+/** A row in lists of files that other modules make. Its yes or no is the text "true" or "false". */
 export class AttachmentModel extends KLORModel {
   static override readonly fields = [
     ...["Id", "author", "connected", "file", "last_modified", "name", "size", "type"].map((name) => ({ name })),

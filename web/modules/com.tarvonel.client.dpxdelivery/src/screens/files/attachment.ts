@@ -8,16 +8,16 @@ export interface FoundFile extends AttachmentEntry {
   isHere: boolean;
   /** Where the page can load the file from, as far as the device has told. */
   realPath?: string;
-  /** Reports whose PDFs are not here yet are dealt with one by one. */
+  /** It is a finished report. These can't be selected with others: some of their PDFs may not be here yet. */
   isDocument: boolean;
 }
 
 export interface Attachment extends FoundFile {
-  /** How the download stands that the technician has asked for. */
+  /** The state of the download that the technician has asked for. */
   status: "" | "waiting" | "downloading" | "error";
 }
 
-/** Looks whether the files are where the list says, one after the other. */
+/** Looks at one file after the other, whether it is where the list says. */
 export async function findOnDevice(entries: AttachmentEntry[], isDocument: boolean): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   for (const entry of entries) files.push({ ...entry, isDocument, ...(await placeOf(entry)) });

@@ -5,7 +5,7 @@ import type { Attachment, FoundFile } from "./attachment.ts";
 
 /**
  * The files that a list shows, whether they can be fetched now, and which of them somebody has chosen. Fires
- * "choicechange" (store) whenever another number of files may be chosen.
+ * "choicechange" (store) whenever the chosen files may have changed.
  */
 export class FileStore extends Store {
   #isConnected = true;

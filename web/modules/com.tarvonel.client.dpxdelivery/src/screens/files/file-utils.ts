@@ -10,13 +10,13 @@ import { isImage, isImageOrVideo, isVideo } from "./file-names.ts";
 export interface CompletedEntry extends AttachmentEntry {
   /** "true" if there was a connection. */
   connected?: string;
-  /** How its download stands. */
+  /** The state of its download. */
   status?: string;
   /** Where the page can load the file from; null as long as the device hasn't told. */
   realPath?: string | null;
 }
 
-/** For the lists of files that others make. */
+/** Helps other modules with their own lists of files. */
 export class FileUtils extends BaseObject {
   readonly isImage = isImage;
   readonly isVideo = isVideo;

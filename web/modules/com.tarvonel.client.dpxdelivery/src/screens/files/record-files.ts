@@ -29,14 +29,14 @@ export interface AttachmentOptions {
 /** Where the files are shown. */
 export interface FilesScreen extends Listener {
   readonly deliveryEngine: DeliveryEngineImpl;
-  /** Whose files; a record that is just being created has none. */
+  /** The record whose files are shown. One that is just being created has none. */
   readonly recordId: string | undefined;
 }
 
 /** The files of a record, of one kind: here they are fetched, opened, shared, added and deleted. */
 export class RecordFiles {
   readonly store = FileStore.create({});
-  /** Counted, since the last one has the last word. */
+  /** Counted, so that only the latest one shows what it has found. */
   #refreshes = 0;
 
   constructor(
@@ -44,7 +44,7 @@ export class RecordFiles {
     readonly options: AttachmentOptions,
   ) {}
 
-  /** Shows the files, and from now on what becomes of them. */
+  /** Shows the files, and follows their downloads and changes from now on. */
   open(): Promise<void> {
     this.#follow("ATTACHMENT_ON_DEMAND.STARTING", (id) => this.store.showStatus(id, "waiting"));
     this.#follow("ATTACHMENT_ON_DEMAND.DOWNLOADING", (id) => this.store.showStatus(id, "downloading"));
@@ -69,7 +69,7 @@ export class RecordFiles {
     );
   }
 
-  /** What can't be listed stays as it is. */
+  /** Files that can't be listed now stay on screen as they are. */
   async refresh(): Promise<void> {
     const refresh = ++this.#refreshes;
     const { showImages, showDocuments } = this.options;

@@ -14,7 +14,7 @@ import { holdLandscape } from "#toolkit/touch/orientation";
 import type { RecordHome } from "../home/record-home.ts";
 import { type LaunchMessage, launchMessage } from "./launch-message.ts";
 
-/** An entry of a record's menu, and what it will tell the explorer. */
+/** The entry of a record's menu that opens the explorer, and what it passes on. */
 export interface TreeAction {
   action_name: string;
   actionType: "OPEN_TREE_VIEW";
@@ -58,7 +58,7 @@ export class Gearlens extends BaseObject {
     };
   }
 
-  /** There is one window: a second tap comes while the first still waits for the device to turn. */
+  /** Opens one window only: a second tap may come while the first still waits for the device to turn. */
   async launchGearlens({ message, view }: TreeAction): Promise<void> {
     if (isOpen) return;
     isOpen = true;
@@ -85,8 +85,8 @@ export class Gearlens extends BaseObject {
 }
 
 /**
- * An org that wants each save at once gets those of the explorer when the technician leaves it. Until then new machines can
- * be deleted again.
+ * An org that wants every change at once gets those of the explorer when the technician leaves it: until then, new machines
+ * can still be deleted.
  */
 async function sendChanges(): Promise<void> {
   const query = `SELECT Id FROM ${BOTH_LOGS} LIMIT 1`;

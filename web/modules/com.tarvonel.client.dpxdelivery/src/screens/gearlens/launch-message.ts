@@ -6,12 +6,12 @@ import { accountOf } from "./account.ts";
 /** What the explorer learns of the record from which it is opened. */
 export interface LaunchMessage {
   action: "VIEW";
-  /** What it shows first: of a work order the machines. */
+  /** The records that it shows first: for a work order, its machines. */
   recordIds: string[];
   object: string;
   /** The work order's number; the tree can be narrowed to its machines. */
   sourceRecordName?: string;
-  /** Whose tree it shows. Without one, the explorer tells the technician. */
+  /** The customer whose tree it shows. Without one, the explorer tells the technician. */
   accountId: string | null;
   recordID: string;
 }

@@ -4,7 +4,7 @@ import type { DPXPageDetail, FlatLine } from "../../engine.ts";
 import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 
-/** All that a line of a record holds, as long as the record has it. */
+/** Shows everything that a line holds. The view closes when its record no longer has the line. */
 export abstract class LineDetails extends TransactionView {
   dataModel?: FlatLine;
   sectionModel?: DPXPageDetail;

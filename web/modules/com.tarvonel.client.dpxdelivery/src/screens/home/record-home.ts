@@ -16,7 +16,7 @@ import type { MenuAction, WizardSteps } from "./wizard-steps.ts";
 
 export type ShownRecord = OfflineRecord & { Id: string };
 
-/** A notice that comes too early would stand there before the sync's own one. */
+/** Lets the sync show its own notice first. */
 const NOTICE_DELAY = 2000;
 
 /** Where a technician reads a record, and finds what can be done with it. It follows the record as long as it is open. */
@@ -26,7 +26,7 @@ export abstract class RecordHome extends TransactionView {
   readonly dpw = new WizardEngine();
   /** What the entries of the menu do. */
   abstract readonly steps: WizardSteps;
-  /** What other modules add to the page. */
+  /** The cards that other modules add to the page. */
   protected cards?: SummaryCards;
   #isOutdated = false;
   /** Covered until its data are there. */
@@ -121,12 +121,15 @@ export abstract class RecordHome extends TransactionView {
     if (!this.isDestroyed) this.showInfo({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
   }
 
-  /** Does what an entry of the menu does. */
+  /** Runs an entry of the menu. */
   wizardClicked(action: MenuAction): void {
     this.steps.run(action);
   }
 
-  /** Nothing changes under the technician's finger: an open menu stays until it is closed, and so does what is the same. */
+  /**
+   * Changes title and menu, but nothing under the technician's finger: an open menu changes once it is closed, and what is the
+   * same isn't drawn again.
+   */
   showInfo(info: Navigation): void {
     const menu = viewport().getMenu("right");
     if (menu && !menu.isHidden()) {

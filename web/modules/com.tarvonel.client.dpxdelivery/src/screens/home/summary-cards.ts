@@ -4,11 +4,11 @@ import type { DeliveryEngineImpl, DPXPageModel, ExtensionDefinition } from "../.
 
 /** What a card's definition says of it. */
 interface CardOptions {
-  /** Its place among what else there is: the lowest comes first. */
+  /** Its place among the cards: the lowest comes first. */
   "button-sequence"?: number;
   /** The card's method that takes new data. */
   updater?: string;
-  /** Where cards have one; a tag of the dictionary, or the title itself. */
+  /** The card's title, or the title's tag in the dictionary. Only phones show it. */
   title?: string;
 }
 
@@ -16,7 +16,7 @@ type Card = Component & Record<string, ((data: DPXPageModel) => void) | undefine
 
 const LAST = 10000;
 
-/** What other modules add to the page of a record. A card that fails doesn't take the page away. */
+/** The cards that other modules add to the page of a record. One that fails is left out. */
 export class SummaryCards {
   /** In their order. */
   readonly shown: { card: Card; options: CardOptions }[];

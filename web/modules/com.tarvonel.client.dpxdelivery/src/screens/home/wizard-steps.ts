@@ -22,7 +22,7 @@ export type MenuAction = DPWActionModel | TreeAction | { actionType: OwnAction }
 
 export type OwnAction = "NONDPX_NEW_EVENT" | "TROUBLE_SHOOTING" | "REFRESH_PROM_SERVER";
 
-/** For whose steps an answer is awaited. Their pages may have been closed and opened again in the meantime. */
+/** The records for which a step waits for the server. Their pages may have been closed and opened again in the meantime. */
 const atServer = new Set<string>();
 
 /** The steps that the office has laid out for a record: their entries in its menu, and what these do. */
@@ -80,7 +80,10 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     });
   }
 
-  /** Steps know a process by the server's id. Nothing, once the technician has been told, when it isn't on the device. */
+  /**
+   * Finds the process of a step, which knows it by the server's id. If it isn't on the device, the technician is told, and the
+   * answer is nothing.
+   */
   async #findProcess(step: DPWActionModel) {
     const request = { salesforceProcessId: sfProcessIdOf(step) };
     const [process] = await withFallback(MetaData.getProcess(request), () => []);

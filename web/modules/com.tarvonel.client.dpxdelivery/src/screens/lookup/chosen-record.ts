@@ -5,10 +5,10 @@ import type { ChosenRecord, DPXPageReferenceField, Pair } from "../../engine.ts"
 
 const REFERENCE = "__key";
 
-/** A record as mappings take it, with what a field holds that refers to it. */
+/** A chosen record in the form that mappings take. `Id__key` is what a field holds that refers to it. */
 export type LookupChoice = ChosenRecord & { Id__key: Pair };
 
-/** Gives the references in the row of a lookup their id and their name. */
+/** Makes a record out of a row, in which each reference has its id and its name. */
 export function chosenRecordOf(row: Model, field: DPXPageReferenceField): LookupChoice {
   const record: ChosenRecord = structuredClone(row.raw);
   for (const [name, id] of Object.entries(record)) {

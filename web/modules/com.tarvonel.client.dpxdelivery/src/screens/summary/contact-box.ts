@@ -20,7 +20,7 @@ export interface ContactBoxOptions extends TextFieldOptions {
   telHandler?: PhoneHandler;
 }
 
-/** Whom to ask, and how to reach them. Nothing stands there until that is known. A tap fires "onreadonlytap" (box). */
+/** Whom to ask, and how to reach them. The box stays empty until that is known. A tap fires "onreadonlytap" (box). */
 export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = {
     cls: "dpx-summary-contact",
@@ -48,7 +48,7 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
     return this.#contact;
   }
 
-  /** A contact without a name is nobody. */
+  /** Without a name, the box says that no contact was entered. */
   override setValue(given?: Contact | null): void {
     const contact = given ?? {};
     this.#contact = contact;

@@ -8,7 +8,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** When the technician is expected. Nothing stands there until that is known. */
+/** When the technician is expected. The box stays empty until that is known. */
 export class DeliveryDateBox extends KLORVertPanel {
   static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-date" };
 

@@ -1,4 +1,4 @@
-/** What the card asks, and what it is answered. */
+/** The card's requests and their answers. */
 import "#modules/com.tarvonel.client.mvc/src/api";
 
 export interface PhoneNumber {
@@ -42,7 +42,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: Contact;
     };
     "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION": { ask: Place; answer: Place };
-    /** False where no appointment says when. */
+    /** False if there is no appointment. */
     "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT": { ask: { workOrderId?: string }; answer: VisitTime | false };
     "DPXDELIVERY.EXTENSION.SUMMARYVIEW.SMS_CONTACT": { ask: { phone?: string } };
     "DPXDELIVERY.EXTENSION.SUMMARYVIEW.TEL_CONTACT": { ask: { phone?: string } };

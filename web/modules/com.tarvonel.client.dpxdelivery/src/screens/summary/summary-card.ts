@@ -22,7 +22,7 @@ export interface SummaryCardOptions extends PanelOptions {
   extension?: ExtensionDefinition;
 }
 
-/** What a technician at the door wants to know of a work order: when, where, whom to ask and why. */
+/** What a technician at the customer's door wants to know of a work order: when, where, whom to ask and why. */
 export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
   static override readonly options: PanelOptions & Record<string, unknown> = { cls: "dpx-summary" };
 
@@ -31,7 +31,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
   #contact!: DeliveryContactBox;
   #purpose!: KLORTextField;
   #problem!: KLORTextAreaField;
-  /** Of several loads only the last one's answers count. */
+  /** Counted, so that only the answers of the latest load are shown. */
   #loads = 0;
 
   /** Only work orders have the card. */
@@ -96,7 +96,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     const contactId = String(stored[packageName("Contact__c")] ?? "");
     const question = { contactId, contactName: text("Contact__c") };
     const isLatest = () => load === this.#loads && !this.isDestroyed;
-    // an office may know it better; otherwise it is there at once
+    // the answer is there at once, unless an office has an operation of its own for it
     const place = request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION", stated);
     void withFallback(place, () => stated).then((known) => isLatest() && this.#place.setLocation(known));
     const [visit, contact] = await Promise.all([
@@ -131,7 +131,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     return page.getFieldInfoFromName(packageName("Service_Order__c"), packageName(fieldName))?.label ?? "";
   }
 
-  /** A choice as the technician's language calls it. */
+  /** The label of a choice in the technician's language. */
   #choiceOf(fieldName: string, stored: string): string {
     const page = this.getDeliveryEngine().getPageMetaData()!;
     const choices = page.getPicklistValuesFromFieldName(packageName("Service_Order__c"), packageName(fieldName));
