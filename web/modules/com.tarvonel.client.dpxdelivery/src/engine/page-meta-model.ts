@@ -23,6 +23,7 @@ import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { DPXPageModelBinding } from "./fields/binding.ts";
 import { type ChosenRecord, DPXFieldMappingModel, type MappingTarget } from "./fields/field-mapping.ts";
 import { type FieldRecord, fieldNameOf, objectNameIn } from "./layout-fields.ts";
+import type { DPXPageDetail } from "./lines/page-detail.ts";
 import { DPXPageDetails } from "./lines/page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageModel } from "./page-model.ts";
@@ -116,6 +117,11 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   /** Checklists have none. */
   getDetailMetaModel(): DPXPageDetails | undefined {
     return this._children["details"] as DPXPageDetails | undefined;
+  }
+
+  /** In their order. */
+  get lineSections(): DPXPageDetail[] {
+    return (this.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
   }
 
   // Objects and their fields

@@ -20,7 +20,6 @@ import {
   type Validation,
 } from "./fields/binding.ts";
 import { completeNewLines } from "./lines/new-line-values.ts";
-import type { DPXPageDetail } from "./lines/page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { storedValue } from "./values.ts";
 
@@ -97,9 +96,8 @@ export class DPXPageModel extends BoundRecord {
   /** Whether the technician has done something here that would be lost if the records were read anew. */
   hasUnsavedInput(): boolean {
     if (this.parent.isDisplayOnly) return false; // but a grid may have been sorted
-    const sections = (this.parent.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
     const isTyped = this.bindings.some((binding) => binding.isChanged);
-    return this.#isChanged || isTyped || sections.some(({ record }) => record.isOpen);
+    return this.#isChanged || isTyped || this.parent.lineSections.some(({ record }) => record.isOpen);
   }
 
   /** Whether somebody is at work here, even if nothing has come of it yet. */

@@ -1,10 +1,14 @@
 import { News } from "#lib/api";
-import { escapeMarkup } from "#lib/utils";
-import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { type Callback, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { noticeOfLostTexts } from "./input-notices.ts";
 
 /** An engine that tells the technician and the console how it stands. */
 export abstract class TellingEngine extends FeatureEngine {
+  requestClose?: Callback;
+  protected readonly logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");
+
   blockApplication(state: object = { newState: "block" }): void {
     this.getEventBus().triggerEvent(new News("DPXDELIVERY.CHANGE_APP_STATE", this, state));
   }
@@ -25,5 +29,27 @@ export abstract class TellingEngine extends FeatureEngine {
     const message = Array.isArray(error?.message) ? error.message[0]?.message : error?.message;
     if (!error) return;
     this.showMessage({ type: "ERROR", title: "Error", text: escapeMarkup(message ?? ""), buttons: ["OK"] });
+  }
+
+  tellOfLostTexts(texts: string[]): void {
+    for (const notice of noticeOfLostTexts(texts)) this.showMessage(notice);
+  }
+
+  /** Laptops close the window that they came from when the new one shows its record. */
+  triggerViewLoadedEvent(isView: boolean, hasWindow: boolean, engine: TellingEngine = this): void {
+    const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
+    if (!isView || clientType !== "laptop") return;
+    const appWindow = hasWindow ? engine.requestClose?.context : undefined;
+    this.application?.triggerEvent(new News("DPXDELIVERY.VIEW_LOADED", engine, appWindow));
+  }
+
+  /** An error in what the launcher does with it doesn't stop the page. */
+  protected tellLauncher(callback?: Callback, ...said: string[]): void {
+    const tell = callback?.handler as ((...said: string[]) => void) | undefined;
+    try {
+      tell?.apply(callback!.context, said);
+    } catch (reason) {
+      this.logger.error(reason);
+    }
   }
 }

@@ -45,7 +45,7 @@ export class Draft<Content extends object> {
    * The key may change while somebody types, since new records get their ids from the server. An id stands between
    * points, so that the sync finds it.
    */
-  constructor(private readonly keyOf: () => string) {}
+  constructor(readonly keyOf: () => string) {}
 
   get #key(): string {
     return DRAFT + this.keyOf();

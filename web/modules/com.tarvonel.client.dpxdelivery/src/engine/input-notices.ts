@@ -1,0 +1,68 @@
+/** What the technician is told about input that was never saved, or that a page can't take any more. */
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { translatePageWords } from "#toolkit/core/texts";
+import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { type LostInput, textsIn, type UnsavedInput } from "./unsaved-input.ts";
+
+/** For so long, in milliseconds, a technician knows what they were typing when the power went. */
+const REMEMBERED = 12 * 60 * 60 * 1000;
+
+/** For a page that shows such input again, except for what is lost of it. */
+export function noticesOfOldInput(page: DPXPageMetaModel, lost: LostInput, writtenAt?: string): MessageOptions[] {
+  return [
+    ...noticeOfAge(writtenAt),
+    ...noticeOfLostLines(page, lost.sections),
+    ...noticeOfLostTexts(lost.texts),
+    ...noticeOfLostNumbers(lost.numbers),
+  ];
+}
+
+/** Days later nobody remembers what they have begun here, and a new record must not look as if the office had filled it in. */
+function noticeOfAge(writtenAt?: string): MessageOptions[] {
+  const isOld = writtenAt && Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
+  if (!isOld) return []; // drafts of earlier versions don't have the time either
+  const text = translatePageWords("You typed something here on {{time}} and never saved it. It is still on this page.");
+  const time = DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(writtenAt));
+  return notice("INFO", KLOR.string.substitute(text, { time }));
+}
+
+function noticeOfLostLines(page: DPXPageMetaModel, incomplete: string[]): MessageOptions[] {
+  if (incomplete.length === 0) return [];
+  const shortened = page.lineSections.filter(({ layoutId }) => incomplete.includes(layoutId));
+  const sections = shortened.map(({ title }) => `"${escapeMarkup(title)}"`).join(", ");
+  const text = translatePageWords(
+    "You changed a line in {{sections}} and never saved it. The line has been deleted since, and your change with it.",
+  );
+  return notice("WARN", KLOR.string.substitute(text, { sections }));
+}
+
+export function noticeOfLostTexts(texts: string[]): MessageOptions[] {
+  if (texts.length === 0) return [];
+  const text = translatePageWords(
+    "The office has taken away or shortened the fields in which you had typed this: {{texts}}",
+  );
+  return notice("WARN", KLOR.string.substitute(text, { texts: quoted(texts) }));
+}
+
+function noticeOfLostNumbers(numbers: string[]): MessageOptions[] {
+  if (numbers.length === 0) return [];
+  const text = translatePageWords("What you had typed doesn't fit in these fields for numbers. Please enter it again:");
+  return notice("WARN", [text, ...numbers.map(escapeMarkup)].join("<br>"));
+}
+
+/** The record may have become closed to its page since: the technician can still write down elsewhere what they typed there. */
+export function textOfUnsavedInput(input?: UnsavedInput): string[] {
+  const texts = input ? textsIn(input) : [];
+  const text = translatePageWords("You had typed this here and never saved it: {{texts}}");
+  return texts.length > 0 ? [KLOR.string.substitute(text, { texts: quoted(texts) })] : [];
+}
+
+function notice(type: MessageOptions["type"], text: string): MessageOptions[] {
+  return [{ type, text, buttons: ["OK"] }];
+}
+
+function quoted(texts: string[]): string {
+  return texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
+}

@@ -1,0 +1,93 @@
+import { KLOR, packageField } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/take-news";
+import type { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import { objectNameIn } from "./layout-fields.ts";
+import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { editedLinesIn, type UnsavedInput } from "./unsaved-input.ts";
+
+/** Pages that change a record which is on the device already. */
+const CHANGING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD"];
+
+/** Reads the records of an open page, and later what others have changed in them. */
+export class PageReader {
+  /** Others may have changed the records since they were read. */
+  isOutdated = false;
+  /** The last of the runs that take over others' changes; each waits for the one before. */
+  #catchingUp = Promise.resolve();
+
+  constructor(
+    private readonly engine: DeliveryEngineImpl,
+    readonly page: DPXPageMetaModel,
+    /** What was typed on the page before the power went, until its records are there. */
+    public earlierInput?: UnsavedInput,
+  ) {}
+
+  read(): PromiseLike<DPXDeliveryData> {
+    const { earlierInput } = this;
+    this.isOutdated = false;
+    return this.#request(Boolean(earlierInput), earlierInput && editedLinesIn(earlierInput));
+  }
+
+  /** Before saves and events: no sum or price may miss what others have changed. What was changed on the page stays. */
+  catchUp(): Promise<void> {
+    const isSyncing = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")?.getIsRunning();
+    if ((this.isOutdated || isSyncing) && this.#hasStoredRecord) {
+      this.isOutdated = false;
+      this.#catchingUp = this.#catchingUp.then(() => this.#takeNews());
+    }
+    return this.#catchingUp;
+  }
+
+  /** A page that makes a record goes on with it after a save. */
+  get #hasStoredRecord(): boolean {
+    const type = this.page.getProcessType();
+    return CHANGING.includes(type) || (type !== "CHECKLIST" && this.engine.additionalInfo.savedId !== undefined);
+  }
+
+  async #takeNews(): Promise<void> {
+    const { page } = this;
+    try {
+      const stored = await this.#request(true);
+      if (isFailure(stored.getError())) throw stored.getError();
+      await takeNews(page.getDataModel().getData()!, stored, page.computedFields);
+      page.getDataModel().executeBinding(true);
+    } catch (reason) {
+      KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL").error(reason); // the page is saved with what it has
+    }
+  }
+
+  /** `isFilled`: the process has filled the record before, and somebody may have corrected it. */
+  #request(isFilled: boolean, editedLines?: Record<string, string[]>): PromiseLike<DPXDeliveryData> {
+    const { engine, page } = this;
+    const { savedId, savedLines, targetId, qualify } = engine.additionalInfo;
+    const type = page.getProcessType();
+    const isChecklist = type === "CHECKLIST";
+    const layout = page.getRawPageMetaData();
+    return request(engine, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
+      recordId: isChecklist ? engine.getSourceRecordId() : engine.recordId,
+      targetId: savedId ?? (isChecklist ? targetId : undefined),
+      processId: engine.processId,
+      qualify: !(isChecklist && qualify === false),
+      refreshData: isFilled || savedId !== undefined,
+      editedLines,
+      savedLines,
+      objectNameMap: objectNamesOf(layout),
+      lookupDisplayFieldMap: layout.lookupDisplayFieldMap,
+      layout,
+      requesterId: engine.holdsRecords ? engine.getRootContainerId() : undefined,
+    });
+  }
+}
+
+/** "header" and each line section with their objects. */
+export function objectNamesOf({ page }: PageLayoutDocument): Record<string, string> {
+  const sections = page.details.map(({ DetailLayout }) => [DetailLayout.Id, objectNameIn(DetailLayout)]);
+  return Object.fromEntries([["header", packageField(page.header.headerLayout, "Object_Name__c")], ...sections]);
+}
+
+export function isFailure(error: unknown): boolean {
+  return typeof error === "object" && error ? error instanceof Error || Object.keys(error).length > 0 : Boolean(error);
+}
