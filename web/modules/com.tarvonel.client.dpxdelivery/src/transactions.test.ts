@@ -510,7 +510,10 @@ it("gives back what was typed into fields that formulas only round when the powe
   setFormula(`$ADD($D.WO.${sum},1)`);
   const { page, values } = await open();
   const [counted] = values();
-  page.grid("Parts").edit(0, { [price]: 77 });
+  page.grid("Parts").edit(0, { [price]: 77, ZAVAZ__Actual_Quantity2__c: 1000 });
+  const stopped = page.hears("DPXDELIVERY.ADV_VALIDATION_ERROR");
+  void page.save();
+  await stopped;
   writeDraft(page);
   await technician.restart();
   const again = await open();

@@ -1,9 +1,10 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, packageField, unwrapByName } from "#lib/utils";
+import { KLOR, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { DATA, FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
+import { type Formula, formulasIn } from "./formula.ts";
 import {
   type FieldTypes,
   fixedNameOf,
@@ -24,7 +25,10 @@ export interface FormulasRequest extends RulesRequest {
   decimalsOf?: (objectName: string, field: string) => number | undefined;
   /** Whether a field stays as it is, whatever its formula finds. */
   isKept?: (record: TransactionRecord, field: string) => boolean;
-  /** The formulas have had their say already: those that would find something else in their own result, as counters do, are left out. */
+  /**
+   * The formulas have filled these records before. Those that would find something else now, though nothing has changed, don't
+   * run again: they read the clock, or go on from their own result, as counters do.
+   */
   isRepeated?: boolean;
 }
 
@@ -35,9 +39,6 @@ export interface ComputedFields extends Verdicts {
 
 /** The fields that formulas may change: the header's, and under `details` those of the lines, by section. */
 export type UpdatableFields = Record<string, unknown> & { details: Record<string, Record<string, true>> };
-
-/** A field with the formula that fills it. */
-type Formula = [field: string, formula: string];
 
 /** Computes the fields of a transaction that follow from others. */
 export class FieldUpdateRuleValidator extends BaseObject {
@@ -61,9 +62,9 @@ export class FieldUpdateRuleValidator extends BaseObject {
     const compute = (record: TransactionRecord, formulas: Formula[]): void => {
       const objectName = record.attributes?.type ?? "";
       const types = fields[objectName];
-      for (const [field, formula] of formulas) {
-        if (isKept?.(record, field) || engine.readsHidden(formula, fields)) continue;
-        const value = engine.resolveFormula(formula);
+      for (const { field, text } of formulas) {
+        if (isKept?.(record, field) || engine.readsHidden(text, fields)) continue;
+        const value = engine.resolveFormula(text);
         if (value === record[field]) continue; // a lookup's own name, too
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // which goes by its name
         if ((typeof value === "object" && value) || !isStorable(value, type)) {
@@ -73,14 +74,15 @@ export class FieldUpdateRuleValidator extends BaseObject {
         const readAgain = (found: unknown) => asReadAgain(found, type, decimalsOf?.(objectName, field));
         const before = record[field];
         record[field] = readAgain(value);
-        if (isRepeated && readAgain(engine.resolveFormula(formula)) !== record[field]) record[field] = before;
+        if (isRepeated && readAgain(engine.resolveFormula(text)) !== record[field]) record[field] = before;
       }
     };
 
+    const dueIn = (section?: RuleSet) => formulasIn(section).filter(({ readsClock }) => !isRepeated || !readsClock);
     const sections: Record<string, TransactionRecord[] | undefined> = {};
     for (const [key, { lines }] of Object.entries(response.details ?? {})) {
       const section = Object.values(rules).find((each) => each.key === key);
-      const formulas = formulasOf(section);
+      const formulas = dueIn(section);
       this.#updatableFields.details[key] = fieldsOf(formulas);
       for (const line of lines) {
         engine.addContext({ [aliasOf(section)]: line }, DATA);
@@ -89,7 +91,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
       sections[aliasOf(section)] = section?.isHidden ? undefined : lines;
     }
 
-    const formulas = formulasOf(rules["header"]);
+    const formulas = dueIn(rules["header"]);
     Object.assign(this.#updatableFields, fieldsOf(formulas));
     engine.addContext({ ...sections, [aliasOf(rules["header"])]: response }, DATA);
     compute(response, formulas);
@@ -156,15 +158,8 @@ function copyOf(
   return copy;
 }
 
-function formulasOf(rules: RuleSet | undefined): Formula[] {
-  return (rules?.rules ?? [])
-    .flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails)
-    .map((detail): Formula => [packageField(detail, "Field_Name__c") ?? "", packageField(detail, "Formula__c") ?? ""])
-    .filter(([field, formula]) => field && formula);
-}
-
 function fieldsOf(formulas: Formula[]): Record<string, true> {
-  return Object.fromEntries(formulas.map(([field]) => [field, true]));
+  return Object.fromEntries(formulas.map(({ field }) => [field, true]));
 }
 
 /** By which name formulas find the records of a section. */

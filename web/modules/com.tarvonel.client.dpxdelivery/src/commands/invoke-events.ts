@@ -49,7 +49,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     page?.noteChange(); // a sync must not replace what the events work on
     const values = ask.data.getRawValues();
     await this.#run(ask);
-    const rules = deliveryEngine.getPageMetaData();
+    const rules = deliveryEngine.getPageMetaData()?.rules;
     // else new prices stand beside the old tax; if it fails, a save does it, and the page mustn't stay blocked
     await rules?.computeAgain(values).catch(() => undefined);
     if (before && before === valuesIn(ask)) page?.noteSaved();

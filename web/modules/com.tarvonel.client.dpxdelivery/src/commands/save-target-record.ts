@@ -57,30 +57,33 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
 
   async #save(save: PageSave, responder: Responds<SaveState>): Promise<void> {
     // the page may have read its records anew while the technician thought about a warning
-    const data = save.deliveryEngine.getTargetData()?.getData();
-    if (!data) return void responder.fault(new Error("The record is not there yet"));
+    const { deliveryEngine } = save;
+    const page = deliveryEngine.getPageMetaData();
+    const data = page?.getDataModel().getData();
+    if (!page || !data) return void responder.fault(new Error("The record is not there yet"));
     save.data = data;
     if (!this.takeInput(save, responder)) return;
     if (!(await this.#resolveLookups(save))) return;
-    await save.deliveryEngine.catchUp();
-    await save.deliveryEngine.getPageMetaData()!.noteNames(save.data);
+    await deliveryEngine.catchUp();
+    await page.rules.noteNames(data);
     if (!this.#computeFields(save, responder) || !(await this.#checkRules(save, responder))) return;
-    const lost = await textsHiddenSince(save.deliveryEngine.getPageMetaData()!);
+    const lost = await textsHiddenSince(page);
     this.complete(save);
     const before = data.getRawValues();
     await this.#runEvent("Before Save", save);
     // customers sign the sum before any sync comes
-    await save.deliveryEngine.getPageMetaData()?.computeAgain(before);
-    save.draft = save.deliveryEngine.draft;
+    await page.rules.computeAgain(before);
+    const { draft } = deliveryEngine;
+    save.draft = draft;
     this.#notePhase("Save");
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
-    if (!state.error || state.syncInsertRecords.length > 0) save.deliveryEngine.noteStored();
+    if (!state.error || state.syncInsertRecords.length > 0) deliveryEngine.noteStored();
     if (!state.error) {
-      save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice
-      save.deliveryEngine.tellOfLostTexts(lost);
+      draft.forget(); // what follows may take its time, and nothing must be saved twice
+      deliveryEngine.tellOfLostTexts(lost);
       // nobody can compute anew what was added up over copied lines: only this page knows which they are
       const isCopying = save.metadata.response.dpxProcessType.startsWith("SOURCE TO TARGET");
-      const { values, lines } = (!isCopying && save.deliveryEngine.getPageMetaData()?.getComputedValues()) || {};
+      const { values, lines } = (!isCopying && page.rules.computed) || {};
       // the sync that needs it comes after it in any case
       const computed = { recordId: state.data.Id, processId: save.additionalInfo.processId, values, lines };
       void noteComputedFields(computed, state.syncUpdateRecords);
@@ -136,7 +139,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!deliveryEngine.isFieldUpdatesEnabled()) return true;
     const page = deliveryEngine.getPageMetaData()!;
     const isConfirmed = confirmed || formulasConfirmed;
-    const verdicts = page.computeFields(isConfirmed);
+    const verdicts = page.rules.compute(isConfirmed ? "confirmed save" : "save");
     if (stops(verdicts, isConfirmed)) {
       const more = { eventType: "onsave" };
       this.#stop("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", save, responder, verdicts, {}, more);
@@ -147,7 +150,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   }
 
   async #checkRules(save: PageSave, responder: Responds<SaveState>): Promise<boolean> {
-    const verdicts = await save.deliveryEngine.getPageMetaData()!.checkBusinessRules();
+    const verdicts = await save.deliveryEngine.getPageMetaData()!.rules.checkBusinessRules();
     if (!stops(verdicts, save.confirmed)) return true;
     this.#stop("DPXDELIVERY.ADV_VALIDATION_ERROR", save, responder, verdicts);
     return false;

@@ -230,7 +230,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     const isWanted = () => !signal.aborted && !reader.page.getDataModel().isInUse;
     try {
       const data = await (reading ?? reader.read());
-      await reader.page.noteNames(data);
+      await reader.page.rules.noteNames(data);
       if (isWanted() && (isAskedFor || !isFailure(data.getError()))) this.onGetPageDataCompleted(data);
       else reader.isOutdated = true;
     } catch (reason) {

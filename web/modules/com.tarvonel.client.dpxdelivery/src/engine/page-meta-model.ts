@@ -1,12 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { UpdatableFields } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
-import type {
-  FieldTypes,
-  RuleEntry,
-  RuleSets,
-  Verdicts,
-} from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { FieldTypes, RuleEntry, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { type Callback, CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -17,7 +12,8 @@ import type {
   TransactionDescribe,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/computed-in-lines";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { Process, UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { DPXPageModelBinding } from "./fields/binding.ts";
@@ -27,7 +23,9 @@ import type { DPXPageDetail } from "./lines/page-detail.ts";
 import { DPXPageDetails } from "./lines/page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageModel } from "./page-model.ts";
-import { fieldTypesOf, isBusinessRule, isFormula, PageRules, ruleSets, rulesIn } from "./rules/page-rules.ts";
+import { write } from "./rules/compute-fields.ts";
+import { PageRules } from "./rules/page-rules.ts";
+import { fieldTypesOf, isBusinessRule, isFormula, ruleSets, rulesIn } from "./rules/rule-sets.ts";
 
 /** The page of an open process: its header, its line sections, and what the objects in them are like. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
@@ -37,7 +35,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   readonly #recordTypes: Record<string, RecordType[] | undefined> = {};
   protected readonly __dataModel: DPXPageModel = this.createDataModel();
   readonly #fieldMappings: DPXFieldMappingModel;
-  readonly #rules = new PageRules(this);
+  readonly rules = new PageRules(this);
   readonly #logger = KLOR.getLoggingService().getLogger("DPXD-PAGE-META-MODEL");
   /** The other views that the record qualifies for. */
   associatedViewProcesses: DPXPageAssociatedViewProcesses[] = [];
@@ -269,42 +267,9 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     this.#fieldMappings.fill(target, fieldMappingId, chosen);
   }
 
-  /** Before formulas see records: they know others by their names, which the page need not show. */
-  noteNames(data: DPXDeliveryData): Promise<void> {
-    return this.#rules.noteNames(data);
-  }
-
   /** When records are loaded: computes the fields that follow from others. */
   evaluateFieldUpdateRules(): void {
-    this.#rules.computeLoadedFields();
-  }
-
-  /** The same for a save. */
-  computeFields(isConfirmed?: boolean): Verdicts {
-    return this.#rules.computeFields(isConfirmed);
-  }
-
-  /** Once a line has changed, or a code snippet has run on the page, which was like this before. */
-  computeAgain(before?: TransactionRecord): Promise<void> {
-    return this.#rules.computeAgain(before);
-  }
-
-  get computedFields(): PageRules["computedFields"] {
-    return this.#rules.computedFields;
-  }
-
-  /** Whether somebody has typed something since into a field whose formula merely rounds or completes it. */
-  isTypedSince(record: TransactionRecord, field: string): boolean {
-    return this.#rules.isTypedSince(record, field);
-  }
-
-  /** What formulas have found last; no values where the page has none. */
-  getComputedValues(): ReturnType<PageRules["getComputedValues"]> {
-    return this.#rules.getComputedValues();
-  }
-
-  checkBusinessRules(): Promise<Verdicts> {
-    return this.#rules.checkBusinessRules();
+    this.rules.computeOnLoad();
   }
 
   /** Writes what formulas have found into the fields of a record and of its lines that they fill. */
@@ -314,7 +279,9 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     fields: UpdatableFields,
     types: FieldTypes,
   ): void {
-    this.#rules.applyResults(values, response, fields, types);
+    const { details, ...ofHeader } = fields;
+    const ofLines = computedInLines(values.details, details);
+    write(values, response, { ofHeader, ofLines, types, objects: this.objMetadataMap });
   }
 
   getBusinessRules(): RuleEntry[] {

@@ -52,7 +52,7 @@ export class PageReader {
     try {
       const stored = await this.#request(true);
       if (isFailure(stored.getError())) throw stored.getError();
-      await takeNews(page.getDataModel().getData()!, stored, page.computedFields);
+      await takeNews(page.getDataModel().getData()!, stored, page.rules.computedFields);
       page.getDataModel().executeBinding(true);
     } catch (reason) {
       KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL").error(reason); // the page is saved with what it has

@@ -60,7 +60,7 @@ interface ChangedRecord {
 export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRecord = {}): UnsavedInput {
   const data = page.getDataModel().getData()!;
   const { details = {}, __new: _, ...header } = data.getRawValues();
-  const { details: bySection, ...computed } = page.computedFields;
+  const { details: bySection, ...computed } = page.rules.computedFields;
   const computedIn = computedInLines(details, bySection);
   const open = sectionsOf(page).find(({ record }) => record.isOpen)?.record;
   const lines = Object.entries(details).map(([alias, section]) => {
@@ -94,7 +94,7 @@ function changesOf(page: DPXPageMetaModel, record: TransactionRecord, computed: 
   const known = knownRow(record as RecordData);
   if (!known) return { values: withEmptied(record) };
   const isChanged = (name: string) => String(storedPart(record[name]) ?? "") !== String(known[name] ?? "");
-  const isTyped = (name: string) => !(name in computed) || page.isTypedSince(record, name);
+  const isTyped = (name: string) => !(name in computed) || page.rules.isTypedSince(record, name);
   const names = Object.keys(known).filter((name) => name !== "Id" && isChanged(name) && isTyped(name));
   return {
     values: { Id: currentIdOf(record.Id), ...pick(record, names) },

@@ -77,7 +77,7 @@ it.each([
     editors[question] = answer;
     save();
     expect(data.getRawValues()[question]).toBe(answer);
-    isWrong.push((await page.checkBusinessRules()).errors.length > 0);
+    isWrong.push((await page.rules.checkBusinessRules()).errors.length > 0);
   }
   expect(isWrong).toEqual([false, true]);
 });

@@ -38,7 +38,7 @@ export async function addLines(
     records = await request(engine, "DPXDELIVERY.ADD_RECORDS", question);
     fillFromChoice(section, grid, records, chosen);
     root.getDataModel().getBindingHash()[`details.${layoutId}`]?.persistBinding();
-    await root.computeAgain(); // a customer may read the sum before anybody opens the new lines
+    await root.rules.computeAgain(); // a customer may read the sum before anybody opens the new lines
     await runAddedEvent(section);
   } catch (reason) {
     KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-DETAIL-MODEL").error(reason);

@@ -15,7 +15,9 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { objectNameIn } from "../layout-fields.ts";
 import { isSameValue, storedValue } from "../values.ts";
-import { PageFormulas } from "./page-rules.ts";
+import { completedFields, computeFields } from "./compute-fields.ts";
+import { noteNames } from "./record-names.ts";
+import { fieldsIn, isFormula, ruleSets } from "./rule-sets.ts";
 
 /**
  * Runs when a data sync has brought what others have done. A sum that was saved here without their lines is made anew, as if
@@ -59,20 +61,19 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   const describes = layouts.map(objectNameIn).map(async (objectName) => {
     return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
   });
-  const formulas = PageFormulas.again(page, Object.fromEntries(await Promise.all(describes)));
-  await formulas.noteNames(data, layout);
+  await noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(page, isFormula)));
   const before = { ...data.getRawValues() };
-  formulas.compute(data, true); // who has saved the record has agreed that fields of broken formulas stay as they are
+  const { computed } = computeFields(page, Object.fromEntries(await Promise.all(describes)), data, "change");
   // others may have typed something else where a formula only completes it
+  const completed = completedFields(page);
   const isKnown = (field: string, value: unknown) =>
-    isSameValue(value, values[field]) ||
-    (formulas.typed.includes(field) && isSameValue(value, storedValue(before[field])));
-  if (Object.entries(formulas.values ?? {}).every(([field, value]) => isKnown(field, value))) return false;
+    isSameValue(value, values[field]) || (completed.includes(field) && isSameValue(value, storedValue(before[field])));
+  if (!computed || Object.entries(computed.values).every(([field, value]) => isKnown(field, value))) return false;
 
   const { header, lines } = await recordsOf(data, layout);
   const written = await writeTogether({ requests: [header, ...lines.map((line) => line.request)] });
   await writeSyncRecords(written);
-  await noteComputedFields({ recordId, processId, values: { ...values, ...formulas.values }, lines: formulas.lines });
+  await noteComputedFields({ recordId, processId, values: { ...values, ...computed.values }, lines: computed.lines });
   return written.updateRecords.length > 0;
 }
 

@@ -53,7 +53,7 @@ it("changes only what formulas find to be different", async () => {
   expect(JSON.stringify(data.getRawValues())).toBe(before);
 
   data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines[1]!["Quantity"] = 2;
-  expect(page.computeFields()).toEqual({ errors: [], warnings: [] });
+  expect(page.rules.compute("save")).toEqual({ errors: [], warnings: [] });
   const { Total, details } = data.getRawValues();
   expect([Total, details!["DL_WO_EDIT_PARTS"]!.lines[1]!["Total"]]).toEqual([26.5, 6]);
 });
@@ -81,7 +81,7 @@ it("tells in which fields of lines nothing typed lasts: not where a formula only
   const rules = [LINE_TOTAL, formula("WO_PARTS", "Quantity", "$ADD($D.WO_PARTS.Quantity,1)"), ORDER_TOTAL];
   const { page, model, data } = await openOrder({ types, header: {}, parts: [{ Id: "a0L1", Price: 3 }, {}], rules });
   model.setData(data);
-  expect(page.getComputedValues().lines).toEqual({ Total: ["a0L1"] });
+  expect(page.rules.computed!.lines).toEqual({ Total: ["a0L1"] });
 });
 
 it("computes again what hangs on a changed line, also where a formula reads its own field, unless it counts", async () => {
@@ -106,9 +106,9 @@ it("computes again what hangs on a changed line, also where a formula reads its 
     [30, 60, "Low"], // the price was mistyped
   ] as const) {
     line!["Price"] = Price;
-    await page.computeAgain();
+    await page.rules.computeAgain();
     expect(data.getRawValues()).toMatchObject({ Total, Note, Visits: 4 });
-    expect(page.getComputedValues().values).toEqual({ Total, Note, Visits: 4 });
+    expect(page.rules.computed!.values).toEqual({ Total, Note, Visits: 4 });
   }
 });
 
@@ -123,7 +123,7 @@ it("changes nothing when a formula fails, until the technician has agreed", asyn
   expect(heard).toMatchObject([{ request: { eventType: "onload", result: { warnings: [{}] } } }]);
   expect(JSON.stringify(data.getRawValues())).toBe(before);
 
-  page.computeFields(true);
+  page.rules.compute("confirmed save");
   expect(data.getRawValues()).toMatchObject({
     Total: 1,
     details: { DL_WO_EDIT_PARTS: { lines: [{ Quantity: 2, Price: 3, Total: 6 }] } },
@@ -140,6 +140,6 @@ it("checks each rule where it belongs", async () => {
   const rules = [limit("WO_PARTS", LINE), limit("Unknown", ORDER, "Field Update Rule")];
   const { page, model, data } = await openOrder({ types, header: { Total: 6 }, parts: [{ Total: 6 }], rules });
   model.setData(data);
-  const { warnings } = await page.checkBusinessRules();
+  const { warnings } = await page.rules.checkBusinessRules();
   expect(warnings.map(({ message }) => message)).toEqual(["Too many", "Parts: Too many"]);
 });

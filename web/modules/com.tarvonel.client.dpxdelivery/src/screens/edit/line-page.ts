@@ -153,7 +153,7 @@ export abstract class LinePage extends TransactionView {
     const list = page.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
     if (this.#isConfirmed) list?.persistBinding(); // it holds the change
     if (list?.isOpenToRecord) list.executeBinding();
-    if (this.#isConfirmed) page.computeAgain().catch(() => undefined); // if this fails, the save computes again
+    if (this.#isConfirmed) page.rules.computeAgain().catch(() => undefined); // if this fails, the save computes again
   }
 
   override destroy(): void {

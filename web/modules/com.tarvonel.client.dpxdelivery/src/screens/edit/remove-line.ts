@@ -24,7 +24,7 @@ export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, l
   if (rowIndex < 0) return;
   const data = engine.getTargetData()!.getData()!;
   await request(engine, "DPXDELIVERY.DELETE_RECORDS", { alias: layoutId, data, records: [{ rowIndex }] });
-  await engine.getPageMetaData()?.computeAgain();
+  await engine.getPageMetaData()?.rules.computeAgain();
 }
 
 /** In the page's own order; a grid may be sorted. */

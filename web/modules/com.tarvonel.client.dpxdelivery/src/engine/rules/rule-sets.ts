@@ -1,0 +1,76 @@
+/** Which rules a page has, and which part of the page each of them is about. */
+import { packageField } from "#lib/utils";
+import type { FieldTypes, RuleEntry, RuleSet, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type {
+  PageDescription,
+  TransactionDescribe,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { withRulesAgain } from "../checklists/repeated-questions.ts";
+import { objectNameIn } from "../layout-fields.ts";
+
+/** By name. */
+export type Describes = Readonly<Record<string, TransactionDescribe | undefined>>;
+
+/** As rules and formulas take them. */
+export function fieldTypesOf(objects: Describes): FieldTypes {
+  const described = Object.entries(objects) as [string, TransactionDescribe][];
+  return Object.fromEntries(
+    described.map(([objectName, { fields }]) => [
+      objectName,
+      Object.fromEntries(
+        fields.map(({ name, dataType, type }) => [name, (dataType === "question" && type) || dataType || (type ?? "")]),
+      ),
+    ]),
+  );
+}
+
+/** The rules of one kind, each where it belongs. */
+export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
+  const { header, details } = page;
+  const sets: RuleSets & Record<"header", RuleSet> = {
+    header: { key: "", id: packageField(header.headerLayout, "Page_Layout_ID__c"), rules: [] },
+  };
+  const hasObjects = Boolean(getIdForTable(objectNameIn(header.headerLayout))); // only a device has
+  for (const { dtlLayoutId, DetailLayout } of details) {
+    const id = packageField(DetailLayout, "Page_Layout_ID__c")!;
+    const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // be it since the page was opened
+    sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), isHidden, rules: [] };
+  }
+  for (const rule of rulesIn(page, isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
+  return sets;
+}
+
+export function rulesIn(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean): RuleEntry[] {
+  return withRulesAgain(page).filter(isOfKind);
+}
+
+/** What conditions compare, and every word of a formula. */
+export function fieldsIn(sets: RuleSets): Set<string> {
+  const conditions = Object.values(sets).flatMap(({ rules }) =>
+    rules.flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails),
+  );
+  const names = conditions.flatMap((each) => [
+    packageField(each, "Field_Name__c"),
+    packageField(each, "Operand__c"),
+    ...(packageField(each, "Formula__c")?.match(/\w+/g) ?? []),
+  ]);
+  return new Set(names.map(String));
+}
+
+/** A rule may be of both kinds. */
+export function isBusinessRule(rule: RuleEntry): boolean {
+  return !hasFormulaType(rule) || firstStepOf(rule) === "Business_Rule";
+}
+
+export function isFormula(rule: RuleEntry): boolean {
+  return hasFormulaType(rule) || firstStepOf(rule) === "Field_Update_Rule";
+}
+
+function hasFormulaType({ ruleInfo }: RuleEntry): boolean {
+  return packageField(ruleInfo.bizRule, "Rule_Type__c") === "Field Update Rule";
+}
+
+function firstStepOf({ ruleInfo }: RuleEntry): string | null | undefined {
+  return packageField(ruleInfo.bizRuleDetails[0], "Expression_Type__c");
+}
