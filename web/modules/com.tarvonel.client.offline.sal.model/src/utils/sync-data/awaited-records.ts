@@ -1,6 +1,6 @@
 /**
- * The two applications of a laptop refer to each other's new records. One that can't go to the office holds back whatever names it:
- * there the technician reads why.
+ * On a laptop, Ferrodesk and the explorer refer to each other's new records. One that can't go to the office holds back every record that
+ * names it, and the technician can read there why.
  */
 import type { SqlRow } from "../../nativeservice.ts";
 import { readOrRetry } from "../query.ts";

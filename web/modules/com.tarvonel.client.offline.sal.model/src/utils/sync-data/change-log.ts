@@ -22,16 +22,19 @@ export interface Changes {
   insertRecords?: Change[] | null;
   updateRecords?: Change[] | null;
   deleteRecords?: Change[] | null;
-  /** Whether a sync is running, whose upload must not be disturbed. The synchronizer is asked if nothing is said. */
+  /** Whether a sync is running: its upload must not be disturbed. By default the synchronizer is asked. */
   isSuccessive?: boolean;
   /** A sync step moves or rewrites what the logs hold already. */
   isReplay?: boolean;
   /**
-   * Statements that hold together with the log's rows, or not at all. Asked for when nobody waits any more, so that ids in
-   * them are those of now.
+   * Statements that run in one transaction with those of the log. They are asked for right before that, so that the ids in them
+   * are current.
    */
   alongside?(): string[];
-  /** Gets a reason if the changes could not be written down; none where it is known too late, and a save's notes see to it. */
+  /**
+   * Hears a reason if the changes could not be written down. A failure that comes later isn't told: the save's own notes make up
+   * for it.
+   */
   callback?(reason?: unknown): void;
 }
 
@@ -39,9 +42,8 @@ export interface Changes {
 const inTurn = createQueue();
 
 /**
- * Writes changes down for the next data sync: one row for each record, whatever has happened to it. The ids in the
- * changes become those of the server, where it has given any. The outcome comes as soon as whoever reads the logs will find them
- * there.
+ * Writes changes down for the next data sync: one row for each record, whatever has happened to it. The ids in the changes become
+ * those of the server, where it has given any. The outcome is resolved as soon as anybody who reads the logs finds the changes there.
  */
 export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   const outcome = new Deferred<void>();
@@ -55,7 +57,7 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   return outcome.promise();
 }
 
-/** For a sync step that makes something else of what waits: no save is written down between reading and writing. */
+/** Lets a sync step change what waits in the logs. No save is written down between its reading and its writing. */
 export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange[]) => string[]): Promise<void> {
   return inTurn(async () => {
     const statements = recordIds.length > 0 ? rewrite((await readRows(recordIds)).map(parseSyncRecord)) : [];
@@ -63,12 +65,12 @@ export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange
   });
 }
 
-/** What writes down changes of which the logs can't hold anything yet, for a list of statements that is run elsewhere. */
+/** The statements that write down changes of records that the logs don't hold yet, for callers who run them together with others. */
 export function statementsForNew(changes: Changes): Sql[] {
   return merge(changes, []);
 }
 
-/** Goes on with the next changes when these are in the logs. `onSent` hears when only the database can come before that. */
+/** Is resolved when the changes are in the logs. Calls `onSent` as soon as everybody who reads the logs from then on finds them there. */
 async function write(changes: Changes, onSent: () => void): Promise<void> {
   const all = listsOf(changes).flat();
   const logged = all[0]?.logged;
@@ -76,7 +78,7 @@ async function write(changes: Changes, onSent: () => void): Promise<void> {
   if (logged && !changes.alongside && all.every((change) => change.logged === logged)) {
     const isNext = logged.sent === writesSent();
     const writing = runAsOne(merge(changes, logged.rows), logged.writes);
-    // the save has left notes of them, and the line to the database keeps the order
+    // the save has noted them, and the database runs statements in the order in which they were sent
     if (isNext) onSent();
     if (await succeeds(writing)) return;
   }
@@ -87,7 +89,7 @@ async function write(changes: Changes, onSent: () => void): Promise<void> {
   await runAsOne(merge(changes, rows));
 }
 
-/** Of two saves that are written down in another order than they were stored in, the one that the record shows counts. */
+/** Takes the values from the stored records: two saves may be written down in another order than they were stored in. */
 async function takeStoredValues(updates: readonly Change[]): Promise<void> {
   const stored = await readStoredRows(allIdsOfAll(updates));
   for (const { Id, objectName, newValues } of updates) {
@@ -105,7 +107,7 @@ function listsOf({ insertRecords, updateRecords, deleteRecords }: Changes): Chan
   return [insertRecords, updateRecords, deleteRecords].map((list) => list ?? []);
 }
 
-/** What writes the changes down. Nothing waits here, so that changes and rows get the same ids, and the log is the right one. */
+/** The statements that write the changes down. Nothing is awaited here: the ids and the choice of the log belong to one moment. */
 function merge(changes: Changes, rows: readonly LoggedRow[]): Sql[] {
   const asked = listsOf(changes);
   const stored = rows.map((row) => withServerIds(parseSyncRecord(row)));
@@ -145,13 +147,16 @@ function unsentLines(stored: readonly LoggedChange[], deletes: readonly Change[]
   return [...new Map(lines.map((line) => [line.Id, line])).values()];
 }
 
-/** Web services can't do anything for a record that never comes. Where the server has it, it may refuse the deletion. */
+/**
+ * Forgets the web service calls of new records that the server will never get. Those of known records stay, since it may refuse
+ * the deletion.
+ */
 function callsOfUnsent(deletes: readonly Change[]): Sql[] {
   const Id = deletes.map((change) => change.Id).filter(isLocalId);
   return Id.length > 0 ? [deleteFrom("DpxWebServiceActionsLog", { Id })] : [];
 }
 
-/** Somebody else's change of a record is still there for the technician to decide about; what was refused is settled. */
+/** If somebody else has changed the record, too, the technician still has to decide about that. A refusal is settled by the deletion. */
 function conflictsOfDeleted(Id: string[]): Sql[] {
   const disputed = { Id, error_type: "conflict" } as const;
   return [
@@ -160,14 +165,17 @@ function conflictsOfDeleted(Id: string[]): Sql[] {
   ];
 }
 
-/** What the explorer has missed in a record is for the server to say, once somebody has saved it elsewhere. */
+/**
+ * The explorer holds back records that lack a value. Once such a record has been saved in the application, it goes up: the server
+ * may object.
+ */
 function completed(changes: readonly Change[]): Sql[] {
   return changes.length > 0 ? [deleteFrom("ClientSyncLogTransient", { Id: allIdsOfAll(changes) })] : [];
 }
 
 /**
- * Who goes on with a record has not meant to give it up: the technician is asked anew. Where the server has refused a change, they
- * have corrected it: it is sent again by itself.
+ * A technician who goes on working on a record doesn't want to give it up: they are asked anew. If the server had refused a change,
+ * they have corrected it, and it is sent again by itself.
  */
 function openedDecisions(saved: readonly Change[]): Sql[] {
   if (saved.length === 0) return [];

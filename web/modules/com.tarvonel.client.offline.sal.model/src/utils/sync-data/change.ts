@@ -29,7 +29,7 @@ export interface LoggedChange extends Change {
   operation: "insert" | "update" | "delete";
   modifiedAt: string;
   changeType?: "client" | "server";
-  /** The server may have taken it, whatever became of its answer. */
+  /** The server may have taken it, although no answer has arrived. */
   isSent?: boolean;
 }
 

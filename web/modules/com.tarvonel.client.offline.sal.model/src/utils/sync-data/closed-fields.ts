@@ -1,7 +1,7 @@
 import type { DescribedField } from "../meta-data/describes.ts";
 import type { FieldValues } from "./change.ts";
 
-/** Stands before the fields with what was typed there. */
+/** The names of the fields follow, with what was typed there. */
 export const CLOSED = "The office no longer takes what you have typed in these fields:";
 
 /** In the cache: what the device has to remember of closed fields until everything has gone up. */

@@ -1,6 +1,6 @@
 /**
- * What formulas have found when a record was saved. They see only what the device has: the data sync looks here whether
- * there is anything to decide where others have found something else, and what to compute anew once others' lines have come.
+ * The values that formulas computed when a record was saved. Formulas see only what the device has. So the data sync has to know them:
+ * nobody needs to decide about a computed value that differs at the server, and it is computed anew once lines of others have come.
  */
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
@@ -23,7 +23,7 @@ export interface ComputedFields {
 /** Begins the keys, which end with the record's id. */
 export const COMPUTED_FIELDS = "COMPUTED_FIELDS.";
 
-/** After each save. A page without formulas may have `changed` their fields: then these have been typed. */
+/** Called after each save. If a page without formulas has `changed` these fields, their values count as typed. */
 export async function noteComputedFields(
   { recordId, ...found }: Partial<ComputedFields>,
   changed?: readonly Change[],
@@ -45,8 +45,8 @@ export async function readComputedFields(): Promise<ComputedFields[]> {
 }
 
 /**
- * Only while something of the record or its lines waits for the server, or for a decision, more may come of it. Nothing tells
- * any more whose line a deleted one was, but it may come back.
+ * Forgets the computed values of records of which nothing waits any more, neither of their own nor of their lines. While any deletion
+ * waits, all are kept: a deleted line may come back, and nothing tells any more to which record it belonged.
  */
 export async function forgetSentFields(except: readonly string[]): Promise<void> {
   const waiting = `SELECT Id FROM ${BOTH_LOGS} UNION SELECT coalesce(parent_id, '') FROM ${BOTH_LOGS}`;

@@ -5,15 +5,15 @@ import { execQuery, logger } from "../query.ts";
 import { CHANGED, tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 
-/** Who is being asked already, or gives up the change, isn't asked again. */
+/** The condition that the technician isn't being asked about the record already, and hasn't given up their change. */
 export function isUnasked(Id: string): Sql {
   return `${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict
     WHERE error_type = 'conflict' AND coalesce(override_flag, '') <> 'CLIENT_OVERRIDE')`;
 }
 
 /**
- * Asks the technician about somebody else's change, where `found` selects anything. A word that was about an earlier version counts no
- * more; but what gets lost with the record they still read.
+ * The statements that ask the technician about somebody else's change, if `found` selects anything. A decision about an earlier version
+ * no longer counts. The message goes on telling what gets lost with the record.
  */
 export function asking(Id: string, found = "SELECT 1"): Sql[] {
   const question = [Id, "update", "conflict", CHANGED, ""];

@@ -1,13 +1,13 @@
 import { withoutRoundingErrors } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql } from "#lib/utils/sql-literal";
 import { sqlName } from "../statements.ts";
-import type { FieldValues } from "./change.ts";
+import { type FieldValues } from "./change.ts";
 /**
- * What ends of processes have counted in a record, such as the visits of an order. Others may count, too: that is nothing to decide
- * about, and no count may get lost. So a change names such fields among the values from before it.
+ * Fields in which the end of a process counts something, such as the visits of an order. Others may count at the same time: nobody has
+ * to decide about that, and no count may get lost. So a logged change names its counted fields, among its old values.
  */
 
-/** Holds the names of the fields in which nobody has typed. */
+/** The member of the old values that names the counted fields, with blanks between them. */
 export const COUNTED = "counted";
 
 /** Whether a logged change counts something. */
@@ -22,7 +22,7 @@ export function countedIn(before: FieldValues): string[] {
     .filter(Boolean);
 }
 
-/** What stood there before several changes, the first of them first. Where one of them was typed, nobody has only counted. */
+/** The values from before several changes, which are given in their order. A field that any of them has typed into isn't a counted one. */
 export function beforeAll<Values extends FieldValues>(changes: readonly Values[]): Values {
   const { [COUNTED]: _, ...before } = Object.assign({}, ...[...changes].reverse()) as Values;
   const counted = [...new Set(changes.flatMap(countedIn))].filter((field) =>
@@ -39,12 +39,12 @@ export function noteCount(record: object, field: string, added: number): void {
   counts.set(record, { ...earlier, [field]: withoutRoundingErrors((earlier?.[field] ?? 0) + added) });
 }
 
-/** The record gets once more what an earlier copy of it has brought into the database: that doesn't count again. */
+/** The record holds what an earlier copy of it has already added in the database. That isn't added again. */
 export function countOnFrom(earlier: object, record: object): void {
   for (const [field, count] of Object.entries(counts.get(earlier) ?? {})) noteCount(record, field, -count);
 }
 
-/** By column what adds them to whatever stands there in the moment of writing. Not where something was typed there, too. */
+/** By column the SQL that adds the counts to the value of the moment. Leaves out fields into which something was typed as well. */
 export function additionsSince(known: FieldValues, record: object, values: FieldValues): Record<string, string> {
   const added = Object.entries(counts.get(record) ?? {}).filter(
     ([field, count]) =>
@@ -57,7 +57,7 @@ export function adding(field: string, count: number): Sql {
   return `CAST(format('%.15g', coalesce(nullif(${sqlName(field)}, ''), 0) + ${count}) AS NUMERIC)`;
 }
 
-/** Earlier versions have noted beside the logs which values each field has had by counting. */
+/** Statements that bring the notes of earlier versions into the logs: these noted which values each field had got by counting. */
 export function countsOfEarlierVersions(): Sql[] {
   const notes = "COUNTED_FIELDS.";
   const isCounted = ["old_values", "new_values"].map((values) => {

@@ -2,7 +2,7 @@ import { answersField, answersIn, changedAnswers } from "../data/fields/checklis
 import type { FieldValues, LoggedChange } from "./change.ts";
 import type { Edit } from "./merge.ts";
 
-/** As the application logs it. */
+/** The edit in a logged change. */
 export function editIn({ oldValues, newValues, isSent }: Partial<LoggedChange> = {}): Edit {
   return { base: oldValues ?? {}, mine: newValues ?? {}, isOnItsWay: isSent };
 }
@@ -11,13 +11,16 @@ export function editIn({ oldValues, newValues, isSent }: Partial<LoggedChange> =
 export interface Copy extends Edit {
   /** When the technician has last typed into it. */
   changedAt?: string;
-  /** What has gone up of it, if not just what its edits begin at: any version may have come down as the other copy. */
+  /**
+   * All versions of it that have gone up: any of them may have come down as the other copy. By default the one at which its edits
+   * begin.
+   */
   sent?: readonly FieldValues[];
 }
 
 /**
- * A new record that was refused after a sending without an answer may have come down since, and stands here twice. Answers which
- * edits of the first copy go on in the second: not those that the server has got as they are, and not where the second has later ones.
+ * A new record stands on the device twice when the answer to its upload got lost, and the server's copy has come down since. Answers
+ * which edits of the first copy go on in the second: not what the server has got already, nor what was typed into the second one later.
  */
 export function editsToCarryOver(first: Copy, second: Copy): Edit {
   const { sent = [first.base] } = first;

@@ -35,7 +35,7 @@ export class LogBook {
     }
   }
 
-  /** A record may be new also where it has an id of the server's form. */
+  /** Whether a record is new has to be said: some new ones have ids that look like the server's. */
   write(change: Change, isNew: boolean): void {
     const earlier = this.#entries.get(change.Id);
     const entry = earlier ? merge(earlier, change) : this.#begun(change);
@@ -43,7 +43,7 @@ export class LogBook {
     this.#note({ ...entry, operation: isInsert ? "insert" : "update" });
   }
 
-  /** Of the old values a deletion only has the name, and the date of the version that was deleted. */
+  /** The old values of a deletion are just the record's name, and the date of the version that was deleted. */
   delete(change: Change, isKnown: boolean): void {
     this.#note({ ...this.#begun(change), newValues: null, operation: isKnown ? "delete" : undefined });
   }
@@ -103,7 +103,7 @@ export class LogBook {
   }
 }
 
-/** The oldest value from before and the newest one from after, field by field. */
+/** Field by field the oldest value from before the changes, and the newest from after them. */
 function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
   const isWholeRecord = earlier.operation === "update" && !earlier.newValues;
   if (isWholeRecord) return earlier;
@@ -116,9 +116,9 @@ function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
 }
 
 /**
- * Who types the former value back wants nothing there any more: what the office has now counts. But not where it may have got what was
- * there in between, or the technician is being asked about the record. Where nothing is left of a refused change, the office's version
- * counts: it may have deleted the record.
+ * A technician who types the former value back no longer wants a change: the office's present value counts. But the change stays if the
+ * office may have got the value from in between, or if the technician is being asked about the record. If nothing is left of a refused
+ * change, the office's version counts: it may have deleted the record.
  */
 function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): Sql[] {
   if (operation !== "update" || !oldValues || !newValues) return [];

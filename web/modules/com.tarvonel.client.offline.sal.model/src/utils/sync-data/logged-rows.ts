@@ -1,4 +1,4 @@
-/** What the logs hold of records already, for whoever has to merge something with it. */
+/** Reads what the logs hold of records already, so that changes can be merged with it. */
 import type { Outcome } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";

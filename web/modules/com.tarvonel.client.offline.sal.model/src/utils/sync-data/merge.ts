@@ -31,11 +31,11 @@ import { COUNTED, countedIn } from "./counted-fields.ts";
  * typed after that.
  */
 export interface Edit {
-  /** What the server last held of the touched fields; nothing of what has gone up, which only tells what is no news there. */
+  /** The values that the server last held in the touched fields. Empty for what has gone up: that only tells what is no news. */
   base: FieldValues;
   /** What the technician wants there. */
   mine: FieldValues;
-  /** The server may have taken it, whatever became of its answer. */
+  /** The server may have taken it, although no answer has arrived. */
   isOnItsWay?: boolean;
 }
 
@@ -46,11 +46,11 @@ export interface Merged {
   /** The same edits, on top of what the server has now. */
   edits: Edit[];
   /**
-   * Fields about which the technician has to decide. Their edits, too, begin at what the server has now: that is what they are asked
-   * about, and only what comes later is news again.
+   * Fields about which the technician has to decide. Their edits begin at the server's present values, too: the question is about these,
+   * and only what comes later is news again.
    */
   disputed: string[];
-  /** Whether others have something else where formulas have filled in what they found. */
+  /** Whether the server holds something else in a field that a formula has filled here. */
   isComputedElsewhere: boolean;
 }
 
@@ -77,7 +77,7 @@ const JOINS: Record<Kind, Join> = {
   measured: joiningParts(READINGS),
   counted: ({ base, mine, isOnItsWay }, theirs) => {
     const [before, after, there] = [base, mine, theirs].map((value) => Number(value || 0)) as [number, number, number];
-    // what is on its way is taken to be among theirs where these are enough
+    // a count on its way is taken to have arrived if the server's number has grown by as much
     const hasArrived = isOnItsWay && (there - before) / (after - before) >= 1;
     return { mine: hasArrived ? there : withoutRoundingErrors(there + after - before) };
   },
@@ -97,7 +97,8 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const touching = edits.filter(({ base }) => name in base);
     const isCounted = touching.every(({ base }) => countedIn(base).includes(name));
     const kind = isCounted ? "counted" : kinds[name];
-    // two who have counted one visit each have the same number: only what a count began with is no news, and what has gone up of it
+    // two people who have counted one visit each get the same number, which is news all the same: only the number from before a count
+    // isn't, nor what has gone up of it
     const begun = [touching[0]!.base, ...given.flatMap(({ base, mine }) => (name in base ? [] : [mine]))];
     const isNews =
       touching.some(({ mine }) => name in mine) &&
@@ -110,7 +111,7 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
   return merged;
 }
 
-/** What was typed during a sync goes on from what was there before. Answers whether any of it is in dispute. */
+/** Puts the edits on top of the server's value, one after the other. Answers whether any of them is in dispute. */
 function putOnTop(edits: readonly Edit[], name: string, theirs: unknown, join: Join): boolean {
   let latest = theirs;
   let isAnyDisputed = false;

@@ -1,7 +1,7 @@
 /**
- * A machine moves with all its parts, but the org takes or refuses each of them alone, and meanwhile others may build in new ones or
- * put the whole into another machine. Nobody who fetches a machine would get the parts that name another topmost one: they go
- * where their whole is.
+ * A machine moves with all its parts. But the org takes or refuses each of these alone, and meanwhile others may build in new parts, or
+ * put the whole into another machine. Whoever fetches a machine doesn't get the parts that name another topmost one. So these follow the
+ * machine that they are part of.
  */
 import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
@@ -24,7 +24,7 @@ export interface Device {
   unsent: string;
 }
 
-/** A machine that the technician has moved, and of which he prefers the org's version after all. */
+/** A machine that the technician has moved, before they have chosen the org's version after all. */
 export interface GivenUpMove {
   /** The changed fields, each with what stood there before. */
   before: FieldValues;
@@ -34,12 +34,12 @@ export interface GivenUpMove {
   isRefused: boolean;
 }
 
-/** With its id: such a machine, until its parts have followed it. Earlier versions have kept a list of them under "GivenUpMoves". */
+/** Begins the cache key of such a machine, until its parts have followed it. Earlier versions kept all in a list, under "GivenUpMoves". */
 const GIVEN_UP = "GivenUpMove";
 
 /**
- * Written down with the org's version: the power may go before the parts have followed it. Nothing where neither its place nor its
- * owner was changed.
+ * Notes the machine in the transaction that stores the org's version: the power may fail before the parts have followed. Notes nothing
+ * if neither its place nor its owner was changed.
  */
 export function notingGivenUp({ before, moved, isRefused }: GivenUpMove): Sql[] {
   const links = [...linksOfMachines(), packageName("Company__c")];
@@ -62,13 +62,13 @@ export function linksOfMachines(): string[] {
   return ["Parent__c", "Top_Level__c", "Site__c", "Sub_Location__c"].map(packageName);
 }
 
-/** With its id: a machine that the org has got where the technician has put it. Parts may still have to follow. */
+/** Begins the cache key of a machine that the org has where the technician has put it. Parts may still have to follow. */
 const MOVED = "MovedMachine.";
 const ID = `substr(key, ${MOVED.length + 1})`;
-/** Such a note begins with the topmost machine that the org was told, if it was. After the first look it only says what to do. */
+/** At first the value is the topmost machine that the org was told, or "untold". After the first look it says what the machine does. */
 const [UNTOLD, FOLLOWS, STAYS] = ["untold", "follows", "stays"] as const;
 
-/** Run together with what settles the changes that the org has taken. */
+/** Notes machines that the org has taken, in the transaction that settles their changes. */
 export function notingMoved(taken: readonly Machine[]): Sql[] {
   const links = linksOfMachines();
   const top = links[1]!;
@@ -93,9 +93,10 @@ interface Note {
 }
 
 /**
- * With what others have changed in place. Answers whether any part had to follow. The next sync looks once more, as it brings what
- * others have put in during this one; and so does each while changes wait here: nobody knows where the org has those machines.
- * Where the office's own code names another topmost machine than it was told, it would do so again with each sync.
+ * Lets parts follow their machines, once others' changes have come. Answers whether any part had to. The next sync looks once more, since
+ * it brings what others have built in during this one. While changes of machines wait here, each sync looks: nobody knows where the org
+ * has those machines. If the office's own code has named another topmost machine than the org was told, the machine stays with that: the
+ * code would do the same again with each sync.
  */
 export async function followMoved(device: Device): Promise<boolean> {
   const haveRejoined = await rejoinParts(device);
@@ -127,7 +128,7 @@ function followWholes(device: Device, moved: readonly string[], staying: readonl
   });
 }
 
-/** With the org's versions in place. */
+/** Brings parts back to the machines whose moves were given up, once these are as the org has them. */
 async function rejoinParts(device: Device): Promise<boolean> {
   const notes = `FROM ClientCache WHERE key LIKE '${GIVEN_UP}%'`;
   const noted = await device.read<{ moves: string }>(`SELECT value AS moves ${notes}`);
@@ -139,8 +140,8 @@ async function rejoinParts(device: Device): Promise<boolean> {
 }
 
 /**
- * Parts come back with their machine, except where others have put them somewhere else. A part that only went along goes along again,
- * unless the org has refused just that: it would do so forever.
+ * Parts come back with their machine, unless others have put them somewhere else. A machine that had only followed its whole follows it
+ * again, unless the org has refused just that: it would refuse it for ever.
  */
 async function rejoin(device: Device, { before, moved, isRefused }: GivenUpMove): Promise<boolean> {
   const { Id } = moved;
@@ -161,7 +162,7 @@ async function rejoin(device: Device, { before, moved, isRefused }: GivenUpMove)
   });
 }
 
-/** From above to below: what a part gets goes on to its own parts. */
+/** Goes from the top down, so that parts hand on to their own parts what they get. */
 async function goThrough(device: Device, machineIds: readonly string[], placeOf: Rule): Promise<boolean> {
   if (machineIds.length === 0) return false;
   const { fields, updateable: isOpen } = await shareDescribe(packageName("Installed_Product__c"));

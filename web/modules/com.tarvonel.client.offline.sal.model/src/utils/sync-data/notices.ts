@@ -18,13 +18,13 @@ const OF_LOSS = [CLOSED, EMPTIED, GONE];
 /** The longer text first where one begins like another. */
 const STORED = [...OF_LOSS, INCOMPLETE, CHANGED_AND_DELETED, CHANGED, DELETED];
 
-/** Notices are stored as they stand here, so that they are known again whatever language the technician reads them in. */
+/** Translates the notices in a message. They are stored in English, so that the program recognises them in any language. */
 export function inTechniciansLanguage(message: string): string {
   const notices = [...STORED, ...UNSENT_NOTICES].map((notice) => notice.replace(/[.?()]/g, "\\$&"));
   return message.replace(new RegExp(notices.join("|"), "g"), (notice) => translateWords(notice));
 }
 
-/** Earlier versions have stored them as the technician read them: statements that bring these to the form of now. */
+/** Statements that put the English notices in the place of translated ones, which earlier versions have stored. */
 export function withoutTranslations(): Sql[] {
   return STORED.map((notice) => {
     const translation = `(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sqlLiteral(notice)} AND value <> '' LIMIT 1)`;
@@ -33,7 +33,7 @@ export function withoutTranslations(): Sql[] {
   });
 }
 
-/** Whether it is the device that tells of something: once the record goes up, nobody can read any more what gets lost with that. */
+/** Whether the message tells of a loss. Once the record has gone up, nobody can read about that any more. */
 export function isNotice(message?: string | null): boolean {
   return OF_LOSS.some((text) => message?.includes(text));
 }

@@ -12,7 +12,7 @@ const recordsByOwner = new Map<Owner, string[]>();
 const serverIds: Record<string, string> = Object.create(null);
 const localIds = new Map<string, string>();
 
-/** In place of whatever the owner has shown before. */
+/** Replaces whatever the owner has shown before. */
 export function addOpenRecords(owner: Owner, recordIds: string[]): void {
   recordsByOwner.set(owner, [...recordIds]);
 }
@@ -62,7 +62,7 @@ export function addOpenRecordRemoteId(localId: string, serverId: string): void {
   updateOpenRecordId(localId, serverId);
 }
 
-/** Grows while it is read. */
+/** The object itself, to which further ids are added. */
 export function getOpenRecordRemoteIds(): Readonly<Record<string, string>> {
   return serverIds;
 }

@@ -1,6 +1,6 @@
 /**
- * What was typed on a page and never saved outlives the page. What the technician has changed elsewhere since is the newer one:
- * it is noted beside the input, since a sync leaves nothing else that tells it from somebody else's change.
+ * Input that was typed on a page and never saved outlives the page. If the technician has changed the same record elsewhere since, that
+ * is newer. It is noted beside the input: after a sync nothing else would tell it from somebody else's change.
  */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "../draft.ts";

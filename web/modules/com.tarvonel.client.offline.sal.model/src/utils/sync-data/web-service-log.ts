@@ -56,8 +56,8 @@ export function writeSyncWebServiceRecords(request: {
 }
 
 /**
- * The statements for it, for who has others that they belong to. A service that waits for this record, process and event
- * already is not called twice. Its new time tells a sync that is just calling that the record has changed since.
+ * The statements that do it, for callers who run them together with others. If the service waits for this record, process and event
+ * already, it isn't called twice. Its new time tells a sync that is just calling it that the record has changed since.
  */
 export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolean): Sql[] {
   const { recordId, processId, processType, actionTime } = info;
