@@ -1,4 +1,7 @@
-/** The way of the explorer's commands: on a laptop's window the application's own, else that of every other page. */
+/**
+ * How the explorer's commands reach the container: within a laptop's application through that, and otherwise as on any
+ * other page.
+ */
 import { KLOR } from "#lib/utils";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import { Module } from "#modules/com.tarvonel.client.native.laptop/src/module";

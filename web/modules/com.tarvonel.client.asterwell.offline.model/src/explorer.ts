@@ -16,12 +16,12 @@ export interface Explorer extends AbstractApplication {
   /** Whether it stands in the application's window, and works on the application's database. */
   isAppEmbedded(): boolean;
   getSearchResultsLimit(): number;
-  /** Blocks are counted: whoever takes one gives it back. */
+  /** Blocks are counted: each call needs an `unblockUI`. */
   blockUI(): void;
   unblockUI(): void;
-  /** Ends when nobody types or has a dialog before them: what a sync tells by itself takes no keys from a field. */
+  /** Ends when nobody types or has a dialog open: a message of a sync must not take the keyboard from a field. */
   workEnds(): Promise<void>;
-  /** The values come into the places of the message that are named "{{name}}". */
+  /** The values take the places of "{{name}}" in the message. */
   showQuickMessage(type: "success" | "error" | "info", message: string, values?: Record<string, string>): void;
   showConnectionWarningDialog(choice: RequestChoice): void;
   showConnectionErrorDialog(choice: RequestChoice): void;

@@ -33,7 +33,10 @@ export function updateOf(objectName: string, { Id, ...values }: Values & { Id: s
   return { method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] };
 }
 
-/** Reads those of its records in which the field `filled` has a value. None on a device without Ferrodesk; fails when it can't be asked. */
+/**
+ * Reads those of its records in which the field `filled` has a value. None on a device without Ferrodesk; fails when it
+ * can't be asked.
+ */
 export async function readFromFerrodesk(
   objectName: string,
   names: string[],

@@ -1,5 +1,6 @@
 /**
- * The explorer's records. Each request of a screen (`requests.ts`) has an operation in `operations/`. These share what stands in
+ * The explorer's records. Each request of a screen (`requests.ts`) has an operation in `operations/`. These share what
+ * stands in
  *
  * - `tree/`: which machines and places there are, and what hangs on what;
  * - `search/`: statements that find records by what the office has set up and the technician types;

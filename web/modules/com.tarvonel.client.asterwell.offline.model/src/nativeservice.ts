@@ -1,4 +1,7 @@
-/** The explorer reaches the device by the application's own requests; under these names others find them. */
+/**
+ * The explorer uses the application's requests to the device. Here they get the names by which an office's own code finds
+ * them.
+ */
 import { KLOR } from "#lib/utils";
 import * as requests from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";

@@ -2,7 +2,7 @@ import { withFallback } from "#lib/utils";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { StoredRecord } from "./records.ts";
 
-/** For what a screen can do without: none where they can't be read. */
+/** Reads what a screen can do without: no rows where that fails. */
 export function readRows<Row extends object = StoredRecord>(query: string): Promise<Row[]> {
   return Promise.resolve(withFallback(readOrRetry<Row>({ query }), () => []));
 }

@@ -1,6 +1,6 @@
 import { type Answer, type Ask, type Command, type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** How screens of other modules ask: in the request itself they say who hears the answer. */
+/** The request of another module's screen, which names in it who gets the answer. */
 interface ScreenQuestion {
   context?: Record<string, unknown>;
   handler?: unknown;
@@ -11,13 +11,13 @@ interface ScreenQuestion {
 interface Hearing<Id extends RequestName> {
   /** The member that hears of a failure. */
   onError?: string;
-  /** What is heard; without it, the answer and the `params`. */
+  /** The arguments of that member; without it, the answer and the `params`. */
   say?(answer: Answer<Id>, question: ScreenQuestion): unknown[];
 }
 
 /**
- * The command for a request that needs nothing but its operation. Who brings no responder is answered by a member of the
- * request's context, or by its handler:
+ * The command for a request that needs nothing but its operation. Where the caller brings no responder, a member of the
+ * request's `context` gets the answer, or its `handler`:
  *
  *     commands.Class("GetMetadata", relayToScreen("ASTERWELL.GET_METADATA", "onGetMetadataComplete"));
  */

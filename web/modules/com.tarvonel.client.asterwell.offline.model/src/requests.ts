@@ -25,7 +25,7 @@ export type Values = Record<string, string | number | null | undefined>;
 
 export type FieldDescribes = Record<string, FieldDescribe>;
 
-/** What the technician has left of the screen. */
+/** How the technician has left the screen. */
 export interface SavedState {
   /** By a filter's name, whether it is on. */
   filters?: Record<string, boolean>;
@@ -89,7 +89,7 @@ export interface SaveQuestion {
   requiredFields: Record<string, boolean>;
   /** The technician has seen the warnings. Errors are never passed over. */
   isConfirmed?: boolean;
-  /** An edit isn't to blame for what the rules object to in the record as it was read. */
+  /** Saves although the rules object, as long as they objected to the same before the edit. */
   allowsKnown?: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** How the explorer asks its database: support can follow its statements, with all values left out, and texts for them are quoted. */
+/** How the explorer asks its database: its log shows each statement without its values. */
 
 import { KLOR, type Outcome } from "#lib/utils";
 import { withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
@@ -12,7 +12,7 @@ import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src
 
 const SHOWN = 150;
 
-/** Takes the place of the request that it is made of. */
+/** Replaces the application's request of the same name on this page. */
 class ExplorerSQLRequest extends SQLRequest {
   /** A failure is written down once: the log may itself be kept in the database that fails. */
   static #lastFailure = "";

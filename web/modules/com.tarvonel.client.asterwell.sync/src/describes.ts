@@ -5,7 +5,10 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
-/** What the org's records of an object are made of. Not every technician may see more than machines. */
+/**
+ * The org's describe of an object. A technician who may not see the object gets one without fields: only machines are
+ * needed.
+ */
 export async function askDescribe(http: Http, name: string): Promise<ObjectDescribe> {
   const throws = name === packageName("Installed_Product__c") ? undefined : "refused";
   try {
@@ -16,7 +19,7 @@ export async function askDescribe(http: Http, name: string): Promise<ObjectDescr
   }
 }
 
-/** As the last configuration sync has found it. */
+/** The describe that the last configuration sync has brought. */
 export async function readStoredDescribe(objectName: string): Promise<ObjectDescribe | undefined> {
   const query = selectFrom<string>("ObjectDescribe", { ObjectName: objectName });
   const [row] = await execQuery<{ DescribeResult: string }>({ query });
@@ -27,12 +30,12 @@ export function isHidden(describe: ObjectDescribe): boolean {
   return describe["queryable"] === false;
 }
 
-/** The table stays empty. Whoever looks for what hangs on what goes through it all the same. */
+/** The describe of an object that the technician may not see. Its table stays empty, but statements about the tree need it. */
 function hiddenRecords(name: string): ObjectDescribe {
   return withHiddenFields({ name, label: name, queryable: false, fields: [], recordTypeInfos: [] });
 }
 
-/** With a column also for those fields that the explorer looks at and that the technician may not see. */
+/** Adds the fields that the explorer's statements name although the technician may not see them: their columns stay empty. */
 export function withHiddenFields(describe: ObjectDescribe): ObjectDescribe {
   const known = new Set(describe.fields.map(({ name }) => name));
   const hidden = fieldsLookedAt(describe.name).filter(({ name }) => !known.has(name));

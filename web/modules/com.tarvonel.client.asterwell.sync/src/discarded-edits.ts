@@ -6,8 +6,8 @@ import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 
 /**
- * What takes all unsent edits back in Ferrodesk. It has got each of them, and the org has no change
- * to tell it of. A reset also has to help where they can't be read.
+ * The changes that take back all unsent edits in Ferrodesk. It has got each of them, and would keep them, since no sync
+ * brings it the org's unchanged values. Empty where the edits can't be read: a reset has to work even then.
  */
 export async function readTakingBack(): Promise<DataAccess[]> {
   const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(

@@ -29,7 +29,10 @@ const DOWNLOADS = [
   RecordNameSyncProvider,
 ];
 
-/** Brings the machines of a run with all that belongs to them, and to the records that `first` brings. */
+/**
+ * Downloads the machines of a run with all that belongs to them. What `first` downloads comes before, with what belongs
+ * to that.
+ */
 export async function download(sync: SyncRun, first?: () => Promise<void>): Promise<SyncProvider[]> {
   await sync.createCopies();
   await first?.();
@@ -38,7 +41,7 @@ export async function download(sync: SyncRun, first?: () => Promise<void>): Prom
   return providers;
 }
 
-/** Puts in place what a run has brought, and writes down when: all of it or nothing. */
+/** Moves all that a run has downloaded into the device's tables, and writes down when: everything or nothing. */
 export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<void> {
   const placed = await placeRecords(sync);
   const cached = { ...timesOf(sync), ...(await userInfoOf(sync)) };
@@ -61,7 +64,7 @@ function tellTimes({ LastDataSyncTime, LastConfigSyncTime }: Partial<Cached>): v
   if (LastConfigSyncTime) logger.info(`Updated last config sync time: ${LastConfigSyncTime}`);
 }
 
-/** Another technician begins with empty ones. */
+/** The tables that hold no records of the org. They are emptied for another technician. */
 function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
   if (!isInitial) return [];
   const personal = [...UNSENT, ...NAMES];
@@ -74,7 +77,7 @@ function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
   ];
 }
 
-/** Not where the technician has gone on with a record since: then he is asked anew. */
+/** Removes the edits that the technician has given up, unless he has edited the record since: then he is asked anew. */
 function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
   if (givenUp.length === 0) return [];
   const conflicts = `FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(givenUp)})`;
@@ -84,7 +87,7 @@ function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
   return [...logs, `DELETE ${conflicts}`];
 }
 
-/** What the org changes while the run goes on belongs to the next one. */
+/** The run's beginning, not its end: what the org changes meanwhile belongs to the next run. */
 function timesOf({ type, isInitial, http, startedAt }: SyncRun): Partial<Cached> {
   const time = http.firstSentAt ?? startedAt;
   return {
@@ -93,7 +96,10 @@ function timesOf({ type, isInitial, http, startedAt }: SyncRun): Partial<Cached>
   };
 }
 
-/** Without a name the data would look like another technician's the next time, and be replaced with all that was typed. */
+/**
+ * Whose data it is. Without a name it would look like another technician's the next time, and be replaced with all that
+ * was typed.
+ */
 async function userInfoOf(sync: SyncRun): Promise<Partial<Cached>> {
   const login = await explorerSync().getUserInfo();
   if (!login.UserName) {

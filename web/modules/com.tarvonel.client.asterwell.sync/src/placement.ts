@@ -1,4 +1,13 @@
-/** How downloaded records take their place. All these statements run as one, so that the device has the old or the new. */
+/**
+ * How downloaded records get from a run's copies into the device's tables. Which way depends on the sync:
+ *
+ * - `replace`: a first sync puts its copies in the place of the tables;
+ * - `renew`: the same, but the technician's unsent work moves into the new tables, or all records for a configuration sync;
+ * - `merge`: a data sync writes changed records into the tables, except where something unsent waits;
+ * - `thinOut`: a purge removes the records that it hasn't found again.
+ *
+ * All these statements run as one, so that the device has either the old tables or the new ones.
+ */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -30,8 +39,8 @@ function replace(objectName: string): Sql[] {
 }
 
 /**
- * Takes the technician's unsent work into the new table. A configuration sync leaves everything as it is, and only makes room for fields
- * that he hasn't seen before, with what the copy has brought of them.
+ * Puts a new table in place that keeps the technician's unsent work. A configuration sync keeps all records, and takes
+ * from the copy only the fields that he hasn't seen before.
  */
 async function renew(sync: SyncRun, objectName: string): Promise<string[]> {
   const news = await newFields(sync, objectName);
@@ -73,7 +82,7 @@ async function merge(sync: SyncRun, objectName: string): Promise<string[]> {
   ];
 }
 
-/** What was typed in fields that the office hides now may wait for good. The rest of the record goes on meanwhile. */
+/** Records where only fields wait that the office hides now, perhaps for good: their other fields follow the org. */
 function waitsForHidden(visible: string[]): Sql {
   return `Id IN (SELECT Id FROM ClientSyncLog WHERE Operation = 'update' AND Fields LIKE '{_%}' AND NOT EXISTS (
       SELECT 1 FROM json_each(Fields) AS edit WHERE edit.key IN (${sqlLiteral(visible)})))

@@ -19,7 +19,7 @@ async function machinesAt(locationIds: string[]): Promise<string[]> {
   return data.map((row) => String(row["Id"]));
 }
 
-/** Each with its topmost one. At the org it may belong to another one by now, or to none. */
+/** Each with its topmost machine: at the org it may be part of another one by now, or of none. */
 export function machinesWithUnsentWork(): Promise<string[]> {
   const [topmost, table] = ["Top_Level__c", "Installed_Product__c"].map(packageName).map(sqlName);
   const machines = `FROM ${table} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER})`;

@@ -34,7 +34,10 @@ import { tellOfClosedFields } from "./upload/closed-fields.ts";
 import { tellOfLostEdits } from "./upload/lost-edits.ts";
 import { settleNewRecords } from "./upload/new-records.ts";
 
-/** What is said when a run begins, and how many steps it reports. Runs without any go on behind the screens. */
+/**
+ * The message at the beginning of a run, and how many steps its progress bar has. Runs without steps go on behind the
+ * screens.
+ */
 const RUNS: Record<SyncType, { msg?: string; steps?: number }> = {
   initial: { msg: "Starting Initial Sync", steps: 9 },
   reset: { msg: "Starting Initial Sync", steps: 9 },
@@ -53,7 +56,7 @@ export class Service extends EventDispatcher implements SyncService {
   #state?: SyncState;
   readonly #waiting: SyncOrder[] = [];
 
-  /** One run at a time. What goes on behind the screens waits, and is waited for; a second one with a screen is left aside. */
+  /** There is one run at a time. A second one waits, unless both show their progress on the screen: then it is ignored. */
   start(order?: SyncOrder): void {
     if (!order || explorer().isAppEmbedded()) return;
     if (!(order.type in RUNS)) logger().warning("Invalid sync type!");
@@ -190,7 +193,7 @@ export class Service extends EventDispatcher implements SyncService {
     );
   }
 
-  /** Nobody counts as changed because the device doesn't say who it is. */
+  /** Whether the data is another technician's. Not where the device doesn't say who works with it. */
   hasUserChanged(): Outcome<boolean> {
     return withFallback(Deferred.of(this.#isOthers()), () => false);
   }
@@ -282,7 +285,7 @@ function isSameTechnician(before: Partial<LoginInfo>, now: Partial<LoginInfo>): 
   return before.UserName === now.UserName || (idsOf(before) !== "" && idsOf(before) === idsOf(now));
 }
 
-/** What the last sync has written down. Nothing before the first one. */
+/** A value that the last sync has cached. Before the first one there is not even the table. */
 async function cached(key: keyof Cached): Promise<string | undefined> {
   const tables = await execQuery({ query: "SELECT name FROM sqlite_master WHERE name = 'ClientCache'" });
   return tables.length > 0 ? readCached(key) : undefined;

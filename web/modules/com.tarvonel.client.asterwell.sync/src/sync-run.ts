@@ -48,7 +48,7 @@ export class SyncRun {
   IBs: string[];
   /** The new records to send. */
   readonly recordIds: readonly string[];
-  /** Those of Ferrodesk that can't go now. */
+  /** New records of Ferrodesk that it can't send now, with the reasons. */
   readonly awaited: UnsentReasons;
   /** The customers of Ferrodesk's work orders. */
   fdaccounts: string[] = [];
@@ -60,7 +60,7 @@ export class SyncRun {
   lastDataSyncTime?: string;
   /** Whether a first sync leaves what the technician has changed and not sent yet. */
   keepsUnsent = false;
-  /** Whatever still comes in is of no use any more. */
+  /** Answers that still come in are of no use any more. */
   isOver = false;
   #serverUser?: Promise<ServerUser>;
   /** New records that the org has refused in this run. */
@@ -104,7 +104,7 @@ export class SyncRun {
     ]);
   }
 
-  /** Who the technician is to the org. */
+  /** The technician as the org knows him. */
   getServerUser(): Promise<ServerUser> {
     const service = `/services/apexrest/${KLOR.OrgNamespace}/klor/MobServiceIntf`;
     this.#serverUser ??= this.http.post<ServerUser>(`${service}/getUserInfo`);
@@ -141,7 +141,7 @@ export class SyncRun {
     noteStored(this.state, { objectInfo: this.describe(objectName), records, isInserted: true });
   }
 
-  /** Unless the run has brought new ones. */
+  /** The describes of the last configuration sync, unless this run has brought new ones. */
   async readDescribes(): Promise<void> {
     if (this.describes.size > 0) return;
     const rows = await execQuery<{ DescribeResult: string }>({ query: "SELECT DescribeResult FROM ObjectDescribe" });
@@ -174,7 +174,7 @@ export interface StoredRecords {
   isInserted?: boolean;
 }
 
-/** Also the names of those to which they refer are fetched in the end. */
+/** Notes their ids, and those of the records to which they refer: the names of these are fetched at the end. */
 export function noteStored(
   { inserted, referenced }: SyncState,
   { objectInfo: { name: objectName, fields }, records = [], isInserted }: StoredRecords,

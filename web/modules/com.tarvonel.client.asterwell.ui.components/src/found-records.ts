@@ -8,7 +8,7 @@ import { choicesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dp
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { Column } from "#toolkit/toolkit";
 
-/** What a search asks for, and how its records are shown. */
+/** The fields of a search, and the columns that show its records. */
 export interface FoundRecords {
   /** What the object's records are called. */
   title: string;
@@ -63,7 +63,7 @@ function rendererOf(field: FieldDescribe): (value: unknown) => unknown {
   return (value) => (value && readable ? readable(String(value)) : value);
 }
 
-/** Says nothing where there is no box. */
+/** Empty where the record has no such box. */
 export function yesOrNo(value: unknown): string {
   return value === null || value === undefined ? "" : translateWords(String(value) === "true" ? "YES" : "NO");
 }

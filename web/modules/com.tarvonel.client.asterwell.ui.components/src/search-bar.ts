@@ -79,7 +79,7 @@ function leadDown(text: TextField, found: Grid): void {
   text.input.addEventListener("keydown", ({ key }) => key === "ArrowDown" && found.focusRow(0));
 }
 
-/** What to look for. Keyboards add a blank to the words that they suggest. */
+/** The text without the blank that keyboards add to the words they suggest. */
 export function textOf(field: TextField): string {
   return String(field.getValue() ?? "").trim();
 }

@@ -1,6 +1,6 @@
 /**
- * The commands of the explorer's requests, by their classes' names. Each only passes its request on to the operation, and where a
- * screen of another module asks, calls the member of that screen which is named here.
+ * The commands of the explorer's requests, by their classes' names. Each only passes its request on to the operation, and
+ * where a screen of another module asks, calls the member of that screen which is named here.
  */
 import { KLOR } from "#lib/utils";
 import { relayToScreen } from "#modules/com.tarvonel.client.asterwell.offline.model/src/relay-to-screen";

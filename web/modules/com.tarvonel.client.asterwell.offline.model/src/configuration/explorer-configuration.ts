@@ -32,7 +32,7 @@ export interface PriorityField extends NamedField {
 
 export interface TreeFilter {
   name: string;
-  /** Without one it lets everything pass. */
+  /** Without an expression, every machine passes. */
   expression?: FilterExpression;
 }
 

@@ -13,7 +13,7 @@ import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { Values } from "../requests.ts";
 import type { MappedField } from "./explorer-configuration.ts";
 
-/** What the office has named for the fields of a record, which may say "Today", mean the technician, or name a record type. */
+/** The values that the office has set up for a record. It may write "Today", mean the technician, or name a record type. */
 export function valuesOf(
   mapped: readonly MappedField[],
   { fields, recordTypeInfos }: Readonly<ObjectDescribe>,

@@ -8,11 +8,11 @@ import type { ExplorerConfiguration } from "./explorer-configuration.ts";
 interface Stored {
   /** What the office has set up. */
   user: ExplorerConfiguration;
-  /** What the technician has left of the screen. */
+  /** How the technician has left the screen. */
   state: SavedState;
 }
 
-/** What was never stored is an empty object. */
+/** An empty object where nothing was ever stored. */
 export async function readConfiguration<Type extends keyof Stored>(Type: Type): Promise<Stored[Type]> {
   const [row] = await readOrRetry<{ Value: string | null }>({ query: selectFrom("Configuration", { Type }) });
   const value = row?.Value ? KLOR.toObject<unknown>(row.Value) : undefined;
@@ -26,10 +26,13 @@ export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> 
   return rows.map(({ Value }) => asMeant(KLOR.toObject<ProductTemplate>(Value)));
 }
 
-/** Members that orgs also write as texts, as they do with all of the device's other configuration. */
+/** Members that some orgs write as texts. */
 const MEANT: Record<string, (written: unknown) => unknown> = { priority: Number, required: isTrue, isHidden: isTrue };
 
-/** What the office has never set up, the org may write as null. Here it is missing, and whoever reads it has one case less. */
+/**
+ * The org may write null for what the office has never set up. Here such a member is missing, which spares its readers a
+ * case.
+ */
 function asMeant<Value>(value: Value): Value {
   const meaning = (name: string, member: unknown) => MEANT[name]?.(member) ?? member;
   return JSON.parse(JSON.stringify(value), (name, member) => (member === null ? undefined : meaning(name, member)));

@@ -10,7 +10,7 @@ import type { PageFieldInfo, SaveQuestion, ValidationRule, Values } from "../req
 
 type Question = Pick<SaveQuestion, "objectName" | "meta" | "record" | "dataValidationRules">;
 
-/** A rule describes what is wrong. About references it speaks by name. */
+/** A rule describes what is wrong. It compares references by the names of the records. */
 export async function checkRules({ objectName, meta, record, dataValidationRules }: Question): Promise<Verdicts> {
   if (dataValidationRules.length === 0) return { errors: [], warnings: [] };
   const names = await namesOfReferences(meta, record, dataValidationRules);
@@ -45,7 +45,10 @@ function ruleEntry({ header, details }: ValidationRule, sequence: number): RuleE
   return { aliasName: null, sequence, message: header.errorMessage, ruleInfo: { bizRule, bizRuleDetails } };
 }
 
-/** By field, also of others that lead to the same record: a rule may compare two. What nobody knows goes by its id. */
+/**
+ * Names by field, also for other fields that lead to the same record, since a rule may compare two. An unknown name is
+ * the id.
+ */
 async function namesOfReferences(meta: PageFieldInfo[], record: Values, rules: ValidationRule[]): Promise<Values> {
   const compared = new Set(
     rules.flatMap(({ details }) => details.flatMap(({ fieldType, field }) => (fieldType === "REFERENCE" ? field : []))),

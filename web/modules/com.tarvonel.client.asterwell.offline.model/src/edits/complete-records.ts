@@ -1,10 +1,13 @@
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 
-/** By field name. A record's page may ask for more than the org. */
+/** The fields that the page of a record asks for, beyond those that the org requires. */
 export type RequiredFields = Readonly<Record<string, boolean>>;
 
-/** Whether a new record with these values would be taken. A value that is null was never on this device: it isn't missing. */
+/**
+ * Whether the org would take a new record with these values. Null means that the device never had the value, not that it
+ * is missing.
+ */
 export function isComplete(record: SqlRow, fields: readonly DescribedField[], required: RequiredFields = {}): boolean {
   return !fields.some((field) => record[field.name] === "" && isRequired(field, required));
 }

@@ -2,11 +2,14 @@ import type { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { host } from "../host.ts";
 
-/** Tells the ids of one page from those of another. */
+/** Part of each id, so that no two pages make the same one. */
 const loadedAt = Date.now();
 let count = 1;
 
-/** An id for a record that is made on the device. In the application's window it gives all ids, so that no two are alike. */
+/**
+ * An id for a record that is made on the device. Where the explorer stands in the application's window, that one makes
+ * all ids.
+ */
 export async function newIdFor(objectName: string): Promise<string> {
   const utils = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.utils");
   const id = (utils?.["Data"] as typeof Data | undefined)?.__generateId(objectName);

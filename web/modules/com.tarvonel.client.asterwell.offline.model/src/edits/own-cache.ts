@@ -1,6 +1,6 @@
 /**
- * What an explorer with a database of its own remembers beside its records and their changes, in the table `ClientCache`. Drafts and
- * moved machines stand there, too: see `draft.ts` and `moved-machines.ts` of the database layer.
+ * What an explorer with a database of its own remembers beside its records and their changes, in the table `ClientCache`.
+ * Drafts and moved machines stand there, too: see `draft.ts` and `moved-machines.ts` of the database layer.
  */
 import type { Outcome } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";

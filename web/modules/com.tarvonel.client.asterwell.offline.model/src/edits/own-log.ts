@@ -35,15 +35,15 @@ export function entryIn(table: LogTable, Id: string, ObjectName: string, more: P
   });
 }
 
-/** What waits of these records already. */
+/** The entries that these records have already. */
 export function readEntries(recordIds: readonly string[]): PromiseLike<LoggedRecord[]> {
   const rows = ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => selectFrom<string>(table, { Id: recordIds }));
   return execQuery<LoggedRecord>({ query: rows.join(" UNION ALL ") });
 }
 
 /**
- * The log holds of the changed fields what the technician has found there; what he wants stands in the record. Nothing where the
- * whole record counts as changed.
+ * For each changed field, the log keeps the value that the technician found there; the new one stands in the record.
+ * Undefined where the whole record counts as changed.
  */
 export function baseIn({ Fields }: Pick<LoggedRecord, "Fields">): FieldValues | undefined {
   if (!Fields) return undefined;
@@ -71,7 +71,7 @@ export async function readIdsOnTheirWay(): Promise<string[]> {
   return records.map(({ localId }) => localId);
 }
 
-/** Who goes on with a record has not meant to give it up: the technician is asked anew. */
+/** Whoever edits a record again has not meant to give it up: the technician is asked anew. */
 export function openingDecision(recordIds: readonly string[]): Sql {
   return update<string>(
     "ClientSyncConflict",
@@ -80,7 +80,10 @@ export function openingDecision(recordIds: readonly string[]): Sql {
   );
 }
 
-/** Marks who stands below an incomplete record, and frees whom nothing holds back any more. */
+/**
+ * Marks the entries of all records below an incomplete one, which have to wait for that, and takes the mark from all
+ * others.
+ */
 export function markingPending(): Sql {
   const [machines, places, parts] = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
   const [parent, site, part, location] = ["Parent__c", "Site__c", "Sub_Location__c", "Location__c"].map(packageName);

@@ -48,13 +48,13 @@ import {
   withoutEntries,
 } from "./own-log.ts";
 
-/** What becomes of a record. */
+/** A change of one record. */
 export interface Edit {
   objectName: string;
   operation: "insert" | "update" | "delete";
   /** The record's id, and the columns that are written. An update leaves all others as they are. */
   values: Values & { Id: string };
-  /** What the page asks for on which it was made. */
+  /** The fields that the page asks for on which the edit was made. */
   required?: RequiredFields;
   /** The whole record as the page has read it. A sync may have removed it since. */
   asRead?: Values;
@@ -68,7 +68,7 @@ interface Planned extends Edit {
   /** All columns that an update has found. */
   before?: StoredRow;
   isComplete: boolean;
-  /** Whoever tells of it has written the record already. */
+  /** The record is written already, and only the log lacks it. */
   isStored?: boolean;
 }
 
@@ -113,7 +113,7 @@ export class SyncData extends BaseObject {
     }
   }
 
-  /** Nobody edits a record meanwhile: each edit looks at what the one before has left. */
+  /** Runs one piece of work after the other, since each edit builds on what the one before has left. */
   static readonly inTurn = createQueue();
 
   /** Has a row when the record lacks a required value. */
@@ -164,7 +164,7 @@ async function keep(planned: readonly Planned[]): Promise<void> {
   for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
 }
 
-/** What waits for a value that its page asks for goes on waiting for it, also when it is moved or changed without its page. */
+/** A record that waits for a value goes on waiting when it is moved, or changed elsewhere than on its page. */
 async function withRequired(edits: readonly Edit[]): Promise<readonly Edit[]> {
   const { allIdsOf } = changeLog();
   const elsewhere = edits.filter(({ operation, required }) => operation === "update" && !required);
@@ -241,7 +241,7 @@ async function writeWithApplication(planned: readonly Planned[]): Promise<void> 
   });
 }
 
-/** As after an edit on one of the application's pages. */
+/** Notes where others have changed the same fields since the page was read, as the application's own pages do. */
 function dispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): string[] {
   if (operation !== "update" || fields.length === 0 || !known) return [];
   return changeLog().notingDispute({ Id: currentIdOf(Id), objectName, values, known });
@@ -253,7 +253,7 @@ function changeOf({ objectName, operation, values: { Id }, fields, difference }:
   return fields.length > 0 ? [{ Id, objectName, ...difference }] : [];
 }
 
-/** Built when nobody waits any more, so that all ids are those of now. */
+/** Called in the moment of writing, so that all ids are the current ones. */
 function rowStatements({ objectName, operation, values, fields, before, isStored }: Planned): Sql[] {
   if (isStored) return [];
   const Id = changeLog().allIdsOf(values.Id);
@@ -288,8 +288,8 @@ function incompleteEntry({ objectName, values, isComplete }: Planned): string[] 
 }
 
 /**
- * What the technician has found in the changed fields. A sync may have brought somebody else's words since his page was read: these he
- * doesn't know, and the next one asks him. Who has changed the record last doesn't tell: a colleague may have done so before.
+ * What the technician found in the changed fields. A sync may have brought other values since his page was read. He
+ * hasn't seen these: by what he found, the next sync tells that it has to ask him.
  */
 function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
   const isPageOld =
@@ -319,7 +319,7 @@ function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): Sql[] {
   ];
 }
 
-/** Before a sync Ferrodesk is asked to send its new records to which some here refer. */
+/** Notes to which new records of Ferrodesk this one refers: before a sync, Ferrodesk is asked to send them. */
 function localReferences({ objectName, values, fields }: Planned): Sql[] {
   const [parent_record_id] = changeLog().allIdsOf(values.Id);
   const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
@@ -339,7 +339,7 @@ function localReferences({ objectName, values, fields }: Planned): Sql[] {
   ];
 }
 
-/** Ferrodesk has the same records. Those of the device alone are the explorer's. */
+/** Makes the same changes in Ferrodesk, but not to new records, which only the explorer has. */
 async function showInFerrodesk(planned: readonly Planned[]): Promise<void> {
   const changes = planned.filter(
     ({ operation, values, fields, isStored }) =>

@@ -14,7 +14,10 @@ import { familyOf } from "../tree/family.ts";
 const COPIED = ["Site__c", "Sub_Location__c", "Company__c", "Product__c", "Parent__c", "Top_Level__c"];
 const COPIED_AS_NAMED = ["Name", "Category__c", "DeviceType2__c", "Brand2__c"];
 
-/** Puts a copy of a record beside it, a machine's with all of its parts if asked. None where only the office may make such records. */
+/**
+ * Puts a copy of a record beside it, a machine's with all of its parts if asked. None where only the office may make such
+ * records.
+ */
 export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
   protected override async perform({
     targetId,

@@ -14,7 +14,10 @@ import { withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.CREATE_RECORDS";
 
-/** Stores new records, none where only the office may make them. A new part of a machine begins with what that machine's template says of its product. */
+/**
+ * Stores new records, none where only the office may make them. A new part of a machine begins with what that machine's
+ * template says of its product.
+ */
 export class CreateRecords extends Operation<Name> {
   protected override async perform({ objectName, records }: Ask<Name>): Promise<StoredRecord[]> {
     const describe = await shareDescribe(objectName);

@@ -1,4 +1,4 @@
-/** What Ferrodesk has: its technician's work orders say which places and customers matter. */
+/** What is read from Ferrodesk: its work orders say which places and customers matter to the technician. */
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -52,12 +52,12 @@ export class GetFDProducts extends Operation<"ASTERWELL.GET_FD_PRODUCTS"> {
   protected override recover(): undefined {}
 }
 
-/** Whoever has given up waiting doesn't want anybody to go on without the answer. */
+/** Elsewhere a failure leaves the answer open. But a technician who cancels wants to end the whole request. */
 function unlessCanceled(reason: unknown): void {
   if (reason instanceof RequestCanceled) throw reason;
 }
 
-/** Without what Ferrodesk has made and not sent yet: the org refuses every question that names it. */
+/** Without ids of new records that Ferrodesk hasn't sent yet: the org refuses every question that names one. */
 async function valuesOfWorkOrders(field: string): Promise<string[]> {
   const name = packageName(field);
   const rows = await readFromFerrodesk(packageName("Service_Order__c"), [name], name);

@@ -33,7 +33,7 @@ export class FindTechnicalAttributeTemplateForIB extends Operation<Find> {
     return { IbAttributesTemplateInstance: await filledFirst(instances), IbAttributesHistory: history };
   }
 
-  /** Nothing to begin with: a machine whose attributes can't be read may have some. */
+  /** Offers no template: a machine whose attributes can't be read may have some. */
   protected override recover(): Answer<Find> {
     return [];
   }

@@ -26,7 +26,7 @@ export class UpdateIBHierarchy extends Operation<Name> {
   }
 }
 
-/** No sync would tell the org of a place that the technician may only read. */
+/** Whether the technician may not change this place: no sync would send it to the org. */
 async function isFixed(objectName: string, { Id, ...places }: Edit["values"]): Promise<boolean> {
   const ids = changeLog().allIdsOf(Id);
   if (isLocalId(ids[0]!)) return false;

@@ -20,7 +20,7 @@ export function columnsOf(list: OrgList): string[] {
   return list.fields.flatMap((name) => columnOf(name, list) ?? []);
 }
 
-/** Empty when nothing is looked for. */
+/** The condition of a query. Empty when nothing is looked for. */
 export function holdsText(list: OrgList): Sql {
   const { text, searchFields = [] } = list;
   if (!text) return "";
@@ -49,7 +49,7 @@ function columnOf(name: string, { fieldsDescribe }: OrgList): string | undefined
   return relationshipName ? `${relationshipName}.${getNameField(referenceTo?.[0] ?? "")}` : undefined;
 }
 
-/** Of a record without that reference, nothing. */
+/** Undefined where the record has no such reference. */
 function valueAt(column: string, record: object): Values[string] {
   return column
     .split(".")

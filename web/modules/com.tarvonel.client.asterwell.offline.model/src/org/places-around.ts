@@ -18,7 +18,7 @@ export async function placesAround(ids: string[]): Promise<string[]> {
   return [...below, ...ids];
 }
 
-/** Places may stand in a circle, and then there is none. */
+/** None where places are part of each other in a circle. */
 async function topmost(ids: string[]): Promise<string[]> {
   const asked = new Set<string>();
   const tops = new Set<string>();

@@ -1,4 +1,4 @@
-/** What the office compares a field with, in filters and searches, as SQL. */
+/** The comparisons of the office's filters and searches, as SQL. */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import {
   isText,
@@ -8,12 +8,12 @@ import {
 
 type Value = string | number;
 
-/** The condition goes by its label or by a key: "Less Than", "lessthan", "lt". Empty when it asks nothing. */
+/** The condition may be written as a label or a key: "Less Than", "lessthan", "lt". Empty where there is nothing to compare. */
 export function compare(condition: string | undefined, column: string, value: Value): Sql {
   return COMPARISONS[nameOf(condition)]?.(column, value) ?? "";
 }
 
-/** "<" and the like; nothing for conditions that look into a text. */
+/** "<" and the like; undefined for conditions that look into a text. */
 export function signOf(condition: string | undefined): Sign | undefined {
   return SIGNS[nameOf(condition)];
 }

@@ -22,7 +22,7 @@ export interface RecordSearch {
   id?: string;
 }
 
-/** What a chosen product passes on to a machine. The ids come along, each in a column of its own. */
+/** A machine takes these over from its product. Each id comes in a column of its own, beside the name. */
 const PASSED_ON = ["CategoryId__c", "DeviceType2__c", "Brand2__c"];
 
 /** Finds records by name, in the order of their names. */
@@ -30,7 +30,7 @@ export function searchDevice(search: RecordSearch): PromiseLike<Values[]> {
   return readRows<Values>(statementFor(search));
 }
 
-/** On laptops Ferrodesk knows more. Of a record that both know, the device's own row counts. */
+/** Adds the records that only Ferrodesk has. */
 export async function addFromFerrodesk(own: Values[], search: RecordSearch): Promise<Values[]> {
   if (explorer().isAppEmbedded()) return own;
   const others = (await searchInstalledBase(statementFor(search), search.objectName)) as Values[];

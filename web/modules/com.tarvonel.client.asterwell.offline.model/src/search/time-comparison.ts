@@ -7,7 +7,7 @@ import { valueMeantBy } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { compare, signOf } from "./comparison.ts";
 import { momentIn } from "./machine-field.ts";
 
-/** Compares a field of this type. Where it holds days or moments, "Today" and the like mean those of the technician's. */
+/** Compares a field of this type. For days and moments the office may write "Today" and the like, by the technician's clock. */
 export function compareByType(type: string, condition: string | undefined, column: string, value: string): Sql {
   if (type === "date") return compare(condition, column, valueMeantBy(value, type));
   if (type === "datetime") return compareMoment(condition, momentIn(column), valueMeantBy(value, type));

@@ -4,8 +4,9 @@ import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 
 /**
- * The customers with these ids. The office may keep the record of one from the technician, or have deleted it, and not what that
- * customer has: then only the name is here, if any. Whoever asks for thousands does so without their hundreds of fields.
+ * The customers with these ids. The office may hide a customer from the technician or have deleted them, but not their
+ * machines: then only the name is here, if anything. Whoever asks for thousands of customers names the `columns`, since
+ * there may be hundreds.
  */
 export async function readCustomers(ids: readonly string[], columns = "*"): Promise<StoredRecord[]> {
   const wanted = [...new Set(ids)].filter(Boolean);
@@ -14,7 +15,7 @@ export async function readCustomers(ids: readonly string[], columns = "*"): Prom
   return [...known, ...(await readNamesOf(wanted.filter((id) => !stored.has(id))))];
 }
 
-/** For records that the device may know by their names alone. */
+/** The names of records that may not be on the device themselves. */
 export async function readNamesOf(ids: readonly string[]): Promise<{ Id: string; Name: string | null }[]> {
   if (ids.length === 0) return [];
   const rows = await readRows<{ Id: string; Name: string }>(selectFrom("SFRecordName", { Id: ids }));

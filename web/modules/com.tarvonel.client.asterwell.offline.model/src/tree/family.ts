@@ -68,7 +68,7 @@ function readFamily(members: Member[], links: typeof LINKS): PromiseLike<Member[
   return execQuery<Member>({ query });
 }
 
-/** From the machine up to the topmost. While a sync replaces an id, the row of one on the way may still have the old. */
+/** From the machine up to the topmost. While a sync replaces an id, a row on the way may still have the old one. */
 export async function ancestorsOf(machineId: string): Promise<Ancestor[]> {
   const { allIdsOf } = changeLog();
   const way = await readAncestors(allIdsOf(machineId));

@@ -10,8 +10,8 @@ import { ancestorsOf, LINKS } from "./family.ts";
 const NODES: NodeType[] = ["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"];
 
 /**
- * Before a record is removed alone: what hangs on it moves up to what it was part of itself, or goes back to the place from which
- * it was moved. Else a new machine would wait for ever until its place has got to the org.
+ * Run before a record is removed alone: what hangs on it moves up to what the record was part of, or back to the place
+ * from which it was moved. Otherwise a new machine would wait for ever for its place to reach the org.
  */
 export async function handOver(objectName: string, recordId: string): Promise<void> {
   const [removed] = await recordsWith(objectName, "Id", recordId);
@@ -29,7 +29,7 @@ export async function handOver(objectName: string, recordId: string): Promise<vo
   }
 }
 
-/** Gives all records that refer to one another reference in its place. */
+/** Has all records that refer to the one refer to another instead. */
 async function refer(
   objectName: string,
   field: string,
@@ -44,13 +44,13 @@ async function refer(
   await SyncData.writeRecords(await Promise.all(edits));
 }
 
-/** Nothing for what has just been made. */
+/** Where the record stood before it was moved. Empty for a new one. */
 async function placeBefore(recordId: string, field: string): Promise<string> {
   const [entry] = await readEntries([recordId]);
   return String((entry && baseIn(entry))?.[field] ?? "");
 }
 
-/** Nothing for a machine that is the topmost itself. */
+/** Empty for a machine that is the topmost itself. */
 async function topmostAbove(machineId: string): Promise<string> {
   const topmost = (await ancestorsOf(machineId)).at(-1)?.ids;
   return topmost && topmost !== machineId ? topmost : "";

@@ -19,7 +19,7 @@ export function fieldsLookedAt(objectName: string): DescribedField[] {
   });
 }
 
-/** By these fields the tree is read: they say where a record belongs, what a machine looks like, and what marks it. */
+/** The fields that the tree needs: they say where a record belongs, and how a machine is shown. */
 export function treeFields(objectName: string): string[] {
   const others = ["GearlensTemplate__c", "IsSwapped__c", "Serial_Lot_Number__c"].map(packageName);
   return fieldsLookedAt(objectName).flatMap(({ name, type }) =>
@@ -44,8 +44,8 @@ export async function makeRoomForHiddenFields(): Promise<void> {
 }
 
 /**
- * Reads what the tree consists of. An object that the technician may not see has no table: nothing is in it. It gets none here,
- * since a sync tells by that whose records it has to bring when the technician may see them again. Most devices have them all.
+ * Reads machines or places. An object that the technician may not see has no table, and counts as empty here. It isn't created,
+ * since a sync tells by the missing table that it has to bring those records once the technician may see them.
  */
 export async function readTree<Row extends object = SqlRow>(query: string): Promise<Row[]> {
   try {
@@ -64,7 +64,7 @@ function emptyTable(object: string): Sql {
   return `${sqlName(object)} AS (SELECT ${columns} WHERE 0)`;
 }
 
-/** The fields of machines and places, each after its object and a dot. What the technician may not see has no table or column. */
+/** The columns of machines and places, as "object.field". What the technician may not see has no table or column. */
 export async function storedFields(): Promise<ReadonlySet<string>> {
   const query = `SELECT objects.name || '.' || fields.name AS field
     FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields

@@ -19,8 +19,8 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
 }
 
 /**
- * Asks whether the device doesn't have what a machine is part of, if it is part of anything: the office has deleted that, or taken
- * the machine out and left it the name of the topmost. It would be out of reach.
+ * Asks whether the device doesn't have what a machine is part of, if it is part of anything: the office has deleted that,
+ * or taken the machine out and left it the name of the topmost. It would be out of reach.
  */
 function isTopmost(): Sql {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;

@@ -10,8 +10,8 @@ import { readTree } from "./hidden-fields.ts";
 const PLACE = ["Site__c", "Sub_Location__c"];
 
 /**
- * An edit, with what follows from it for a machine: its parts go where it goes, and all know which one is the topmost. With another
- * owner it takes along what belonged to the last one.
+ * The edit, and what follows from it for the parts of a machine: they go where it goes, and all name the topmost one. If
+ * the machine gets another owner, so do those of its parts that had the same owner before.
  */
 export async function withParts(edit: Edit): Promise<Edit[]> {
   if (edit.objectName !== objectOf("IB")) return [edit];
@@ -40,7 +40,7 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
   ];
 }
 
-/** Whose machines are, by their ids. */
+/** The owners of machines, by the machines' ids. */
 async function ownersOf(machineIds: readonly string[]): Promise<Map<string, string>> {
   const Id = machineIds.flatMap(changeLog().allIdsOf);
   const rows = await readTree<StoredRecord>(selectFrom(objectOf("IB"), { Id }));
@@ -48,8 +48,9 @@ async function ownersOf(machineIds: readonly string[]): Promise<Map<string, stri
 }
 
 /**
- * The place of a machine, where its page has changed only a part of it: put into another machine, it stands where that one does;
- * put into a part of a location, it stands in that location; and in another location, not in a part of the one before.
+ * Completes the place of a machine, of which the page may have changed only one field. Put into another machine, it
+ * stands where that one does. Put into a sub-location, it stands in the location of that. Put into another location, it
+ * leaves its sub-location.
  */
 async function wholePlace(values: Edit["values"]): Promise<Edit["values"]> {
   const [site, part, parent] = [...PLACE, "Parent__c"].map(packageName) as [string, string, string];
@@ -64,6 +65,7 @@ async function wholePlace(values: Edit["values"]): Promise<Edit["values"]> {
   return location ? { ...values, [site]: location } : values;
 }
 
+/** A sub-location of another place is emptied. */
 async function leavingPart(values: Edit["values"]): Promise<Edit["values"]> {
   const [site, part] = PLACE.map(packageName) as [string, string];
   if (!(site in values) || part in values) return values;
@@ -82,8 +84,8 @@ async function readNode(nodeType: NodeType, id: Values[string]): Promise<Values 
 }
 
 /**
- * A machine as it is put below another one, or into a part of a place. The tree may not show the place itself, as the office hides
- * places, or the device lacks this one: then what the machine is put to knows it.
+ * Adds the location to a machine that is put below another one, or into a sub-location. The tree may not show locations:
+ * then the record above the machine names it.
  */
 export async function withSite<Machine extends Values>(machine: Machine): Promise<Machine> {
   const [site, parent, part] = ["Site__c", "Parent__c", "Sub_Location__c"].map(packageName) as [string, string, string];
@@ -96,7 +98,7 @@ export async function withSite<Machine extends Values>(machine: Machine): Promis
   return { ...machine, [site]: row?.[field] || machine[site] };
 }
 
-/** The machine itself where the device doesn't have it: a lookup may also find others. */
+/** The given machine itself where the device doesn't have it: a lookup also finds machines of the org. */
 async function topmostOf(machineId: string): Promise<string> {
   return (await ancestorsOf(machineId)).at(-1)?.ids ?? machineId;
 }

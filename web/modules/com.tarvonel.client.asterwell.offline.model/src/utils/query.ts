@@ -221,7 +221,7 @@ export class Query extends BaseObject {
     return this;
   }
 
-  /** Makes a statement of each text, or ends each of those that there are with its own. */
+  /** Appends one text to each statement. Where there is only one statement, each text makes another of it. */
   #addEach(texts: readonly string[]): this {
     const before = this.#text;
     this.#text = texts.map((text, at) => (typeof before === "string" ? before : (before[at] ?? "")) + text);

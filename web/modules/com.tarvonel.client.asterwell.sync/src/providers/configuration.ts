@@ -37,7 +37,7 @@ export class ConfigSyncProvider extends SyncProvider {
     );
   }
 
-  /** What the technician has left of the screen stays, and so do plans of machines that the org has no more. */
+  /** Keeps how the technician has left the screen, and plans of machines that the org no longer has. */
   override cleanup(): Sql[] {
     return [
       ...(this.sync.isInitial ? creatingAnew("Configuration") : [creatingIfMissing("Configuration")]),

@@ -66,7 +66,10 @@ export class IncrementalSyncProvider extends SyncProvider {
     return this.#givenUp.flatMap(notingGivenUp);
   }
 
-  /** Ferrodesk has got the technician's version, and has left out the org's. */
+  /**
+   * Writes the restored records into Ferrodesk, too: it has the technician's version, and its own syncs have left out the
+   * org's.
+   */
   async #showRestored(): Promise<void> {
     const { givenUp } = this.sync;
     if (givenUp.length === 0) return;
@@ -79,7 +82,8 @@ export class IncrementalSyncProvider extends SyncProvider {
   }
 
   /**
-   * What was sent has come back, too, or came with an earlier run, and the power went before Ferrodesk heard of it. With changes that still wait, a record isn't as the org has it.
+   * What was sent has come back, too, or came with an earlier run, and the power went before Ferrodesk heard of it. With
+   * changes that still wait, a record isn't as the org has it.
    */
   async #noteUpdated(): Promise<void> {
     const locked = await readFromFerrodesk("InstallBaseLock", ["Id", "Object_Name"], "Id").catch(() => []);
@@ -104,7 +108,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     explorerSync().notify({ type: "success", msg });
   }
 
-  /** Fetches the org's version where the technician prefers it. Where it has none any more, the record goes. */
+  /** Fetches the org's version where the technician prefers that. A record that the org no longer has is removed. */
   async #restore(): Promise<void> {
     const query = selectFrom<string>("ClientSyncConflict", { Action: "SERVER_OVERRIDE" });
     const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });
@@ -124,7 +128,7 @@ async function readLastSync(): Promise<string> {
   return time;
 }
 
-/** Nobody will ever send these: what refers to them goes without. */
+/** Records that are gone from the device, and so will never be sent. An empty id says so to whoever refers to them. */
 async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
   const query = sentObjects().map((name) => selectFrom<string>(name, { Id: recordIds }).replace("*", "Id"));
   const here = await execQuery<{ Id: string }>({ query: query.join(" UNION ALL ") });
@@ -132,7 +136,10 @@ async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["i
   return discarded.map((localId) => ({ localId, remoteId: "" }));
 }
 
-/** Also those that have become parts of others here: the org may go on to list new parts below them. */
+/**
+ * The machines by which the org lists the parts. That includes edited ones, which may be parts of others here and not at
+ * the org.
+ */
 function topmostMachines(): Promise<string[]> {
   const [machines, top] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
   return readServerIds(`SELECT Id FROM ${machines}

@@ -25,8 +25,8 @@ export class IBSyncProvider extends SyncProvider {
   }
 
   /**
-   * Others may have made a machine of this device a part of one that isn't here yet: then that comes with all its parts. Or they
-   * have taken a part out: then it has parts of its own, maybe new ones.
+   * Others may have built a machine of this device into one that isn't here yet: then that one comes with all its parts.
+   * Or they have taken a part out, which is now a topmost machine: then its parts are asked for.
    */
   async #followMoved(): Promise<void> {
     const { IBs, state } = this.sync;

@@ -5,7 +5,10 @@ import { newFields } from "../placement.ts";
 import { copyOf, dataObjects } from "../sync-run.ts";
 import { RecordNameSyncProvider } from "./record-names.ts";
 
-/** What stands in fields that the office has added or shows from now on, for the records that the device has; and the names of what they refer to. */
+/**
+ * Fetches the fields that the office has added or shows from now on, for all records of the device, and the names of what
+ * they refer to.
+ */
 export class NewFieldsProvider extends RecordNameSyncProvider {
   protected override readonly messages = {};
   #hasCopies = false;

@@ -4,7 +4,7 @@ import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
 
-/** What the machines are, and what their plans name. */
+/** The products of the machines, and those that their plans name. */
 export class ProductSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Product");
 
@@ -17,7 +17,7 @@ export class ProductSyncProvider extends SyncProvider {
     await this.refresh("Product2");
   }
 
-  /** A purge has to name all that stay; other syncs leave what is there to its changes. */
+  /** Products that the device lacks. A first sync and a purge need all of them, since what they don't fetch is removed. */
   async #missing(ids: string[]): Promise<string[]> {
     if (this.sync.isInitial || this.sync.type === "purge") return ids;
     const known = new Set(await readServerIds(`SELECT Id FROM Product2 WHERE Id IN (${sqlLiteral(ids)})`));
@@ -25,7 +25,7 @@ export class ProductSyncProvider extends SyncProvider {
   }
 }
 
-/** Whose the machines and the places are. */
+/** The customers to whom the machines and places belong. */
 export class AccountSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Account");
 
@@ -37,7 +37,10 @@ export class AccountSyncProvider extends SyncProvider {
     await this.refresh("Account");
   }
 
-  /** The office may share a customer with the technician after the machines and places have come. That changes no record. */
+  /**
+   * Customers whom the office has shared with the technician after their machines had come. No change of a record tells
+   * of that.
+   */
   #missing(): Promise<string[]> {
     const owned = [
       ["Installed_Product__c", "Company__c"],

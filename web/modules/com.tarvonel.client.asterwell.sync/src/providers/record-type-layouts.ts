@@ -19,7 +19,7 @@ export class DescribeLayoutProvider extends SyncProvider {
   };
 
   readonly #mappings = new Map<string, unknown>();
-  /** Of these objects the device keeps what it knows. */
+  /** The objects for which the org gave no answer: the device keeps what it knows of them. */
   readonly #untold: string[] = [];
 
   protected async perform(): Promise<void> {
@@ -55,7 +55,7 @@ export class DescribeLayoutProvider extends SyncProvider {
   }
 }
 
-/** Nothing when the org doesn't tell. Lists of which it has never told offer all that they have. */
+/** Undefined where the org doesn't tell. A list without a mapping offers all its values. */
 async function describeLayouts(
   question: { sObjectType: string; recordTypeIds: string[] },
   sessionId?: string,

@@ -16,10 +16,10 @@ const AT_ONCE = 10;
 /** It also refuses addresses of more than 16 KB. Ids take a third of that, and one portion of names may have the long ones. */
 const LONGEST_NAMES = 8000;
 
-/** What a provider says of itself: "step" moves the progress on. */
+/** The texts that a provider reports while it works; "step" moves the progress bar on. */
 export type Messages = { [Type in NonNullable<SyncStatus["type"]>]?: string };
 
-/** Most of them say the same of what they bring. */
+/** The texts of most providers differ only in the kind of data. */
 export function sayingOf(kind: string, praise = ""): Messages {
   return {
     beforerun: `Before starting ${kind} sync`,
@@ -46,7 +46,10 @@ export abstract class SyncProvider extends BaseObject {
 
   protected abstract perform(): Promise<void>;
 
-  /** Statements that put in place what has been brought. Those of a whole run hold together or not at all. */
+  /**
+   * Statements that write what was downloaded into the device's tables. They run together with those of the whole run, or
+   * not at all.
+   */
   cleanup(): string[] {
     return [];
   }
@@ -56,7 +59,7 @@ export abstract class SyncProvider extends BaseObject {
     if (msg) explorerSync().notify({ type, msg });
   }
 
-  /** Stores all records that meet one of the conditions, and answers what is taken of each. */
+  /** Stores all records of the org that meet one of the conditions. Answers their ids, or what `take` makes of each. */
   protected async download<Taken = string>(
     objectName: string,
     conditions: string[],
@@ -111,7 +114,10 @@ export abstract class SyncProvider extends BaseObject {
     return fields.filter(isNeeded).map(({ name }) => name);
   }
 
-  /** None by a field that the technician may not see: the org would refuse to look there. */
+  /**
+   * The conditions that find records by a field. None if the technician may not see the field: the org would refuse the
+   * query.
+   */
   protected conditionsBy(objectName: string, field: string, values: string[]): string[] {
     const isKnown = this.sync.describe(objectName).fields.some(({ name }) => name === field);
     return isKnown ? conditionsFor(field, values) : [];
@@ -122,8 +128,8 @@ export abstract class SyncProvider extends BaseObject {
   }
 
   /**
-   * The records and all above them, up to the topmost. With `within` also all that are part of these, level by level, and of those
-   * that it names.
+   * The records and all above them, up to the topmost. With `within` also all that are part of these, level by level, and
+   * of those that it names.
    */
   protected async downloadAround(objectName: string, ids: Iterable<string>, within?: readonly string[]): Promise<void> {
     const parent = packageName("Parent__c");
@@ -156,7 +162,7 @@ export abstract class SyncProvider extends BaseObject {
     return this.download(objectName, conditions);
   }
 
-  /** Of the records that the org knows, too. */
+  /** Without new records, which the org doesn't know yet. */
   protected readStoredIds(objectName: string): Promise<string[]> {
     return readServerIds(`SELECT Id FROM ${sqlName(objectName)}`);
   }
@@ -172,7 +178,7 @@ export abstract class SyncProvider extends BaseObject {
   }
 }
 
-/** Each with the id, by which the records are put together again. */
+/** Each portion has the id, by which the records are put together again. */
 function portionsOf(names: string[]): string[][] {
   const count = Math.ceil(encodeURIComponent(names.join()).length / LONGEST_NAMES);
   return batchesOf(names, Math.ceil(names.length / count)).map((portion) => [...new Set(["Id", ...portion])]);

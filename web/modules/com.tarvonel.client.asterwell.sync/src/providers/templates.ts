@@ -15,7 +15,7 @@ interface Icon {
   Type: string;
 }
 
-/** What the downloaded machines are made of by plan, with the pictures of their parts. */
+/** The templates of the downloaded machines: plans of what they are made of, with pictures of the parts. */
 export class IBTemplateSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Template", "Success: ");
 
@@ -49,7 +49,7 @@ export async function fetchTemplates(sync: SyncRun, templateIds: string[]): Prom
   return templates;
 }
 
-/** In place of the one that the device has. */
+/** Replaces the template that the device has. */
 export function storing(template: ProductTemplate): Sql[] {
   const row = { Type: "template", Key: template.sfdcId };
   return [deleteFrom("Configuration", row), insertInto("Configuration", { ...row, Value: JSON.stringify(template) })];

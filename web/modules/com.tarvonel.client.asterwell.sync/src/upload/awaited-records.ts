@@ -5,7 +5,10 @@ import type { SyncRun } from "../sync-run.ts";
 import { refusal } from "./conflicts.ts";
 import { readWaiting } from "./waiting-changes.ts";
 
-/** Says at what names a new record of Ferrodesk why it can't go either. */
+/**
+ * Notes at each change that refers to a new record of Ferrodesk why it can't be sent yet: Ferrodesk has to send that
+ * record first.
+ */
 export async function tellOfAwaited(sync: SyncRun): Promise<void> {
   if (Object.keys(sync.awaited).length === 0) return;
   const held = [...(await readWaiting(sync, "insert")), ...(await readWaiting(sync, "update"))];

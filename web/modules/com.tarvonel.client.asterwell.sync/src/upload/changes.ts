@@ -17,7 +17,7 @@ import { type Change, mergeWithOrg } from "./merged-changes.ts";
 import { notingSent } from "./sent-values.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
-/** The org takes no empty text for one of these. */
+/** An empty field of these types is sent as null: the org refuses an empty text. */
 const NO_TEXTS = [...NUMBER_TYPES, ...TIMES, "reference"];
 
 interface Status {
@@ -27,8 +27,8 @@ interface Status {
 }
 
 /**
- * Sends what the technician has changed in known records. First it looks what the org has there now, and merges that. Where others
- * change a record after that look, the org objects, and it is looked at once more.
+ * Sends what the technician has changed in known records. First it looks what the org has there now, and merges that.
+ * Where others change a record after that look, the org objects, and it is looked at once more.
  */
 export async function sendChanges(sync: SyncRun): Promise<void> {
   const isReady = ({ localReferences }: WaitingChange) => localReferences.length === 0;
@@ -92,7 +92,7 @@ function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { 
   return { attributes: { type: objectName }, Id: record.Id, ...Object.fromEntries(values) };
 }
 
-/** What was typed since it was sent goes with the next sync. */
+/** Removes the entry of a change that the org has taken. One that was made since then has another time, and stays. */
 function settling({ Id, objectName, changedAt, hidden, edits, record }: WaitingChange, status?: Status): Sql[] {
   if (!status) return [];
   if (!status.success) return [refusal(Id, objectName, status.message ?? "")];

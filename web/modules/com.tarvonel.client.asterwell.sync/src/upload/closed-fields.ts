@@ -8,8 +8,8 @@ import { noticeOfLoss } from "./conflicts.ts";
 import { readUntold, sentObjects } from "./waiting-changes.ts";
 
 /**
- * The office may make a field read-only while an edit of it waits. The org takes the record without the field and says nothing:
- * the technician shall read before what gets lost. What was typed in hidden fields waits until they are shown again.
+ * The office may make a field read-only while an edit of it waits. The org then ignores the field without a word, so the
+ * technician is told beforehand what gets lost. What was typed into hidden fields waits until they are shown again.
  */
 export async function tellOfClosedFields(sync: SyncRun): Promise<void> {
   if (sync.type === "incremental") {

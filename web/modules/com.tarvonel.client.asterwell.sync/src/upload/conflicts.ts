@@ -9,8 +9,8 @@ import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 export const CHANGED_SINCE = "LMD conflict";
 
 /**
- * Writes down what the org has against a record, in place of what it had before. Any change is tried again. What the technician has decided
- * while this sync was asking the org still counts.
+ * Notes why the org has refused a record, in place of the reason before. Changes are tried again with the next sync. What
+ * the technician has decided while this sync was asking the org still counts.
  */
 export function refusal(Id: string, ObjectName: string, Message: string): Sql {
   const Action = isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
@@ -20,7 +20,10 @@ export function refusal(Id: string, ObjectName: string, Message: string): Sql {
 export const forgetAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE 'AskedAbout.%'
   AND replace(Key, 'AskedAbout.', '') NOT IN (SELECT Id FROM ClientSyncConflict)`;
 
-/** Others have changed the record meanwhile: the technician decides about what they had done by then, and about nothing later. */
+/**
+ * Notes that others have changed the record, and their version: the technician decides about that one, and about nothing
+ * later.
+ */
 export function dispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): Sql[] {
   const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
   return [
@@ -29,7 +32,7 @@ export function dispute(Id: string, ObjectName: string, version: { LastModifiedD
   ];
 }
 
-/** Nothing is left of what the technician had changed: the org's version counts. */
+/** Notes that nothing is left of what the technician had changed, so that the org's version is fetched. */
 export function yielding(Id: string, ObjectName: string): Sql {
   return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, Action: "SERVER_OVERRIDE" });
 }
@@ -43,7 +46,7 @@ function noting(conflict: Record<string, string>): Sql {
         OR (Type, CreatedDate) = ('conflict', excluded.CreatedDate), Action, excluded.Action)`;
 }
 
-/** Where the technician has something to decide about the record anyway, he reads both. */
+/** Notes that something typed gets lost. Where the record has a conflict already, the technician reads both. */
 export function noticeOfLoss(Id: string, ObjectName: string, Message: string): Sql {
   return `${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
     SET Message = Message || '; ' || excluded.Message,

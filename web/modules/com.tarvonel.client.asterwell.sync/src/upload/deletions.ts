@@ -47,8 +47,8 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
 }
 
 /**
- * Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has, and only for the ids, since nearly
- * all are still there. What it refuses to list stays.
+ * Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has, and only for the
+ * ids, since nearly all are still there. What it refuses to list stays.
  */
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;

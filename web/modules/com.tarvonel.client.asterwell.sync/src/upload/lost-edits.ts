@@ -1,6 +1,6 @@
 /**
- * What the technician has changed in records that the office has deleted meanwhile. It can't go anywhere any more, but he shall read
- * what it was. Until then it is written down: the power may go first.
+ * What the technician has changed in records that the office has deleted meanwhile. It can't go anywhere any more, but he
+ * shall read what it was. Until then it is written down: the power may go first.
  */
 import { withFallback } from "#lib/utils";
 import { caching, readCachedOfRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";

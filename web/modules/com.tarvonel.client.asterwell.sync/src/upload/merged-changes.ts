@@ -14,13 +14,16 @@ import { readSent } from "./sent-values.ts";
 import type { WaitingChange } from "./waiting-changes.ts";
 
 export interface Change extends WaitingChange {
-  /** What others have changed before that is nothing to argue about. */
+  /** The org takes the change if nobody has changed the record after this time. */
   until?: string;
 }
 
 type Version = StoredRecord & { LastModifiedDate: string };
 
-/** Answers what can go, and statements that note the rest: it is in dispute, or nothing of it is left. */
+/**
+ * Answers the changes that can be sent, and statements that note about the others that they are in dispute, or come to
+ * nothing.
+ */
 export async function mergeWithOrg(
   sync: SyncRun,
   given: readonly Change[],
@@ -44,8 +47,8 @@ export async function mergeWithOrg(
 }
 
 /**
- * Leaves to others what the office has closed, and what was typed back: that is no change, unless the org may have got another value
- * meanwhile. Nothing where the technician wants nothing else.
+ * The change without fields that the office has closed, and without those where the technician has typed the old value
+ * back, unless the org may have got another one meanwhile. Undefined where no field is left.
  */
 function stillWanted(sync: SyncRun, change: Change, sent: readonly FieldValues[] = []): Change | undefined {
   const { objectName, edits, hidden, decided, record } = change;
@@ -60,7 +63,10 @@ function stillWanted(sync: SyncRun, change: Change, sent: readonly FieldValues[]
   return { ...change, edits: editsIn(Object.fromEntries(wanted), record) };
 }
 
-/** Once the technician has preferred his version to the org's, his change begins there: whatever comes between, he isn't asked again. */
+/**
+ * Once the technician has preferred his version, the org's counts as the one that he found: he isn't asked again, also if
+ * this sync breaks off.
+ */
 function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change): string[] {
   if (!edits) return [];
   const base = Object.keys(edits.base).map((name) => [name, version[name] ?? ""]);
@@ -82,7 +88,10 @@ async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<
   return new Map(versions.map((version) => [version.Id, version]));
 }
 
-/** Nothing where the technician has to decide. Where the org doesn't show its version, it has the last word. */
+/**
+ * Up to which time changes of others are no reason to refuse this one. Undefined where the technician has to decide.
+ * Where the org doesn't show its version, the org itself decides.
+ */
 function undisputedUntil(
   sync: SyncRun,
   { edits, record, decided }: Change,

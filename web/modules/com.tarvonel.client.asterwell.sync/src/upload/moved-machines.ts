@@ -27,7 +27,7 @@ export function bringPartsAlong(): Promise<boolean> {
   return followMoved(device);
 }
 
-/** Those among these records. */
+/** The moves among the edits that the technician has given up. */
 export async function readGivenUpMoves(recordIds: readonly string[]): Promise<GivenUpMove[]> {
   if (recordIds.length === 0) return [];
   const query = `SELECT moved.*, Fields, conflict.Type = 'error' AS isRefused FROM ${sqlName(objectOf("IB"))} AS moved

@@ -61,8 +61,8 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
 }
 
 /**
- * One that was refused after a sending without an answer may have come down since, and stands here twice. What was typed into
- * either goes on in one. Run before its ids are replaced.
+ * A record that counted as refused may have got to the org all the same, and have come down since: then it stands here
+ * twice. Joins the two, with what was typed into either. Run before ids are replaced.
  */
 export async function joiningStatements(objectName: string, taken: readonly TakenRecord[]): Promise<string[]> {
   const Id = taken.flatMap(({ localId, serverId }) => [localId, serverId]);
@@ -87,7 +87,7 @@ export async function joiningStatements(objectName: string, taken: readonly Take
   });
 }
 
-/** What the rules keep from being stored has to be found again after the next start, which knows the new ids alone. */
+/** Drafts of new records get the new ids, too: after the next start nobody knows the old ones. */
 export async function draftStatements(taken: readonly TakenRecord[]): Promise<string[]> {
   const drafts = await execQuery<{ Key: string }>({ query: `SELECT Key FROM ClientCache WHERE Key LIKE '${DRAFT}%'` });
   const keys = drafts.map(({ Key }) => Key);

@@ -36,7 +36,7 @@ interface Answered {
   message?: string;
 }
 
-/** So often a request is sent that the org can't answer. */
+/** How often records are sent again to which the org gives no answer. */
 const ATTEMPTS = 3;
 
 /**
@@ -56,14 +56,14 @@ export async function sendNewRecords(sync: SyncRun, wanted: readonly string[] = 
   }
 }
 
-/** Before records come down: one that the org has taken without an answer would come, too, and stand beside itself. */
+/** Run before a download: a new record that the org has taken without an answer would come down, and stand here twice. */
 export async function settleNewRecords(sync: SyncRun): Promise<void> {
   await sync.readDescribes();
   const attempt = await readRepeatable(sync);
   if (attempt) await deliver(sync, attempt);
 }
 
-/** An earlier sending without an answer, if it can be sent again. Else what it has brought to the org is looked for there. */
+/** An earlier attempt without an answer, if it can be repeated. If not, its records are looked for at the org. */
 async function readRepeatable(sync: SyncRun): Promise<Attempt | undefined> {
   const attempt = await readAttempt();
   if (!attempt || attempt.canBeRepeated) return attempt;
@@ -71,7 +71,7 @@ async function readRepeatable(sync: SyncRun): Promise<Attempt | undefined> {
   return undefined;
 }
 
-/** Nothing when all is sent that can go. */
+/** Takes the next records that can be sent. Undefined when there are none. */
 async function beginAttempt(sync: SyncRun, wanted: readonly string[]): Promise<Attempt | undefined> {
   const readUnsent = async () => {
     const waiting = (await readWaiting(sync, "insert")).filter(({ Id }) => !sync.refused.has(Id));
@@ -129,8 +129,8 @@ async function describeNow(sync: SyncRun, objectName: string): Promise<ObjectDes
 }
 
 /**
- * Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. What he has
- * typed in a field that the office has closed or hidden since waits as a change of the known record.
+ * Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick.
+ * What he has typed in a field that the office has closed or hidden since waits as a change of the known record.
  */
 function toSend(
   sync: SyncRun,

@@ -5,8 +5,8 @@ import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model
 import { UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 
 /**
- * What the org may have since something was sent. The technician may go on typing before the answer arrives, or it gets lost: then the
- * org's version is neither what he had found nor what he has now.
+ * What was sent to the org. The technician may go on typing before the answer arrives, or the answer gets lost: then the
+ * org has a version that is neither the one he found nor the one he has now, and still his own.
  */
 
 /** Each version of a record stands for itself: nobody knows which of them have arrived. */

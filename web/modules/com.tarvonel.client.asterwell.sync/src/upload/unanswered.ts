@@ -1,7 +1,7 @@
 /**
- * New records whose sending has got no answer. The org may have taken them all the same. One that remembers the ids of
- * devices gets them once more as they were, and says which it has; with any other, nobody may send them again without having
- * looked. What is under way is written down before, since the device may lose its power, too.
+ * New records that were sent, and the answer got lost: the org may have taken them all the same. An org that remembers
+ * the devices' ids gets them once more as they were, and says which it has. At any other, they have to be looked for
+ * before they are sent again. All this is written down before anything is sent, since the device may lose its power, too.
  */
 
 import type { Sql } from "#lib/utils/sql-literal";
@@ -20,16 +20,16 @@ export interface Attempt {
   userId: string;
   /** Whether the org knows a record again that it gets twice. */
   canBeRepeated?: boolean;
-  /** Whatever the org had before is none of them. Nothing when it had never got such a record from the technician. */
+  /** The org had no record of the attempt before this time. Missing if it had never got such a record from the technician. */
   since?: string;
-  /** Those that it had from then on before anything was sent: the device need not hold them any more. */
+  /** Records that the org has got since then, but before the attempt. The device need not have them any more. */
   earlier?: string[];
   records: readonly SentRecord[];
 }
 
 export const forgettingAttempt = deleteFrom<string>("ClientCache", { Key: "UnansweredInserts" });
 
-/** When the org has last got such a record from the technician, by its own clock, and which. */
+/** Asks the org, before an attempt, what will tell its records from earlier ones. */
 export async function readBeginning(sync: SyncRun, objectName: string): Promise<Omit<Attempt, "records">> {
   const { UserId: userId = "", RemembersLocalIds: canBeRepeated = false } = await sync.getServerUser();
   if (canBeRepeated) return { objectName, userId, canBeRepeated, since: sync.http.firstSentAt };

@@ -56,14 +56,14 @@ export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"])
   return read(sync, operation, operation === "update" ? `log.Id NOT IN (${UNDECIDED})` : "TRUE");
 }
 
-/** Changes that he may still want to send, and of which nobody has told him yet that a part would get lost. */
+/** Changes of which the technician hasn't been told yet that a part would get lost. */
 export function readUntold(sync: SyncRun): Promise<WaitingChange[]> {
   return read(sync, "update", `log.Id NOT IN (${SETTLED})`);
 }
 
 /**
- * What the technician has changed in records that the office keeps from him now waits until he may see them again: the org would
- * take it and store nothing.
+ * What the technician has changed in records that the office keeps from him now waits until he may see them again: the
+ * org would take it and store nothing.
  */
 async function read(sync: SyncRun, operation: LoggedRecord["Operation"], condition: string): Promise<WaitingChange[]> {
   const open = sentObjects().filter((objectName) => !isHidden(sync.describe(objectName)));

@@ -199,7 +199,10 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     else void alert({ title: translate(TITLES[kind] ?? "GRLENS001_TAG056"), message: text });
   }
 
-  /** Ends when nobody types on the main screen, or has a dialog open. On all others the technician waits for the sync anyway. */
+  /**
+   * Ends when nobody types on the main screen, or has a dialog open. On all others the technician waits for the sync
+   * anyway.
+   */
   async workEnds(): Promise<void> {
     const home = this.#root?.home;
     await home?.tree.workEnds(() => home.element.querySelector(":focus:read-write") !== null);

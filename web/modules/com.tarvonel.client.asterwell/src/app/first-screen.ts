@@ -14,7 +14,8 @@ export async function openFirstScreen(application: Application): Promise<void> {
 }
 
 /**
- * Whether a first sync has ever ended. A device that can't say so counts as filled: another first sync would replace all that it has.
+ * Whether a first sync has ever ended. A device that can't say so counts as filled: another first sync would replace all
+ * that it has.
  */
 export function isFilled(): PromiseLike<boolean> {
   return withFallback(

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 
 /**
- * Saves that have begun and not ended yet, each with the work that it saves. A page that goes has no time for them: it leaves the
- * work to the next page, as JSON.
+ * Saves that have begun and not ended yet, each with the work that it saves. A page that goes has no time for them: it
+ * leaves the work to the next page, as JSON.
  */
 export class RunningSaves<Work extends object> {
   readonly #running = new Map<Work, Promise<unknown>>();

@@ -43,8 +43,8 @@ export function tellOfLoss(fields: readonly string[], name: string): Promise<voi
 type Interruption = Event & { waitUntil?(saved: Promise<void>): void };
 
 /**
- * Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. What it has no time for is left to
- * the next page.
+ * Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. What it has no time for
+ * is left to the next page.
  */
 export function saveOutOfSight(save: () => Promise<void>, saves: RunningSaves<object>, signal: AbortSignal): void {
   document.addEventListener("visibilitychange", save, { signal });

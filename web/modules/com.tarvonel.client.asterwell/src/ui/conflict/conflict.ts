@@ -117,7 +117,10 @@ function columns(select: (recordId: string) => void): Column[] {
   ];
 }
 
-/** The org's own words come first, if there are any. Behind them may stand a notice of the device's, with field names or a reason. */
+/**
+ * The org's own words come first, if there are any. Behind them may stand a notice of the device's, with field names or a
+ * reason.
+ */
 function reasonOf({ Message }: SyncConflict): string {
   const notice = [CLOSED, AWAITS_APPLICATION].find((text) => Message.includes(`${text} `));
   if (!notice) return translateWords(Message);

@@ -16,8 +16,8 @@ import { type Path, placeBelow } from "./places.ts";
 const ADDED_BY_OFFICE = "Only the office can add this.";
 
 /**
- * What the technician changes in the tree. The tree shows a change once it is stored. A sync may bring another tree meanwhile, so
- * that nodes are looked for anew after each wait.
+ * What the technician changes in the tree. The tree shows a change once it is stored. A sync may bring another tree
+ * meanwhile, so that nodes are looked for anew after each wait.
  */
 export class TreeChanges {
   constructor(private readonly tree: IBTree) {}

@@ -2,7 +2,10 @@ import type { Event } from "#lib/api";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 
-/** Calls back after each sync of the application around the explorer, which syncs for both. A failed one may have changed records. */
+/**
+ * Calls back after each sync of the application around the explorer, which syncs for both. A failed one may have changed
+ * records.
+ */
 export function afterHostSyncs(callback: (hasNewConfiguration: boolean) => void): void {
   const syncs = host()?.KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
   if (!syncs) return;

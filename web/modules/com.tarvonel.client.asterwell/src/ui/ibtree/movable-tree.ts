@@ -8,7 +8,10 @@ import {
   type TreeOptions,
 } from "#toolkit/toolkit";
 
-/** So near to an edge the tree scrolls: by a step in the first frame, and then ever faster, since some have hundreds of rows. */
+/**
+ * So near to an edge the tree scrolls: by a step in the first frame, and then ever faster, since some have hundreds of
+ * rows.
+ */
 const EDGE = 48;
 const STEP = 8;
 const FASTEST = 48;

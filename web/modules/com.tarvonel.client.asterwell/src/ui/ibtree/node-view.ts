@@ -49,7 +49,10 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     matchMedia("(orientation: portrait)").addEventListener("change", () => this.centerChoice(), { signal });
   }
 
-  /** Leaves these records, with all above and below them, by whichever id a sync has left them. Without any, everything is shown. */
+  /**
+   * Leaves these records, with all above and below them, by whichever id a sync has left them. Without any, everything is
+   * shown.
+   */
   narrowTo(recordIds?: string[]): void {
     this.#wanted = recordIds && new Set(recordIds.flatMap(changeLog().allIdsOf));
     this.showNodes();

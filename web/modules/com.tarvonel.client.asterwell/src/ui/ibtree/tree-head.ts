@@ -15,7 +15,10 @@ class AccountsButton extends MenuButton {
   }
 }
 
-/** Whose tree it is, and whether all of it is shown. Fires "account" when another customer is chosen, "customer" for the same one, and "options". */
+/**
+ * Whose tree it is, and whether all of it is shown. Fires "account" when another customer is chosen, "customer" for the
+ * same one, and "options".
+ */
 export class TreeHead extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
     cls: "explorer-tree-head",
@@ -54,7 +57,10 @@ export class TreeHead extends Container {
     return this.accountId;
   }
 
-  /** Whether the customer is in the menu. One whose machines are all built into somebody else's is not, but can still be shown. */
+  /**
+   * Whether the customer is in the menu. One whose machines are all built into somebody else's is not, but can still be
+   * shown.
+   */
   get #isListed(): boolean {
     return this.#accounts?.some(({ Id }) => Id === this.accountId) ?? false;
   }

@@ -61,8 +61,8 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   }
 
   /**
-   * Looks for the name in the record itself, since the office may have renamed it. But the device knows more names than records, and
-   * Ferrodesk has the records that were chosen from there.
+   * Looks for the name in the record itself, since the office may have renamed it. But the device knows more names than
+   * records, and Ferrodesk has the records that were chosen from there.
    */
   async #showName(id: string): Promise<void> {
     await savesEnd(id); // it may just be getting another one

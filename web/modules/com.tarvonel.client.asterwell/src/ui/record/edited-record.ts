@@ -39,9 +39,9 @@ export async function readAfterSaves<Row>(recordId: string, read: () => Promise<
 }
 
 /**
- * A record on its page, with what the technician has changed. It remains itself when the page shows another one. An edit goes
- * this way: it is typed into a field, taken into `values` when the field is left, and `stored` once the rules allow it. What isn't
- * stored yet is written down in the cache, since the power may go.
+ * A record on its page, with what the technician has changed. It remains itself when the page shows another one. An edit
+ * goes this way: it is typed into a field, taken into `values` when the field is left, and `stored` once the rules allow
+ * it. What isn't stored yet is written down in the cache, since the power may go.
  */
 export class EditedRecord {
   values: Values & { Id: string };

@@ -1,4 +1,7 @@
-/** What is being typed, or kept from being stored by the rules, waits here, by record: the power may go before it can be saved. */
+/**
+ * What is being typed, or kept from being stored by the rules, waits here, by record: the power may go before it can be
+ * saved.
+ */
 
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";

@@ -26,7 +26,10 @@ export function pageFields(
   });
 }
 
-/** By priority: 1 comes first, of several with the same one the last counts, and beyond the length of the list none is shown. */
+/**
+ * By priority: 1 comes first, of several with the same one the last counts, and beyond the length of the list none is
+ * shown.
+ */
 function inOrder(fields: TransactionField[], listed: readonly PriorityField[]): TransactionField[] {
   return listed.flatMap((_, index) => {
     const names = listed.filter(({ priority }) => priority === index + 1).map(({ name }) => name);

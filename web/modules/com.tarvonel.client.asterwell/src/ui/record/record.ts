@@ -225,7 +225,10 @@ export class Record extends Container<RecordOptions> {
     await this.#saveHeld();
   }
 
-  /** The power has gone while somebody typed, and nobody may open that record again; or the rules allow now what they refused. */
+  /**
+   * The power has gone while somebody typed, and nobody may open that record again; or the rules allow now what they
+   * refused.
+   */
   async #saveHeld(): Promise<void> {
     for (const id of await heldRecords()) {
       for (const nodeType of ["LOCATION", "SUBLOCATION", "IB"] as const) {
