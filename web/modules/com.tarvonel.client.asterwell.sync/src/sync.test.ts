@@ -441,7 +441,7 @@ it("leaves unsent work within its machine when a first sync brings another one",
   expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1001", "FM-20 No. 1003", "Typed here"]);
 });
 
-it("takes back in the other application what a reset discards", async () => {
+it("takes back in Ferrodesk what a reset discards", async () => {
   for (const Name of ["Typed", "Typed here"]) {
     const values = { Id: MACHINE, Name };
     await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values }]);
@@ -476,7 +476,7 @@ describe("a purge", () => {
   it.each([
     ["refuses", '["Response Code : 0"]'],
     ["breaks off", workOrderAt(HALL).replace("]]", "")],
-  ])("deletes nothing when the other application %s", async (_, reply) => {
+  ])("deletes nothing when Ferrodesk %s", async (_, reply) => {
     device.answers["DATAACCESSAPI"] = reply;
     expect((await device.sync({ type: "purge" })).type).toBe("canceled");
     expect(machines()).toHaveLength(5);
@@ -577,7 +577,7 @@ function machines(): unknown[] {
   return names("ZAVAZ__Installed_Product__c");
 }
 
-/** What the other application answers. */
+/** What Ferrodesk answers. */
 function workOrder(...values: string[]): string {
   return JSON.stringify(["Response Code : 1", `Output : ${JSON.stringify([values])}`]);
 }

@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import type { FieldDescribes } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import { choicesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/choices";
@@ -24,8 +24,7 @@ export async function foundRecordsOf(
   shown: readonly NamedField[],
   searched: readonly NamedField[],
 ): Promise<FoundRecords> {
-  const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
-  const describe = await sync.getSObjectInfo(objectName);
+  const describe = await explorerSync().getSObjectInfo(objectName);
   const known = new Map<string, FieldDescribe>([["name", { name: "Name", label: "Name" }]]);
   for (const field of describe?.fields ?? []) known.set(field.name.toLowerCase(), field);
   const describesOf = (fields: readonly NamedField[]) => {

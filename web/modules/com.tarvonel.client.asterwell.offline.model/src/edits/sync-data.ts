@@ -2,7 +2,6 @@ import { BaseObject } from "#lib/api";
 import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/record-names";
 import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import {
@@ -35,6 +34,7 @@ import { changeInFerrodesk, updateOf } from "../ferrodesk.ts";
 import { host } from "../host.ts";
 import { readRows } from "../read-rows.ts";
 import type { Values } from "../requests.ts";
+import { changeLog, currentIdOf } from "./change-log.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
 import {
   baseIn,
@@ -121,17 +121,6 @@ export class SyncData extends BaseObject {
     const query = selectFrom("ClientSyncLogTransient", { Id: changeLog().allIdsOf(recordId) }).replace("*", "Id");
     return execQuery<{ Id: string }>({ query });
   }
-}
-
-/** The application's, where the explorer stands in its window. It knows which ids the server has given meanwhile, too. */
-export function changeLog(): typeof ChangeLog {
-  const utils = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.utils");
-  return (utils?.["SyncData"] as typeof ChangeLog | undefined) ?? ChangeLog;
-}
-
-/** The id by which the server knows a record, where it does: what is on the screen may still show the device's own. */
-export function currentIdOf(recordId: string): string {
-  return changeLog().allIdsOf(recordId)[0]!;
 }
 
 async function write(given: readonly Edit[]): Promise<void> {

@@ -4,7 +4,8 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { valuesOf } from "../configuration/mapped-values.ts";
 import { readConfiguration } from "../configuration/stored-configuration.ts";
-import { currentIdOf, type Edit, SyncData } from "../edits/sync-data.ts";
+import { currentIdOf } from "../edits/change-log.ts";
+import { type Edit, SyncData } from "../edits/sync-data.ts";
 import type { Values } from "../requests.ts";
 import { familyOf } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";

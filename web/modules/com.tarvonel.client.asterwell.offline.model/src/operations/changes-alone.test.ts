@@ -170,7 +170,7 @@ it("sends the values that the office has named for customers", async () => {
   expect(logged()).toEqual([]);
 });
 
-it("notes which new records of the application beside it are missing at the org, as long as they are referred to", async () => {
+it("notes which new records of Ferrodesk are missing at the org, as long as they are referred to", async () => {
   const place = (Site: string) => ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Site } });
   const noted = () => device.read("SELECT local_id, parent_record_id, parent_field_name FROM SyncDependentLog");
   await place("a0S_local_7_1");

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { changeLog } from "../edits/sync-data.ts";
+import { changeLog } from "../edits/change-log.ts";
 import type { StoredRecord } from "../records.ts";
 
 type Name = "ASTERWELL.GET_PAGEDATA";

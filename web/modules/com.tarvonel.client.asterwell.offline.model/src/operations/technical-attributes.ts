@@ -7,8 +7,9 @@ import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { payloadColumn } from "../attribute-payload.ts";
+import { changeLog } from "../edits/change-log.ts";
 import { newIdFor } from "../edits/new-ids.ts";
-import { changeLog, type Edit, SyncData } from "../edits/sync-data.ts";
+import { type Edit, SyncData } from "../edits/sync-data.ts";
 import { readRows } from "../read-rows.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
 import type { AttributeIds, Values } from "../requests.ts";

@@ -79,7 +79,7 @@ describe("records", () => {
     expect(await nameOf("a0S' OR '1'='1")).toEqual([]);
   });
 
-  it("come from the laptop's other application, too, and are taken once", async () => {
+  it("come from Ferrodesk, too, and are taken once", async () => {
     const { Client } = KLOR.Package("com.tarvonel.client.nativeservice") as unknown as {
       Client: typeof AbstractClient;
     };

@@ -4,7 +4,7 @@ import { compareNames, inAlphabet } from "#modules/com.tarvonel.client.offline.s
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { literally, matchesTyped } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
-import { changeLog } from "../edits/sync-data.ts";
+import { changeLog } from "../edits/change-log.ts";
 import { explorer } from "../explorer.ts";
 import { readRows } from "../read-rows.ts";
 import type { FieldDescribes, Values } from "../requests.ts";

@@ -3,7 +3,7 @@ import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import { execQuery, readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { changeLog, currentIdOf } from "../edits/sync-data.ts";
+import { changeLog, currentIdOf } from "../edits/change-log.ts";
 import { type NodeType, objectOf } from "../records.ts";
 import type { Ancestor, SaveQuestion } from "../requests.ts";
 import { storedFields } from "./hidden-fields.ts";

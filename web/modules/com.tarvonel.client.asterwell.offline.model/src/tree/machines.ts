@@ -3,7 +3,7 @@ import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { FilterExpression } from "../configuration/explorer-configuration.ts";
-import { changeLog } from "../edits/sync-data.ts";
+import { changeLog } from "../edits/change-log.ts";
 import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { Machine } from "../requests.ts";

@@ -1,7 +1,8 @@
 import { isEmpty, packageName } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
-import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";

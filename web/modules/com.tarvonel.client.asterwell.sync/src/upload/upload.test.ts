@@ -303,7 +303,7 @@ it("doesn't take an earlier place that a purge has removed for a new one that th
   expect(await atOrg(PLACE, "Name = 'Hall'")).toHaveLength(2);
 });
 
-it("sends a new machine after one with nearly the same name has got to the org from the application beside it", async () => {
+it("sends a new machine after one with nearly the same name has got to the org from Ferrodesk", async () => {
   org.switches.forgetsLocalIds = true;
   await make(MACHINE, "a0I_local_6_3", { Name: "Pump 1.1" });
   org.switches.mishaps.push({ kind: "busy", on: "insertRecords" });
@@ -315,7 +315,7 @@ it("sends a new machine after one with nearly the same name has got to the org f
   expect(await atOrg(MACHINE, "Name LIKE 'Pump 1%'")).toMatchObject([{ Name: "Pump 1.1" }, { Name: "Pump 11" }]);
 });
 
-it("sends the new records that the other application needs, and nothing else", async () => {
+it("sends the new records that Ferrodesk needs, and nothing else", async () => {
   const [place, machine] = ["a0S_local_3_1", "a0I_local_3_2"] as const;
   await make(PLACE, place, { Name: "Hall 4" });
   await make(MACHINE, machine, { Name: "Fan", ZAVAZ__Site__c: place });
@@ -681,7 +681,7 @@ it("sees no conflict where the technician had the others' changes before his eye
 
 it.each([
   ["a colleague at the office", "dispatch@demo.example"],
-  ["the technician in the application beside it", "tech@demo.example"],
+  ["the technician in Ferrodesk", "tech@demo.example"],
 ])("asks about what others have changed meanwhile only where both differ: %s", async (_, username) => {
   const other = await Office.open(org, username);
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");

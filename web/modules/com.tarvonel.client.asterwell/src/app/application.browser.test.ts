@@ -49,7 +49,7 @@ it("asks once about requests that fail together, and gives all the same answer",
   menu.remove();
 });
 
-it("says what it means that the other application refuses to send its new records, and goes on", async () => {
+it("says what it means that Ferrodesk refuses to send its new records, and goes on", async () => {
   const handleAnsweredInsert = vi.fn();
   const application = { getRootContainer: () => ({ syncs: { handleAnsweredInsert } }) };
   hearFerrodesk(application as unknown as Application);

@@ -1,6 +1,6 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { hasKeyboard } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { define, Panel } from "#toolkit/toolkit";
@@ -52,8 +52,7 @@ export class Home extends Panel<HomeOptions> {
       ],
     });
     this.add(this.#title);
-    const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
-    sync.bind<Event<SyncStatus>, Home>("SYNC.STATUS", this.#followSync, this);
+    explorerSync().bind<Event<SyncStatus>, Home>("SYNC.STATUS", this.#followSync, this);
   }
 
   /** While a sync runs, the menu offers no data sync. */

@@ -1,11 +1,11 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
 import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { typeOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/search/machine-field";
 import { keyOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/search/machine-search";
 import { isOfUser } from "#modules/com.tarvonel.client.asterwell.offline.model/src/search/prefilter";
+import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { yesOrNo } from "#modules/com.tarvonel.client.asterwell.ui.components/src/found-records";
 import { NAMES } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { Column } from "#toolkit/toolkit";
@@ -33,9 +33,8 @@ const RENDERERS: Record<string, Column["renderer"]> = {
 };
 
 export async function readDefinition({ advanceSearch, advancedExpression }: Metamodel): Promise<Definition> {
-  const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
   const [tables = [], names] = await Promise.all([
-    sync.getObjectName(),
+    explorerSync().getObjectName(),
     ask("ASTERWELL.FETCH_CUSTOM_FIELD_NAME", { kConfigDict: advanceSearch }),
   ]);
   const labelOf = ({ objectName, fieldName }: SearchField) =>

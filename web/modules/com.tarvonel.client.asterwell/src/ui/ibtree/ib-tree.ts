@@ -1,10 +1,14 @@
 import { type Event, News } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import {
+  explorerSync,
+  type SyncStatus,
+  type SyncType,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Container, define } from "#toolkit/toolkit";
@@ -76,8 +80,7 @@ export class IBTree extends Container<ScreenOptions> {
     const client = KLOR.getClient();
     client.bind("EXTERNAL_MESSAGE", ({ data }: Event<LaunchMessage>) => void this.#follow(data!));
     client.bind("CLEAR_FILTERS_MESSAGE", () => this.#clearFilters());
-    const sync = client.getServiceInstance("com.tarvonel.client.asterwell.sync")!;
-    sync.bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => this.#followSync(data!));
+    explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => this.#followSync(data!));
     afterHostSyncs((hasNewConfiguration) => {
       if (hasNewConfiguration) void this.meta.refresh();
       this.#followSync({ type: "complete", syncType: "incremental" });

@@ -1,4 +1,4 @@
-import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Observable } from "#toolkit/core/observable";
 import { type IBNode, textOf } from "./node.ts";

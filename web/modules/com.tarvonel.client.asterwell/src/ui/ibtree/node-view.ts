@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit-html";
-import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { Model, NodeRecord, TreeNode, TreeOptions } from "#toolkit/toolkit";
 import type { InstalledBase } from "./installed-base.ts";

@@ -1,4 +1,4 @@
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { hasKeyboard } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";

@@ -1,6 +1,9 @@
 import type { Event } from "#lib/api";
-import { KLOR } from "#lib/utils";
-import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import {
+  explorerSync,
+  type SyncStatus,
+  type SyncType,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { KLORCarousel, KLORProgressBar } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { type Tag, translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { define, Panel } from "#toolkit/toolkit";
@@ -25,7 +28,7 @@ export class Progress extends Panel<ScreenOptions> {
 
   readonly meta!: Metamodel;
   readonly #bar = KLORProgressBar.create();
-  readonly #sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+  readonly #sync = explorerSync();
   #stepCount = 0;
 
   protected override initialize(): void {

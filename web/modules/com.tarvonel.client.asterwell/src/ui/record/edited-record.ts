@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type {

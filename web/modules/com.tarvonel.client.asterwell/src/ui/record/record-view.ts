@@ -3,7 +3,7 @@ import {
   listedFields,
   requiredFields,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/listed-fields";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import {
   type NodeType,

@@ -1,4 +1,4 @@
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";

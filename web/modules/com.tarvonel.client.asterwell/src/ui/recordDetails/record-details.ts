@@ -1,4 +1,4 @@
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, define, Label } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";

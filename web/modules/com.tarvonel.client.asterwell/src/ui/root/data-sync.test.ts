@@ -31,7 +31,7 @@ it("starts at once when all records that are referred to are the explorer's own"
   expect([startSync.mock.calls, invokeFDSync.mock.calls]).toEqual([[["incremental"]], []]);
 });
 
-it("lets the other application send its new records first, and goes on without them when it won't", async () => {
+it("lets Ferrodesk send its new records first, and goes on without them when it won't", async () => {
   sync.goOn(); // nobody has asked
   refer("a0W_local_1_2", "a0W_local_1_1", "a0W_local_1_2", MACHINE);
   await sync.start();

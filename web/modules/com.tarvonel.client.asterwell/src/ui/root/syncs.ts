@@ -1,4 +1,4 @@
-import { KLOR, withFallback } from "#lib/utils";
+import { withFallback } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { FERRODESK } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import {
@@ -23,9 +23,7 @@ export class Syncs {
     const isInBackground = type === "incremental" || type === "insert_local_records";
     if (isInBackground) application().showDataLoading();
     else this.root.handleProgress({ syncType: type });
-    KLOR.getClient()
-      .getServiceInstance("com.tarvonel.client.asterwell.sync")!
-      .start({ type, ...records });
+    explorerSync().start({ type, ...records });
   }
 
   /** Ferrodesk first sends its new records to which records here refer. That may take a while. */
