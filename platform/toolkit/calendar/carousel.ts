@@ -92,7 +92,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     this.#keepKeysFromNeighbours(true);
   }
 
-  /** Fingers reach a neighbour while it comes in, keys only the view that is shown. */
+  /** Keys reach only the view that is shown. Fingers also reach a neighbour that is coming in. */
   #keepKeysFromNeighbours(isKept: boolean): void {
     for (const view of this.views) view.element.inert = isKept && view !== this.view;
   }
@@ -155,7 +155,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     return this.getInnerItems() as unknown as CalendarGridView[];
   }
 
-  /** Another period is shown: the one beyond it is made ready. */
+  /** Another period is shown now. Makes the one beyond it ready. */
   #follow(_carousel: this, next: CalendarGridView, old: CalendarGridView): void {
     const direction = this.#directionTo(next, old);
     const step = PERIODS[this.getViewMode() as ViewMode].getDeltaDate;
@@ -180,12 +180,12 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     return Math.abs(way) < 1;
   }
 
-  /** What nobody sees yet is drawn when the calendar has come to rest: nothing halts on its way. */
+  /** Draws the neighbours once the calendar has come to rest: earlier, a swipe would stutter. */
   #drawNeighbours(): void {
     if (!this.isDestroyed && this.#isAtRest()) for (const view of this.views) view.catchUp();
   }
 
-  /** The period that is shown comes first: its neighbours wait until it is on the screen. */
+  /** The neighbours wait until the period that is shown is on the screen. */
   #drawNeighboursSoon(): void {
     requestAnimationFrame(() => setTimeout(() => this.#drawNeighbours()));
   }

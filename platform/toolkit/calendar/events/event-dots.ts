@@ -62,7 +62,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     this.#needsRefresh = true;
   }
 
-  /** What is held back by a hidden plug-in, or a view without cells for days, is drawn later. */
+  /** Draws nothing while the plug-in is hidden, or the view has no cells for days. Then the dots are drawn later. */
   refreshEvents(): void {
     const mode = this.calendar.getViewMode();
     if (!this.#needsRefresh || this.disabled || mode === "DAY" || mode === "WEEK") return;

@@ -36,7 +36,7 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     this.endEventField = this.getPlugin().getEndEventField();
   }
 
-  /** What comes next looks at the events anew. */
+  /** Forgets the bars, so that the next drawing looks at the events anew. */
   reset(): void {
     const store = this.getCalendar().eventStore;
     if (store && !store.isSorted()) store.sort(this.startEventField, this.getEventSortDirection());

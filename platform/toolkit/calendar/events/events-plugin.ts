@@ -130,7 +130,10 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     this.refreshEvents();
   }
 
-  /** For those who put a step of their own before one of a view's: runs it, then the other, and answers what that does. */
+  /**
+   * For modules that run a step of their own before one of the view's. Answers a function that runs both, and answers as the
+   * view's step does.
+   */
   createPreSequence<Arguments extends unknown[], Answer>(
     step: (...values: Arguments) => Answer,
     before?: (...values: Arguments) => unknown,
@@ -177,7 +180,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   getEventsWrapperContainer(): HTMLElement | null {
     const { element } = this.calendar;
-    // where a header only says something, so that a tap on an event means nothing else
+    // not in a header that answers taps itself
     const header = element.querySelector<HTMLElement>("thead th:not([role], [aria-live])");
     return header ?? element.querySelector<HTMLElement>("tr td");
   }

@@ -7,9 +7,12 @@ import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
 
 const MINUTES_PER_DAY = 24 * 60;
-/** Pixels between a short bar and the next one, where it would reach into it. */
+/** Pixels between a short bar and the next one, into which it would reach. */
 const GAP = 2;
-/** On so many bars, the longest, the words stay in sight while these scroll by. More of them take the browser seconds to draw. */
+/**
+ * The words of so many bars, the longest ones, stay in sight while these scroll by. With more, the browser takes seconds to
+ * draw.
+ */
 const MOST_STEADY = 100;
 /** Pixels beside the days: the hours before them, and a strip after them by which one can scroll. */
 const HOURS = 50;
@@ -68,7 +71,7 @@ export class WeekEventLayout extends EventLayoutBase {
     }));
   }
 
-  /** By the clock alone: where clocks are changed, a day still has 24 hours on the grid. */
+  /** Where an event stands by the clock: the grid has 24 hours also on a day on which clocks are changed. */
   #extentOf(event: CalendarEventRecord): Extent {
     const start = event.minutesOf(this.startEventField);
     const wanted = this.getPlugin().getEventHeight();
@@ -82,7 +85,10 @@ export class WeekEventLayout extends EventLayoutBase {
     return endsThatDay ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY;
   }
 
-  /** A short visit is higher than it lasts. Rather than share its width with the next one it keeps but half an hour. */
+  /**
+   * The bar of a short visit reaches beyond its end. Where the next one begins half an hour later, it ends there: otherwise
+   * both would share the width.
+   */
   #giveWay(extent: Extent, next = Number.POSITIVE_INFINITY): void {
     if (next - extent.top >= this.getCalendar().slotHeight) extent.bottom = Math.min(extent.bottom, next - GAP);
   }

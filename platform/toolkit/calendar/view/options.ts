@@ -2,7 +2,7 @@ import type { Plugin } from "#toolkit/core/component";
 import type { ContainerOptions, Listeners, Store, Template } from "#toolkit/toolkit";
 import type { ViewMode } from "./period.ts";
 
-/** What draws events on a view, and the steps of the view in which it takes part. */
+/** A plug-in that draws events on a view. The view calls it at these steps. */
 export interface GridViewPlugin extends Plugin {
   beforeEventsRefresh?(): void;
   beforeModeChange?(mode: ViewMode): void;

@@ -17,7 +17,7 @@ export interface SignaturePlace {
 
 const TAP_AREA = "klor-image-signature-div-taptosign";
 const SIGNED = "klor-image-signature-div-signed";
-/** What a tap reads from whatever it hits. */
+/** The attributes that a tap reads from the element that it hits. */
 const READ_BY_TAP = ["signature-name", "imgHeight", "imgWidth"];
 const ROW = 'id="image-signature-div" style="display:table-row;"';
 /** Lets taps through to what lies around it. */
@@ -47,7 +47,7 @@ export function fillPlace(place: Element, signature: CapturedSignature, fileName
   area.outerHTML = signature.path ? signedArea(attributes(values), signature, fileName) : tapArea(values);
 }
 
-/** Takes the areas that nobody has signed out of a document, but not their room. Answers how to put them back. */
+/** Removes the areas that nobody has signed, and leaves their room empty. Answers a function that puts them back. */
 export function removeTapAreas(page: Element): () => void {
   const areas = [...page.querySelectorAll<HTMLElement>(`div[signature-name][id="${TAP_AREA}"]`)];
   const rows = areas.map(({ parentElement }) => parentElement!);

@@ -4,7 +4,7 @@ import { translate, translateWords } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 import { holdPortrait } from "#toolkit/touch/orientation";
 
-/** Where to sign stands a button, as the engine makes it; what was signed stands above it. */
+/** The document's screen on phones. A place to sign is the engine's own button, and the signature appears above it. */
 export class OPDocView extends DocumentView {
   protected override prepare(settings: ViewSettings): ViewSettings {
     return super.prepare({ ...settings, cls: "opdoc-view dpx-document" });

@@ -19,7 +19,7 @@ const LOCALES: [Separators, string][] = [
     { decimal: ",", thousands: "." },
     "fr_BE pt_BR pt_AO pt_PT pt es es_AR es_BO es_CL es_CO es_EC es_ES es_PE es_PY es_UY es_VE de de_AT de_DE de_LU it it_IT nl nl_BE nl_NL nl_SR",
   ],
-  // a no-break space, or a customer signs for "1" in one line and "234,50" in the next
+  // a no-break space: otherwise a line could end after the "1" of "1 234,50", and a customer would sign for that
   [{ decimal: ",", thousands: "\u00a0" }, "fr fr_CA fr_FR fr_LU fr_MC"],
   [{ decimal: ".", thousands: "'" }, "fr_CH de_CH it_CH"],
 ];

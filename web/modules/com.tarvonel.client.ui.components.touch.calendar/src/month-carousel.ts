@@ -3,7 +3,7 @@ import type { CalendarGridView, GridViewOptions } from "#toolkit/calendar/view";
 import type { Plugin } from "#toolkit/toolkit";
 import { MonthPicker } from "./month-picker.ts";
 
-/** Its months look like those from which a day is chosen. */
+/** A calendar whose months look like those of the month picker. */
 export class PhoneCarousel extends CalendarCarousel {
   static override readonly options: CalendarCarouselOptions & Record<string, unknown> = { baseCls: "touch-calendar" };
 

@@ -61,7 +61,7 @@ export class MonthPicker extends CalendarGridView {
     return date < this.currentDate ? this.getPrevMonthCls() : this.getNextMonthCls();
   }
 
-  /** Leads to all other months, but for a carousel, which has only the neighbours. */
+  /** The month's name. It opens the choice of all months, but not in a carousel, which can only go to its neighbours. */
   #drawName(): TemplateResult {
     const name = DatetimeUtil.getFormattedDatetime(this.currentDate, "MMMM YYYY");
     if (this.settings.onTableHeaderTap) return html`<th colspan="5" aria-live="polite">${name}</th>`;

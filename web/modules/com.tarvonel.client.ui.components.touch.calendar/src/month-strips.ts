@@ -17,7 +17,7 @@ export class MonthStripLayout extends MonthEventLayout {
     const strips = new Map<string, EventBar[]>();
     for (const { date } of view.cells) {
       const ofDay = events.filter((event) => this.eventFilterFn(event, null, date.getTime()));
-      // those that have begun before keep their places
+      // events that began earlier keep their places
       const taken = ofDay.flatMap(({ internalId }) => strips.get(internalId)?.[0]?.BarPosition ?? []);
       for (const Record of ofDay) {
         const { internalId: EventID } = Record;

@@ -18,7 +18,7 @@ import { type EventObject, findEventObject } from "./event-object.ts";
 import { moveEndWith } from "./moving-end.ts";
 import { EventInfoSection, EventTimeSection } from "./sections.ts";
 
-/** Times are kept also while they are typed: the proposed ones would come back in their place. */
+/** Half-typed times are kept as well: otherwise the proposed ones would come back. */
 type HalfTyped = Pick<KLORDateTimeField, "getValueHandler" | "setValueHandler">;
 
 /** On this screen a technician plans an event: by itself, or for the record from which they came. */
@@ -111,7 +111,7 @@ export class CreateEventView extends View {
     this.element.addEventListener("input", write, { signal: this.lifetime });
   }
 
-  /** An hour from now, or from the time at which the calendar stands on another day. */
+  /** One hour from now on, or from where the calendar stands if it shows another day. */
   #proposeTimes(): EventTimes {
     const shown = this.getOption("currentCalenderDateAndTime") as Date | undefined;
     const today = DatetimeUtil.getCurrentDatetime(DatetimeUtil.getSaveFormat("datetime"));

@@ -39,8 +39,8 @@ export function presentMinute(): string {
 }
 
 /**
- * The event itself, when it is there already, is in nobody's way. One that begins in the minute in which the technician began
- * to write it down is past only once it is over: typing takes time.
+ * An event that is there already doesn't overlap with itself. One that begins in the minute in which the technician began to
+ * write it down is past only once it is over: typing takes time.
  */
 export function findWarnings(
   { start, end }: EventTimes,

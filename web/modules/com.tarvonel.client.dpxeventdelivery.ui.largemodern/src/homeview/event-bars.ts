@@ -83,7 +83,7 @@ function drawLines({ woName, account, location, subject = "", duration }: Partia
     ${account && location ? nothing : tasks}`;
 }
 
-/** Comes after a long press. */
+/** Hidden until a long press. */
 function drawEditSign(name: string): TemplateResult {
   return html`<div class="${name} dpxevent-icon-edit-hidden"><span class="x-sign icon-edit"></span></div>`;
 }

@@ -35,7 +35,9 @@ async function loadScript(): Promise<void> {
   globalThis.mapService = await Promise.race([bringService(address.href), silence]);
 }
 
-/** The signal may be lost between the script and what it loads. Run twice, the service disturbs itself. */
+/**
+ * Runs the service's script once: a second run would disturb it. What the script loads may fail later, when the signal is lost.
+ */
 async function bringService(address: string): Promise<MapService> {
   if (!globalThis.google) await KLOR.cachedScript(address);
   if (!globalThis.google) throw new Error("Its script has brought no service");

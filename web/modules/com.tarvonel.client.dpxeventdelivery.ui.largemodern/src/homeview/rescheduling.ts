@@ -100,7 +100,9 @@ export class Rescheduling {
   }
 }
 
-/** To where the bar was dropped: the user's clock may change on the way. The event stays as long as it is. */
+/**
+ * Moves an event by what the user's clock shows, which may be changed between the two times. The event lasts as long as before.
+ */
 export function moveOnClock({ orignalStartDate, orignalEndDate }: EventTimes, minutes: number): EventTimes {
   const move = (time: string, by = minutes) => DatetimeUtil.manipulateDatetime(time, "minutes", by);
   const dropped = move(DatetimeUtil.convertToTimezone(orignalStartDate));

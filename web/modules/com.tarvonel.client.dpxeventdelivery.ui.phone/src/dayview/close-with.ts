@@ -1,7 +1,7 @@
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { Component } from "#toolkit/toolkit";
 
-/** A sync may take the whole app away, and nobody could use what is open over it then. */
+/** Closes a sheet together with its view: a sync may close the whole app under it. */
 export function closeWith(view: View, sheet: Component): void {
   view.lifetime.addEventListener("abort", () => sheet.destroy(), { signal: sheet.lifetime });
 }

@@ -29,7 +29,7 @@ const DPXEventDeliveryEngineEventBus = declareEventBus(
 
 /** Reads the technician's appointments, and tells the calendar's views each time that they are there anew. */
 export class DeliveryEngineImpl extends FeatureEngine {
-  /** All that are there: a save elsewhere may concern each of them. */
+  /** All open calendars: a save on another page may concern each of them. */
   static readonly engines = new Set<DeliveryEngineImpl>();
 
   protected override readonly viewName = "DPXEVENTDELIVERY.VIEW";

@@ -6,7 +6,7 @@ import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translate } from "#toolkit/core/texts";
 import { splitIntoDays } from "./event-days.ts";
 import { buildSubject } from "./event-subject.ts";
-/** Makes what the calendar's cards show of the events that were read. */
+/** Turns the events that were read into what the calendar's cards show. */
 
 /** All events that the engine has read; one that goes past midnight comes once for each of its days. */
 export function getCalendarData(model: DPXEventModel): CalendarEvent[] {
@@ -53,7 +53,7 @@ function nameOfWork({ WO_Name: name }: EventRow): string {
   return name === "" ? translate("IPAD022_TAG011", "New Record") : (name ?? "");
 }
 
-/** Whole days begin and end with the user's. */
+/** The times as the server stores them. A whole day begins and ends with the user's day. */
 export function serverTimes(row: EventRow): { start: string; end: string } {
   return {
     start: row.ServerStart ?? serverTime(row.StartDateTime),

@@ -9,7 +9,7 @@ import { getCalendarData } from "./calendar-data.ts";
 import { whileUnattended } from "./unattended.ts";
 
 const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
-/** By its clock all screens write their times, until the page starts anew. Some devices don't know theirs by name. */
+/** The time zone by whose clock all screens write times until the page starts anew. Some devices can't name theirs. */
 const ZONE = timeZone === "Etc/Unknown" ? undefined : timeZone;
 
 /** The technician's appointments: the first thing that they see in the morning. */
@@ -122,7 +122,7 @@ export abstract class CalendarView extends View {
   }
 }
 
-/** Over most borders clocks go on as before, and the technician stays where they were. */
+/** Whether the device has come to a time zone with another clock. Most borders change nothing, and the page stays as it is. */
 function isClockAnother(): boolean {
   const now = new Date();
   return now.toLocaleString("en") !== now.toLocaleString("en", { timeZone: ZONE });

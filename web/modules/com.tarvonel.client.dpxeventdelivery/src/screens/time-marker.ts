@@ -5,7 +5,7 @@ import { userNow } from "#toolkit/calendar/days";
 
 /** Milliseconds from one move to the next, where the deployment says nothing. */
 const DELAY = 450;
-/** Browsers don't wait at all for what lies beyond. */
+/** Browsers take a longer delay for none at all. */
 const LONGEST_DELAY = 2 ** 31 - 1;
 
 /** The line that stands at the present time on days and weeks, and moves with it. */
@@ -13,7 +13,7 @@ export class TimeMarker {
   readonly #line = document.createElement("div");
   readonly #time = document.createElement("span");
   #next?: ReturnType<typeof setTimeout>;
-  /** The hour that would show below the time. */
+  /** The hour's label that the marker's time would cover. */
   #covered?: HTMLElement;
 
   /** `hoursAbove`: how much of what has just been stays in sight. */

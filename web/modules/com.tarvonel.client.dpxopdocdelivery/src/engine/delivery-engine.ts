@@ -43,7 +43,7 @@ const DPXOPDOCDeliveryEngineEventBus = declareEventBus(
   "DPXOPDOCDeliveryEngineEventBus",
 );
 
-/** Fills a template with a record, has it signed, and hands in what comes of it. Made for one document. */
+/** Fills a template with a record, has it signed, and hands the finished document in. Each document has an engine of its own. */
 export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftEngine {
   readonly __allowSignatures = KLOR.getClient().getApplicationParameter("allow-signatures");
   readonly __signaturesPending = new PendingSignatures(this);
@@ -51,7 +51,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   readonly __pendingNodeItems = new PendingNodeProcessCollection();
   /** The template's first style element, filled. */
   __processedStyleNodeValue = "";
-  /** What people read before they sign, but for the present time. */
+  /** What people read before they sign, without the present time, which is another one each time the document is opened. */
   text = "";
 
   readonly #eventBus = new DPXOPDOCDeliveryEngineEventBus(this);
@@ -107,7 +107,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return this.#root!;
   }
 
-  /** As ids and names of functions end with it. */
+  /** The root's id as it stands at the end of the ids of places to sign, and of the functions that answer taps on them. */
   getRootId(): string {
     const { id } = this.getRoot();
     if (!id) throw new Error("The element that holds the document has no id");
@@ -134,7 +134,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return this.#displayTags[tag];
   }
 
-  /** Reads all that the document needs. Answers how to put it on the page. */
+  /** Reads all that the document needs, and answers a function that puts it on the page. */
   async #prepare(): Promise<() => void> {
     const jsee = new JSExpressionEngine(this);
     KLOR.getClient().triggerEvent(new Event("DPXOPDOCDELIVERY.JSEE_CREATED", this, { jsee }));
@@ -187,7 +187,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     this.signaturePlaces.show(signature);
   }
 
-  /** Hands the document in, once: a second tap would make a second one. */
+  /** Hands the document in. A second tap does nothing: it would make a second document. */
   handleFinalizeButtonClick(): void {
     if (this.#isFinishing) return;
     const { options: launch = {}, requestClose = { handler() {} }, requestFailed } = this.#options;
@@ -240,7 +240,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return finishedMarkup(this.getRoot().querySelector(`#${Constants.DOCUMENT_PAGE}`)!, this.__processedStyleNodeValue);
   }
 
-  /** For requests that answer by calling somebody whom they name. */
+  /** For requests that name whom to call with the answer. */
   #fire<Name extends RequestName>(name: Name, ask: Ask<Name>): void {
     this.#eventBus.triggerEvent(new Event(name, this, { request: ask }));
   }

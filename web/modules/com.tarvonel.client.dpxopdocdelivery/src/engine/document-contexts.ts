@@ -13,7 +13,7 @@ import { detailsOf, imageIdsOf, objectsIn } from "./template-details.ts";
 
 type Describes = Map<string, Partial<ObjectDescribe>>;
 
-/** Gives the expressions of a document what they reach: `$D` its records and `$M` how their fields are described. */
+/** Fills what the expressions of a document can reach: `$D`, its records, and `$M`, the descriptions of their fields. */
 export async function fillContexts(
   engine: DeliveryEngineImpl,
   jsee: JSExpressionEngine,

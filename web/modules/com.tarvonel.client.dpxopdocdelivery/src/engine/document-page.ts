@@ -1,4 +1,4 @@
-/** The parts of a document on screen: what is waited for, the button that ends it, and the page itself. */
+/** The parts of a document on screen: the spinner, the button that finishes the document, and the page itself. */
 import { packageName } from "#lib/utils";
 import { createMask } from "#toolkit/core/mask";
 import { Constants } from "../constants.ts";
@@ -28,12 +28,12 @@ export function createPage(template: string): HTMLElement {
   return page;
 }
 
-/** Without a connection, pictures from the web are missing. */
+/** Marks pictures that could not be loaded: without a connection, those from the web are missing. */
 function markMissing({ target, type }: Event): void {
   (target as Element).toggleAttribute("data-missing", type === "error");
 }
 
-/** Templates may leave it to the application how checklists look: each gets a row of its own. */
+/** Puts a table with a row for each checklist in the place that a template leaves for them. */
 export function expandChecklists(template: string, alias: string): string {
   const checklist = (field: string) => `$D.${alias}.${packageName(field)}`;
   const call = `{{$F.CHECKLIST(${checklist("ChecklistJSON__c")},${checklist("ChecklistMetaJSON__c")})}}`;
@@ -43,7 +43,7 @@ export function expandChecklists(template: string, alias: string): string {
   return template.replace("{{$F.CHECKLIST()}}", () => markup);
 }
 
-/** The markup of a document that is done: its rules come first, and nothing in it can be tapped any more. */
+/** The markup of a finished document. Its style rules come first, and nothing in it can be tapped any more. */
 export function finishedMarkup(page: Element, styles = ""): string {
   keepEntries(page);
   const copy = page.cloneNode(true) as Element;
@@ -52,7 +52,7 @@ export function finishedMarkup(page: Element, styles = ""): string {
   return styles + copy.innerHTML.replace(styles, "");
 }
 
-/** Markup has what the template says, not what the customer has typed, ticked or chosen since. */
+/** Writes what the customer has typed, ticked or chosen into the markup, which would only have what the template says. */
 function keepEntries(page: Element): void {
   for (const input of page.querySelectorAll("input")) input.defaultChecked = input.checked;
   for (const option of page.querySelectorAll("option")) option.defaultSelected = option.selected;

@@ -1,7 +1,7 @@
 /** How fields are described, so that templates reach their labels: `$M.WO.Company__c.Name.label`. */
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
-/** A field, or all fields of an object. That of a reference also has the fields of the object that it refers to. */
+/** The description of a field. That of a reference also has, by their names, all fields of the object that it refers to. */
 export interface FieldDescription {
   dataType?: string;
   accessible?: boolean;
@@ -12,7 +12,7 @@ export interface FieldDescription {
 
 export type FieldDescriptions = Record<string, FieldDescription>;
 
-/** References lead on this many times: `$M.LINE.Order__c.Company__c.Owner__c.Name`. */
+/** How many references an expression can follow, as in `$M.LINE.Order__c.Company__c.Owner__c.Name`. */
 const STEPS = 3;
 
 /** The fields of each object, by its name. */
@@ -38,7 +38,7 @@ function byName(fields: readonly FieldDescription[]): FieldDescriptions {
 
 function withReferences(fields: FieldDescriptions, objects: ReadonlyMap<string, FieldDescriptions>): FieldDescriptions {
   const extended = Object.entries(fields).map(([name, field]) => {
-    const referred = isReference(field) ? [field.referenceTo].flat() : []; // an event's may be an order or an account
+    const referred = isReference(field) ? [field.referenceTo].flat() : []; // an event may refer to an order or to an account
     return [name, Object.assign({ ...field }, ...referred.map((object) => objects.get(object ?? "")))] as const;
   });
   return Object.fromEntries(extended);

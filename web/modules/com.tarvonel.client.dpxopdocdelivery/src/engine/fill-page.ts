@@ -2,8 +2,8 @@ import type { NodeProcessor, NodeToFill } from "./node-processor.ts";
 import { breakLines } from "./record-text.ts";
 
 /**
- * Whose texts are filled, in this order, and by which kind of processor. What an element is filled with as a whole takes
- * the place of its text.
+ * The elements whose texts are filled, in this order, each with its processor. Elements with `klor-data` are missing: that
+ * replaces all of their content.
  */
 const TEXTS = Object.entries({
   "div:not([klor-data])": "ILDIV",
@@ -33,8 +33,8 @@ const TEXTS = Object.entries({
 });
 
 /**
- * Puts values in the place of all expressions: first where an element is made for them, then in texts. Only what the
- * template says is worked out. What records bring along is for people to read, whatever it looks like.
+ * Puts values in the place of all expressions: first in elements with `klor-data`, then in texts. Only the template's own
+ * expressions are worked out. One that comes with a record's text is shown as it is written.
  */
 export function fillPage(root: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
   const texts = TEXTS.flatMap(([selector, name]) =>

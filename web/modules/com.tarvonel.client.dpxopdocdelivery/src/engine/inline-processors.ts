@@ -1,4 +1,4 @@
-/** Texts with expressions, right in the elements that hold them. */
+/** Processors for texts that stand directly in an element. */
 import { KLOR } from "#lib/utils";
 import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";

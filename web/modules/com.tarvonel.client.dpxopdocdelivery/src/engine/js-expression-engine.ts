@@ -12,7 +12,7 @@ export interface EvaluationParameters {
   pendingNodeItems?: PendingNodeProcessCollection;
 }
 
-/** Does in the device's way what a function of templates would do otherwise. */
+/** Does the work of a template function in the device's own way. */
 export type Interceptor = (value: unknown, parameters?: EvaluationParameters) => unknown;
 
 /** Works out the expressions of one document, as in `$D.WO.Name`, over its records and their descriptions. */
@@ -79,7 +79,7 @@ export class JSExpressionEngine extends BaseObject {
     }
   }
 
-  /** Read once, however many lines it is worked out for. */
+  /** Each expression is parsed once, however many lines it is worked out for. */
   #formulaOf(expression: string): Formula | undefined {
     if (!this.#formulas.has(expression)) this.#formulas.set(expression, readable(expression));
     return this.#formulas.get(expression);

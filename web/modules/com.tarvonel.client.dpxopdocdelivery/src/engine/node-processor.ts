@@ -67,7 +67,7 @@ export class AbstractNodeProcessor extends BaseObject {
     return text.slice(2, -2);
   }
 
-  /** What the element says that it shows. */
+  /** The element's `klor-data`, with its expressions filled. */
   protected textFor(item: NodeToFill): string {
     const text = this._removeControlCharacters(item.node.getAttribute("klor-data") ?? "");
     return this.parseandreplaceExpressions(text, item);
@@ -79,7 +79,7 @@ export class AbstractNodeProcessor extends BaseObject {
   }
 }
 
-/** Fills an element with markup, in which values that are plain text stay what they are. */
+/** Fills an element with markup. In it, values that are plain text are escaped. */
 export class MarkupNodeProcessor extends AbstractNodeProcessor {
   override format(text: string, values: unknown[]): string {
     return super.format(
@@ -89,7 +89,7 @@ export class MarkupNodeProcessor extends AbstractNodeProcessor {
   }
 }
 
-/** Knows who fills which element: the modules configure it, and each processor serves a whole document. */
+/** Knows which processor fills which element, as the modules have configured it. Each processor serves a whole document. */
 export class NodeProcessor extends AbstractNamedInstance<ProcessorMapping> {
   readonly #classNames = new Map<string, string>();
   readonly #processors = new Map<string, AbstractNodeProcessor>();

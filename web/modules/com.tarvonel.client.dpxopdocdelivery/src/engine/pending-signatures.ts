@@ -25,12 +25,14 @@ export class PendingSignatures extends BaseObject {
     if (!this.isPending()) this.#allowFinishing(true);
   }
 
-  /** What was signed is gone again. */
+  /** Somebody has wiped their signature out again. */
   restoreItem(key: string): void {
     if (this.#mandatory.has(key)) this.addItem(key);
   }
 
-  /** A template may ask for a signature and leave out its place, or hide it, by a condition. Nobody could ever sign there. */
+  /**
+   * Gives up signatures that nobody could give: by a condition, a template may ask for one and yet hide or leave out its place.
+   */
   forgetUnplaced(): void {
     const root = this.engine.getRoot();
     const places = (key: string) => [...root.querySelectorAll(`#${CSS.escape(key)}`)];
@@ -50,7 +52,7 @@ export class PendingSignatures extends BaseObject {
   }
 }
 
-/** By the template's own rules: the whole page is still hidden while it is being filled. */
+/** Whether the template's own rules hide an element. The page around it doesn't count: it is hidden until it is filled. */
 function isHidden(element: Element): boolean {
   const { parentElement: parent, id } = element;
   if (id === Constants.DOCUMENT_PAGE || !parent) return false;

@@ -17,7 +17,7 @@ export interface DisplayFormats {
 
 const NUMBERS = ["int", "double", "currency", "percent"];
 
-/** The records of an alias. The stored ones stay as they are: several may share the record that they refer to. */
+/** The records of an alias, as new objects: several stored ones may share the record that they refer to. */
 export function shapeRecords(
   { alias, fields }: AliasDetail,
   { Records: records, SpecialFields: times }: AliasData,
@@ -32,7 +32,7 @@ export function shapeRecords(
   });
 }
 
-/** Puts the records that it refers to, and the labels of picklists, in the place of what is stored. */
+/** Replaces the ids of related records with these, and the values of picklists with pairs of value and label. */
 function withRelated(
   stored: Members,
   fields: readonly TemplateField[],
@@ -89,7 +89,7 @@ function picklistPair(
   return { value, label: parts.map(labelOf).join("; ") || value };
 }
 
-/** What lies two references away comes as it is stored, points in time by the clock of Greenwich. */
+/** Writes a date or time that lies two references away: it comes as it is stored, in UTC. */
 function inWriting(value: unknown, type: string | undefined, formats: DisplayFormats): unknown {
   if (type === "date") return writtenTime(value, type, formats);
   return type === "datetime" && value
@@ -108,20 +108,20 @@ function writtenTime(value: unknown, kind: SpecialField["Info"], formats: Displa
   return isAbsent(value) || value === "" ? "" : DatetimeUtil.getFormattedDatetime(textOf(value), format);
 }
 
-/** What the technician may not read is empty, and so is what the object doesn't have. */
+/** Empties what the technician may not read, and what the object doesn't have. */
 function readableFields(record: Members, descriptions: FieldDescriptions | FieldDescription): Members {
   return Object.fromEntries(
     Object.entries(record).map(([name, value]) => {
       const description = descriptions[name] as FieldDescription | undefined;
       if (!description || description.accessible === false) return [name, ""];
       if (!isRecord(value) || !isReference(description)) return [name, calculable(value, description)];
-      // of an object that the device doesn't have it knows the names, and pages show them, too
+      // where the object isn't on the device, that still knows the names of its records, and shows them on pages, too
       return [name, "Id" in description ? readableFields(value, description) : value];
     }),
   );
 }
 
-/** All but some numbers is stored as text: "" would be joined to what it is added to, and "false" would count as true. */
+/** Numbers and truth values are stored as text: "" would be joined to what it is added to, and "false" would count as true. */
 function calculable(value: unknown, { dataType, type = dataType }: FieldDescription): unknown {
   if (NUMBERS.includes(String(type))) return isAbsent(value) || value === "" ? null : Number(value);
   return type === "boolean" && value === "false" ? false : value;

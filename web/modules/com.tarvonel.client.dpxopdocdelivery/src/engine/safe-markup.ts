@@ -6,14 +6,14 @@ import { TAP_HANDLER } from "../expressions/signature.ts";
 
 const words = (text: string) => new Set(text.split(/\s+/));
 
-/** Any other element gives way to what it holds. */
+/** Any other element is replaced by its content. */
 const ELEMENTS = words(
   `a abbr address article aside b bdi bdo big blockquote br button caption center cite code col colgroup dd del dfn div
   dl dt em fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i img input ins kbd label legend li main
   mark nav ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul var
   wbr`,
 );
-/** Not even what they hold is for people to read. */
+/** These go with their content: nobody is to read that, either. */
 const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,
   style,svg,template,textarea,title,video,xmp`;
 const ATTRIBUTES = words(
@@ -36,11 +36,11 @@ export function readCleaned(markup: string, clean: (content: DocumentFragment) =
   const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
   for (const comment of commentsIn(content)) comment.remove();
   clean(content);
-  // a picture that is missing would be drawn as a torn one
+  // without it, browsers draw a sign for a picture that is missing
   for (const picture of content.querySelectorAll("img:not([alt])")) picture.setAttribute("alt", "");
   const links = content.querySelectorAll(":is(a, area)[*|href]:not([*|href^='#'])");
   for (const link of links) link.setAttribute("target", "_blank"); // the document stays open
-  content.normalize(); // an expression may have stood around what is gone
+  content.normalize(); // joins the parts of an expression in which something removed has stood
   return content;
 }
 
@@ -55,7 +55,7 @@ export function safeStyles(rules: string, ownRules = ""): string {
     .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, (address) =>
       ownRules.includes(address) ? address : "none",
     );
-  // what stood around something that is gone may be unsafe together
+  // the parts around something removed may be unsafe together
   return safe === rules ? safe : safeStyles(safe, ownRules);
 }
 

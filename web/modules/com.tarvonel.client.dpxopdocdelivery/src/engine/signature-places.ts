@@ -37,7 +37,7 @@ export class SignaturePlaces {
     this.engine.getEventBus().triggerEvent(new Event("DPXOPDOCDELIVERY.CAPTURE_SIGNATURE", this.engine, { request }));
   }
 
-  /** Shows what was signed. Without a picture nothing is signed there any more. */
+  /** Shows a signature in its place. One without a picture takes the place of the last one: somebody has wiped it out. */
   show(signature: CapturedSignature): void {
     const { uniqueName, path = "" } = signature;
     // a template may repeat a signature, such as on a second copy

@@ -34,7 +34,8 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
     }
     this.assignContext(item.jsee, alias, records);
     (table.tBodies[0] ?? table.createTBody()).prepend(rows);
-    if (table.tFoot) table.append(table.tFoot); // from before the lines it is printed on every page, as if it were their total
+    // a foot that stands before the lines is printed on every page, as if it were that page's total
+    if (table.tFoot) table.append(table.tFoot);
     return true;
   }
 

@@ -47,7 +47,7 @@ export function imageIdsOf(metadata: object): Record<string, string> {
   return Object.fromEntries(list.map(({ DeveloperName, Id }) => [DeveloperName, Id]));
 }
 
-/** The alias of the checklists, for templates that leave it to the application how these look. */
+/** The alias under which a template reads its checklists. */
 export function checklistAlias({ AllObjectInfo: details = [] }: Partial<DocumentMetadata>): string {
   const isChecklist = (detail: TemplateDetail) =>
     packageField(detail, "Type__c") === Constants.TYPE_DETAIL &&

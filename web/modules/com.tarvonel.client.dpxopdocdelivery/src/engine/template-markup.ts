@@ -17,12 +17,15 @@ export function readTemplate(template: string): DocumentFragment {
   });
 }
 
-/** To what it holds: the Enter key would send a form and leave the application, and word processors invent elements. */
+/**
+ * Whether only an element's content stays: the Enter key would send a form and leave the application, and word processors
+ * invent elements.
+ */
 function givesWay(element: Element): boolean {
   return element instanceof HTMLFormElement || element instanceof HTMLUnknownElement;
 }
 
 function isUnsafe({ localName }: Element, name: string, value: string): boolean {
-  if (name === "name") return localName === "img"; // "body" would stand for the page's own
+  if (name === "name") return localName === "img"; // an image named "body" would take the place of `document.body`
   return name.startsWith("on") || SCRIPT_ADDRESS.test(value.replace(/[\0-\x20]/g, ""));
 }

@@ -7,7 +7,7 @@ import { asMarkup } from "../engine/record-text.ts";
 import { DPXOPDOCUtils } from "../utils.ts";
 import { isRecord, textOf } from "./values.ts";
 
-/** A checklist as it is stored with its answers: what belongs to a page of questions. */
+/** What is printed of a stored checklist. */
 interface Checklist {
   processTitle?: string;
   page: {
@@ -23,7 +23,7 @@ interface Question {
 }
 
 const TABLE = '<table width="100%" border="1" cellpadding="0" cellspacing="0" style="table-layout:fixed">';
-/** Questions whose answers are stored like those of a picklist: "Filter;Oil". */
+/** Kinds of questions that may have several answers, which are stored as "Filter;Oil". */
 const SEVERAL = ["multi-select picklist", "checkbox"];
 const WRAP = "word-wrap:break-word";
 
@@ -42,7 +42,7 @@ export function writeChecklist(jsee: JSExpressionEngine, answersText: unknown, c
   return `${TABLE}<tr><th align="left" bgcolor="#BDBDBD"><b>${asMarkup(title)}</b></th></tr>${sections.join("")}</table>`;
 }
 
-/** Nothing for a field that asks nothing. */
+/** Undefined for a field that asks nothing. */
 function questionIn(fieldDetail: object): Question | undefined {
   const info = packageField(fieldDetail, "QuestionInfoJSON__c");
   return info ? KLOR.toObject<{ question: Question }>(info).question : undefined;
@@ -71,7 +71,7 @@ function readable(jsee: JSExpressionEngine, answer: unknown, responseType?: stri
   return textOf(isRecord(answer) ? (answer["fieldvalue"] as { value?: unknown }).value : answer);
 }
 
-/** In groups of three, the digits of a year or a serial number would be hard to read. */
+/** Writes the technician's decimal sign but no thousands separators: the number may be a year or a serial number. */
 function withDecimalSign(jsee: JSExpressionEngine, digits: string): string {
   const separators = DPXOPDOCUtils.localeInfo.get(textOf(jsee.getProperty(Constants.LOCALE)));
   return digits.replace(".", separators?.decimal ?? ".");

@@ -14,7 +14,10 @@ export interface Evaluation {
 
 export type TemplateFunction = (evaluation: Evaluation, ...values: unknown[]) => unknown;
 
-/** An image that a template names for one of its places. It is fetched if that is what the whole expression answers. */
+/**
+ * An image that an expression has named. It is fetched only if the whole expression answers it, since IF works out both its
+ * branches.
+ */
 export class NamedImage {
   constructor(readonly name: unknown) {}
 }
@@ -59,7 +62,7 @@ function property(name: string): TemplateFunction {
   return ({ jsee }) => jsee.getProperty(name) || undefined;
 }
 
-/** Numbers are added; from the first text on, everything is joined. */
+/** Adds numbers. From the first text on, all values are joined as texts. */
 function add(sum: unknown, value: unknown): unknown {
   const isText = [sum, value].some((each) => typeof each === "string" || (typeof each === "object" && each));
   return isText ? textOf(sum) + textOf(value) : numberOf(sum) + numberOf(value);
@@ -76,7 +79,7 @@ function findImage({ jsee, parameters }: Evaluation, name: unknown): unknown {
   return jsee.intercept("$IMAGE", name, parameters, () => IMAGES + textOf(name));
 }
 
-/** Each field says by its description whether it is a picklist, and how many decimals it has. */
+/** Adds up a field of several records. Its description says whether it is a picklist, and how many decimals the sum gets. */
 function sumOf(jsee: JSExpressionEngine, records: unknown, field: string): string | number {
   if (!Array.isArray(records)) {
     if (records) return 0;

@@ -2,7 +2,7 @@ import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 import { textOf } from "./values.ts";
 
-/** The page's functions for a tap on a place to sign begin with this; the id of the document's root follows. */
+/** Taps on a place to sign call a function of `KLOR`. Its name is this, followed by the id of the document's root. */
 export const TAP_HANDLER = "handleOutputDocSignatureButtonClick";
 export const SIGNATURE_START = "klor-signature-start";
 export const SIGNATURE_END = "klor-signature-end";

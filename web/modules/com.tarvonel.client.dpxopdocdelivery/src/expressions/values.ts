@@ -1,4 +1,7 @@
-/** How templates turn one kind of value into another. What a record lacks is undefined, what it leaves empty is null. */
+/**
+ * How templates turn one kind of value into another. A field that a record lacks is undefined, one that it leaves empty is
+ * null.
+ */
 
 export type Members = Record<string, unknown>;
 
@@ -20,14 +23,17 @@ export function isPicklistPair(value: unknown): value is PicklistPair {
   return isRecord(value) && !isAbsent(value["label"]) && !isAbsent(value["value"]);
 }
 
-/** A member of a record, and nothing that all objects have. Of texts and lists also their `length`. */
+/**
+ * Reads a member that the record itself has, and never what every object has in JavaScript. Texts and lists also have their
+ * `length`.
+ */
 export function memberOf(holder: unknown, name: string): unknown {
   if (isAbsent(holder)) throw new Error(`Nothing has no ${name}`);
   if (typeof holder === "string") return name === "length" ? holder.length : undefined;
   return typeof holder === "object" && Object.hasOwn(holder, name) ? (holder as Members)[name] : undefined;
 }
 
-/** A record is its id, a list its elements. */
+/** How a value reads as text: a record as its id, a list as its elements. */
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
   if (isAbsent(value)) return "";
@@ -53,7 +59,7 @@ export function leadingWhole(value: unknown): number {
   return Number.parseInt(text, /^\s*[-+]?0x/i.test(text) ? 16 : 10);
 }
 
-/** With as many decimals as the scale says; without a scale, with none. */
+/** Writes a number with as many decimals as the scale says, and with none where there is no scale. */
 export function fixed(value: number, scale: unknown): string {
   return value.toFixed(numberOf(scale));
 }

@@ -1,4 +1,4 @@
-/** Puts a bar of one's own in the place of the engine's button. False for a draft: its button stays. */
+/** Puts a bar of the screen's own in the place of the engine's button. False for a draft: its button stays. */
 export function replaceBar(root: Element, className: string, parts: Element[]): boolean {
   const place = root.querySelector("#finalize_div");
   if (!place) return false;

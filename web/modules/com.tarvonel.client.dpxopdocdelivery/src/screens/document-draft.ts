@@ -9,15 +9,15 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { enterAgain, entriesOf } from "./entries.ts";
 
 /**
- * Keeps signatures for when the device goes off before a document is finished, and what was typed, ticked and chosen also
- * while other documents are opened. Signatures hold for the text that was signed only.
+ * Keeps what is entered and signed in a document until it is finished, also when the device goes off. Entries stay while other
+ * documents are opened. Signatures hold only for the text that was signed.
  */
 export class DocumentDraft {
   readonly #read: Draft<{ text: string }>;
   readonly #entered: Draft<{ entries: string[]; filled?: string[] }>;
-  /** What stood in the places to type before anybody did so. */
+  /** What the fields held before anybody changed them. */
   #filled?: string[];
-  /** Whether somebody has typed, ticked or chosen something, be it before the device went off. */
+  /** Whether somebody has typed, ticked or chosen something, also if that was before the device went off. */
   isChanged = false;
 
   constructor(readonly document: DocumentKey) {
@@ -26,7 +26,7 @@ export class DocumentDraft {
     this.#entered = new Draft(() => `REPORT_INPUT.${now().recordId}.${document.processId}`);
   }
 
-  /** Enters again what was entered, and answers what was signed below the same text. What was signed below another one goes. */
+  /** Puts kept entries back, and answers the signatures given below the same text. Those below another one are deleted. */
   async takeUp(text: string, page: Element): Promise<CapturedSignature[]> {
     this.#filled = entriesOf(page);
     const entered = await this.#entered.read();
@@ -41,7 +41,7 @@ export class DocumentDraft {
     return signatures;
   }
 
-  /** Where that can't be done, signatures would stand below another text later. */
+  /** Keeps what is entered now. Where it can't be read, signatures go as well: they would come back below another text. */
   keepEntries(page: Element): void {
     const entries = entriesOf(page);
     this.isChanged = !entries || String(entries) !== String(this.#filled);

@@ -10,7 +10,7 @@ import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../eng
 import { DocumentDraft } from "./document-draft.ts";
 import { confineStyle } from "./template-style.ts";
 
-/** A document that takes longer may never come. */
+/** Milliseconds. A document that takes longer may never come. */
 const PATIENCE = 15_000;
 const NO_SIGNATURES =
   "This document has to be signed, but signatures are switched off on this device. Please contact your system administrator.";
@@ -51,7 +51,7 @@ export abstract class DocumentView extends View {
     clearTimeout(waiting);
   }
 
-  /** Somebody comes back to it. Where a later document has taken its place, and its signatures, it begins anew. */
+  /** Somebody comes back to the document. Where a later one has taken its place, and its signatures, it is opened anew. */
   override restore(): void {
     if (this.#phase === "left" || !this.root || this.element.contains(this.root)) return;
     this.#phase = "opening";
@@ -61,7 +61,7 @@ export abstract class DocumentView extends View {
     void this.ready().finally(() => this.unblockApplication());
   }
 
-  /** For a page without a bar of its own. */
+  /** Shows the application's own bars: without them nobody could leave a page that has no bar. */
   #showWaysOut(): void {
     if (!this.isDestroyed) this.setViewInfo({ hideMenuBar: false, disableNavMenu: false });
   }
@@ -79,7 +79,7 @@ export abstract class DocumentView extends View {
     this.#freeStyle = confineStyle(root, "#document_page");
   }
 
-  /** What was signed and never finished goes, also what a screen has left that nobody closed. */
+  /** Deletes the signatures of documents that were never finished, also where nobody has closed the screen. */
   async #purgeSignatures(except?: DocumentKey): Promise<void> {
     const purge = request(this.application, "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", { handler() {}, except });
     await withFallback(purge, () => undefined);
@@ -105,7 +105,7 @@ export abstract class DocumentView extends View {
     return this.root!.querySelector("#document_page")!;
   }
 
-  /** For places to sign that look otherwise than the engine makes them. */
+  /** For screens whose places to sign look different from the engine's. */
   protected get signatureHooks(): DocumentOptions {
     return {};
   }
@@ -157,7 +157,7 @@ export abstract class DocumentView extends View {
     return true;
   }
 
-  /** Nobody likes to sign twice: the back key is easily hit. */
+  /** Asks before signatures and entries are lost: the back key is easily hit. */
   async exit(): Promise<void> {
     if (this.#phase === "storing" || this.#phase === "left") return;
     const isAgreed = (await this.askToGiveUp()) ?? true;
@@ -168,7 +168,8 @@ export abstract class DocumentView extends View {
     const isHere = this.element.contains(this.root ?? null); // a later document takes the place, and the signatures go
     if (this.#phase === "left" || !isHere) return undefined;
     const isSigned = Boolean(this.engine?.signaturePlaces.signed.size);
-    const { KLOR_processName: title } = this.getOptions() as DocumentLaunch; // it may be out of sight
+    // for the question: the document may be out of sight
+    const { KLOR_processName: title } = this.getOptions() as DocumentLaunch;
     if (!isSigned) return this.#draft?.isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
     const ui = "klor-button-square";
     const answer = KLOR.Msg.confirm({
@@ -188,7 +189,7 @@ export abstract class DocumentView extends View {
     return isAgreed;
   }
 
-  /** The document lay sideways. */
+  /** Turns the screen back: the document was shown in landscape. */
   protected turnBack(): Promise<void> {
     return releaseOrientation();
   }
@@ -206,7 +207,7 @@ export abstract class DocumentView extends View {
     this.done();
   }
 
-  /** The view outlives its document for a while. */
+  /** Takes the document off the page. The view itself may stay for a while. */
   #clear(): void {
     this.#freeStyle?.();
     if (this.root && this.element.contains(this.root)) this.root.replaceChildren();

@@ -6,7 +6,7 @@ const FIELDS = "input:not([type=file]), select, textarea";
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
-/** One text for each place, in their order. Nothing where places to sign stand within a text that can be changed. */
+/** One text for each field, in their order. Undefined where a place to sign stands within an editable text. */
 export function entriesOf(page: Element): string[] | undefined {
   const texts = [...page.querySelectorAll(EDITABLE)];
   if (texts.some((text) => text.querySelector("[signature-name]"))) return undefined;
@@ -14,8 +14,8 @@ export function entriesOf(page: Element): string[] | undefined {
 }
 
 /**
- * Answers whether the document has a place for each entry. Otherwise it stays as it is. An entry that is as the document was
- * `filled` with is nobody's: records may say something else by now.
+ * Puts entries back into their fields. Answers false, and changes nothing, where the document has other fields by now. Entries
+ * that equal what the document was `filled` with are left out: nobody typed them, and the record may have changed since.
  */
 export function enterAgain(page: Element, entries: readonly string[], filled: readonly string[] = []): boolean {
   if (entriesOf(page)?.length !== entries.length) return false;

@@ -28,7 +28,10 @@ let open: SignatureDialog | undefined;
 abstract class CaptureHtmlSignature extends Operation<Capture> {
   protected abstract readonly createDialog: (watermark?: string) => SignatureDialog;
 
-  /** Only a document has a place for the signature, and waits until that is stored. Others get it by their handler. */
+  /**
+   * Only documents send a `callback`: they have a place for the signature, and wait until it is stored. Others get the drawing
+   * by their handler.
+   */
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
     const isForDocument = request.callback !== undefined;
     const hasLeft = isForDocument && !document.getElementById(request.uniqueName); // by the back key
@@ -44,7 +47,7 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
   }
 }
 
-/** A document that is finished before its signature is stored would go without it. */
+/** Covers the screen until the signature is stored: a document that was finished before that would go without it. */
 function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callback"] {
   const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
   view?.blockApplication();

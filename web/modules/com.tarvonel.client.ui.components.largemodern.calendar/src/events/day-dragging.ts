@@ -9,9 +9,9 @@ import { DraggableEvent } from "./day-draggable.ts";
 
 /** Milliseconds after a long press in which a drag can begin. */
 const PATIENCE = 2000;
-/** So near to the edge of the view, in pixels, a finger makes the day scroll, */
+/** Pixels from the edge of the view within which a finger makes the day scroll. */
 const EDGE = 40;
-/** faster from frame to frame, up to so many pixels in one. */
+/** The day scrolls faster and faster, up to so many pixels in a frame. */
 const FASTEST = 12;
 const FRAMES_PER_STEP = 8;
 
@@ -147,7 +147,7 @@ export class DayDragging {
     this.#frame = requestAnimationFrame(() => this.#scrollAtEdge());
   }
 
-  /** What the system has interrupted goes back. */
+  /** A drag that the system has interrupted changes nothing. */
   #drop(isInterrupted: boolean): void {
     const taken = this.#taken;
     if (!taken) return;

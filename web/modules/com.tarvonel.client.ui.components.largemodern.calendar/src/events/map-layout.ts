@@ -18,7 +18,7 @@ export class MapEventLayout extends EventLayoutBase {
     this.#plot(map, this.getFilteredEvents());
   }
 
-  /** Shows others in the place of the day's own. */
+  /** Shows other events in place of the day's own. */
   override renderEventBars(bars: Store): void {
     const map = this.getMap();
     if (map)

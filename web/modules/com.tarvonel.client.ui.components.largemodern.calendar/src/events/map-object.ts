@@ -16,11 +16,13 @@ export interface CalendarMap {
   directions?: RouteRenderer;
   /** Where the device is. */
   here?: Marker;
-  /** The date that the map shows, as the view holds it. */
+  /**
+   * The date that the map shows: the very object that the view holds, since a new one for the same day has the day drawn again.
+   */
   lastDate?: Date | null;
   /** The day and the places that the map was last made to show whole. */
   whole?: { date?: Date | null; places: string };
-  /** What has last begun to draw on the map; whoever began earlier has no say any more. */
+  /** The drawing that began last. Earlier ones that are still under way have no effect any more. */
   plot?: object;
 }
 

@@ -110,7 +110,7 @@ function speakTo(maps: GoogleMaps): MapService {
   };
 }
 
-/** Beside the answer there is a promise, which fails where nothing was found. */
+/** Google answers by a promise as well, which fails where nothing was found. */
 function hush(outcome: unknown): void {
   Promise.resolve(outcome).catch(() => {});
 }
@@ -177,7 +177,10 @@ class Pin implements Marker {
   }
 }
 
-/** Google's own info windows have a look of theirs. What takes the place of them can be made only once its script is there. */
+/**
+ * Boxes in place of Google's info windows, which have a look of their own. Their class can be made only once Google's script is
+ * there.
+ */
 function boxesOn(maps: GoogleMaps): new (options: InfoBoxOptions) => InfoBox {
   return class extends maps.OverlayView implements InfoBox {
     readonly #element = document.createElement("div");
