@@ -36,7 +36,7 @@ declare const com: {
   };
 };
 
-/** The database behind a page, as a limit for all who wait for its answers to get there. */
+/** The database behind a page. A page can't be faster than its database alone, which therefore serves as a peer. */
 export async function databaseOf(page: Page): Promise<Database> {
   const { run } = Database.prototype;
   const found = new Promise<Database>((resolve) => {
@@ -50,7 +50,7 @@ export async function databaseOf(page: Page): Promise<Database> {
   return found;
 }
 
-/** Answers how long the database alone takes for what a page has asked it. */
+/** Returns how long the database alone takes for the queries of a page. */
 export function timeAlone(database: Database, queries: readonly string[]): number {
   const start = performance.now();
   for (const text of queries) {

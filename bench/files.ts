@@ -66,7 +66,7 @@ async function hasAllFiles(count: number): Promise<boolean> {
   return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length >= count;
 }
 
-/** Lets the device forget the files and answers how long it took until they were there again. */
+/** Lets the device forget the files, and returns how long it took until they were there again. */
 function carry(device: Device, ids: string[]): Promise<number> {
   return device.page.evaluate(async (ids) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;

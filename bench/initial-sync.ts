@@ -59,7 +59,7 @@ export async function measureInitialSync(): Promise<Measurement[]> {
   }
 }
 
-/** Answers where the org is. */
+/** Returns the address of the org. */
 async function giveMachines(org: ChildProcess, count: number): Promise<string> {
   org.send(count);
   const [address] = await once(org, "message");
@@ -72,7 +72,7 @@ function hasOpened(): boolean {
   return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
 }
 
-/** Runs in the page and answers how long it took. */
+/** Runs in the page, and returns how long it took. */
 function sync(): Promise<number> {
   const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
   const start = performance.now();

@@ -13,7 +13,7 @@ process.on("message", (machines: number) => {
   process.send!(org.address);
 });
 
-/** Lets the org answer without any work of its own. */
+/** Prepares all answers, so that the org does no work of its own when it is asked. */
 function answerWith(org: ScriptedOrg, records: number): void {
   const user = { UserId: "0051", UserLogin: "tech@demo.example", KlorProfileId: "a1G1", UserSessionId: "access-1" };
   org.answers.set(`${SERVICE}/getUserInfo`, json(200, user));

@@ -41,7 +41,7 @@ async function fillPriceList(lines: number): Promise<void> {
   await execQuery({ queryArray, doRollBack: true });
 }
 
-/** Runs in the page: prices as the button does, and answers how long that took and what the database was asked. */
+/** Runs in the page: prices as the button does, and returns how long that took and what the database was asked. */
 async function price(lines: number): Promise<{ time: number; questions: string[] }> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [order] = await execQuery<{ Id: string }>({

@@ -29,7 +29,7 @@ export function measureRecords(): Promise<Measurement[]> {
   });
 }
 
-/** Runs in the page and answers how long it took. */
+/** Runs in the page, and returns how long it took. */
 type Work = (records: number) => Promise<number>;
 
 export async function save(records: number): Promise<number> {

@@ -16,7 +16,7 @@ export function measureRules(): Promise<Measurement[]> {
   });
 }
 
-/** Runs in the page and answers how long it took. */
+/** Runs in the page, and returns how long it took. */
 function checkRules(count: number): number {
   const LINE = "ZAVAZ__Service_Order_Line__c";
   const conditions = [

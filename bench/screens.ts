@@ -19,7 +19,7 @@ declare const com: {
   };
 };
 declare global {
-  /** Opens a screen of the work order, and answers with it and the time until it can be used. */
+  /** Opens a screen of the work order, and returns it with the time until it can be used. */
   var openScreen: (view: string, process: string) => Promise<{ view: TransactionView; time: number }>;
   var nextFrame: () => Promise<unknown>;
 }

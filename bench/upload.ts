@@ -66,7 +66,7 @@ function hasOpened(): boolean {
   return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
 }
 
-/** Answers how long it took until the change log was empty again. */
+/** Uploads all changes, and returns how long it took until the change log was empty. */
 function uploadFrom(page: Page): Promise<number> {
   return page.evaluate(async (records) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;

@@ -1,4 +1,4 @@
-/** What journeys and measurements stand on: a browser, and pages served from a folder. */
+/** The browser for journeys and measurements, and a server for the files of a folder. */
 import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -11,7 +11,7 @@ export function openBrowser(): Promise<Browser> {
   return chromium.launch({ executablePath: findChromium(), args: CHROMIUM_SWITCH ? [CHROMIUM_SWITCH] : [] });
 }
 
-/** As far as its driver lets others in. */
+/** A page with those parts of its driver that aren't public. */
 interface DrivenPage extends Page {
   _connection: {
     toImpl(page: Page): { delegate: { _mainFrameSession: { _client: { send(method: string): Promise<unknown> } } } };
@@ -19,18 +19,18 @@ interface DrivenPage extends Page {
 }
 
 /**
- * Whether the browser tells its driver of each request, and word for word of all that page and container say to each other:
- * that was a fifth of the work of a first sync. Only a page that is heard can have its requests awaited or answered by a test.
+ * Turns the browser's reports of network traffic to its driver on or off. They hold every word between page and container, which was
+ * a fifth of the work of a first sync. Only while they are on, a test can wait for a page's requests or answer them.
  */
-export async function hearRequests(page: Page, isHeard: boolean): Promise<void> {
+export async function reportRequests(page: Page, isOn: boolean): Promise<void> {
   const { delegate } = (page as DrivenPage)._connection.toImpl(page);
-  await delegate._mainFrameSession._client.send(isHeard ? "Network.enable" : "Network.disable");
+  await delegate._mainFrameSession._client.send(isOn ? "Network.enable" : "Network.disable");
 }
 
-/** A page as users have it: nobody hears what it asks. */
+/** Opens a page without such reports, as users have it. */
 export async function openPage(browser: Browser | BrowserContext, options?: BrowserContextOptions): Promise<Page> {
   const page = await browser.newPage(options);
-  await hearRequests(page, false);
+  await reportRequests(page, false);
   return page;
 }
 
@@ -41,7 +41,7 @@ export interface ServedFolder {
 
 const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript", ".json": "application/json" };
 
-/** Keeps what it has read in memory, so that measurements are about the page and not about the disk. */
+/** Serves the files of a folder. They stay in memory, so that measurements are about the page and not about the disk. */
 export async function serveFolder(folder: string): Promise<ServedFolder> {
   const files = new Map<string, Promise<Buffer>>();
   const server = createServer(async ({ url = "" }, reply) => {

@@ -78,7 +78,7 @@ export class Device {
     await this.page.goto(this.container.entrance);
   }
 
-  /** Holds it in another way, or has one of another size: 0 is the usual screen. */
+  /** Turns the device, or gives it a screen of another size; 0 is the usual screen. */
   async turn(screen: number): Promise<void> {
     const screens = SCREENS[this.form];
     const [width, height] = screens[screen % screens.length]!;
@@ -90,7 +90,7 @@ export class Device {
     await this.container.stop();
   }
 
-  /** The page outlives the container, and says so. */
+  /** Ends the container under the open page, and waits until the page says so. */
   async loseContainer(): Promise<void> {
     await this.container.stop();
     await this.page.getByText("The application has stopped").waitFor();
@@ -127,7 +127,7 @@ export class Device {
     });
   }
 
-  /** Waits until the first sync is over, or was over long ago. */
+  /** Waits until the first sync has been, and no other one is running. */
   async waitUntilSynced(): Promise<void> {
     await this.waitUntilRunning();
     const isFilled = () => {
@@ -226,7 +226,7 @@ export class Device {
   }
 }
 
-/** Which form of the scripts the page loads. Its own choice comes later, and is passed over. */
+/** Has the page load this form of the scripts, whatever it chooses itself. */
 export function chooseScripts(page: Page, version: LoadVersion): Promise<unknown> {
   return page.addInitScript((version) => {
     Object.defineProperty(globalThis, "__KLOR_LOAD_VERSION__", { get: () => version, set() {} });
@@ -238,7 +238,7 @@ export async function openOrg(): Promise<ScriptedOrg> {
   const org = await ScriptedOrg.start();
   org.answers.set(`${SERVICE}/MetaSyncRequest`, json(200, { values: ["a1G1"] }));
   org.answers.set(`${SERVICE}/getKLORVersion`, (...exchange) => {
-    const isTyped = exchange[1].headers["content-type"] === "application/json"; // also of a question without words
+    const isTyped = exchange[1].headers["content-type"] === "application/json"; // even without a body
     json(isTyped ? 200 : 415, [{ value: "14.20000" }])(...exchange);
   });
   return org;

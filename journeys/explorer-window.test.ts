@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { startOrg } from "#org/org";
-import { hearRequests, openBrowser } from "./browser.ts";
+import { openBrowser, reportRequests } from "./browser.ts";
 import { Device, type Requests } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 import { swipe } from "./finger.ts";
@@ -75,7 +75,7 @@ it("starts the explorer alone on a laptop, in the language of the device", async
   const device = new Device(browser, "laptop", org.address, "de-DE");
   await device.start();
   const { page, container } = device;
-  await hearRequests(page, true);
+  await reportRequests(page, true);
   const words = page.waitForRequest(/toolkit-lang-de\.js/);
   await page.route("**/asterwell-index.js", (route) => route.abort(), { times: 1 }); // the laptop has just left a network
   await device.openOwnExplorer();

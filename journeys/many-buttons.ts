@@ -1,7 +1,7 @@
 import { expect } from "vitest";
 import type { Device } from "./device.ts";
 
-/** Opens the page for prices as an office has it with five more buttons, and reaches for each, however the device is held. */
+/** Opens the page for prices with five more buttons, as offices have it, and reaches for each, however the device is held. */
 export async function reachManyButtons(device: Device): Promise<void> {
   const { page } = device;
   await page.evaluate(async () => {

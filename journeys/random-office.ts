@@ -149,7 +149,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   "only the office adds machines": restricts("given", MACHINE),
 };
 
-/** Makes an ordinary office of the org. Answers what it comes to change while technicians are out. */
+/** Makes an ordinary office of the org. Returns what the office may change while technicians are out. */
 export function openRandomOffice(office: OfficeOfDay): (() => void)[] {
   const { book, chance, org } = office;
   const chosen = Object.keys(differences).filter(() => chance.happens(0.2));

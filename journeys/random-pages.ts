@@ -13,7 +13,7 @@ const ORDER = "ZAVAZ__Service_Order__c";
 /** Pages, lines, rules ... by their names, or lists of what has none. */
 type Configuration = { [name: string]: Configuration | unknown[] | string };
 
-/** Lets the org's pages offer what those of an ordinary office may. Answers what it takes away, and brings back. */
+/** Lets the org's pages offer what those of an ordinary office may. Returns functions that take something away, or bring it back. */
 export async function offerRandomPages(office: OfficeOfDay): Promise<(() => void)[]> {
   const { book, chance, undo } = office;
   const all = parseData<Record<string, Configuration>>(differences);

@@ -2,8 +2,8 @@ import { afterAll, afterEach, beforeEach } from "vitest";
 import { FilledDevice } from "./filled-device.ts";
 
 /**
- * One device for all tests of a file, since a first sync takes longer than most of them. Nobody knows where a failed test has
- * left it, so the next one begins with another: `take` gets each of them. A test that needs what another has done fails with it.
+ * One device for all tests of a file, since a first sync takes longer than most of them. After a failed test nobody knows in which
+ * state the device is, so the next test begins with a new one. `take` is called with each of them.
  */
 export function shareDevice(form: "tablet" | "phone" | "laptop", take: (filled: FilledDevice) => unknown): void {
   let filled: FilledDevice | undefined;

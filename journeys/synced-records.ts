@@ -8,7 +8,7 @@ type Row = Record<string, unknown>;
 /** What waits for the next sync. */
 export const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
 
-/** What still waits, or isn't the same on the device and at the org, once everything has been sent. */
+/** Once everything has been sent: finds what still waits on the device, or isn't the same there and at the org. */
 export async function compare(
   { device, org }: Pick<FilledDevice, "device" | "org">,
   objects: string[],

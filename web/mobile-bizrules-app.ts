@@ -17,7 +17,7 @@ const appConfig: Configuration & { version: string; "platform-config": object } 
   "platform-config": {},
 };
 
-/** Checks a record against rules, and answers at once with those that fail. */
+/** Checks a record against rules, and returns those that fail. */
 function klorExecuteBusinessRules(request: RulesRequest): Verdicts {
   return KLOR.create("com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator").evaluateBusinessRules(request);
 }

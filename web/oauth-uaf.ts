@@ -24,7 +24,7 @@ function openLoginPage(): void {
   );
 }
 
-/** The login server has refused. Going back there by itself, the page would turn in circles. */
+/** Offers to sign in again after the login server has refused. If the page went back there by itself, it would go round in circles. */
 function offerSignIn(): void {
   const notice = document.createElement("div");
   notice.setAttribute("role", "alert");

@@ -36,7 +36,7 @@ const processor = new NodeProcessor();
 const configured = manifest.defines.flatMap(({ config }) => config.configure ?? []);
 processor.initialize("", configured.filter(({ name }) => name === "NODE_PROCESSOR") as never[]);
 
-/** Milliseconds, and the markup that has come of them. */
+/** How many milliseconds it took, and the markup that was made. */
 export type Run = [time: number, markup: string];
 
 export function fillTemplate(): Run {

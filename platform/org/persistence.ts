@@ -32,7 +32,7 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
   });
   server.addHook("onClose", async () => save());
 
-  /** Another text after everything that has to be kept. */
+  /** A text that changes with everything that has to be kept. */
   function stateOfAffairs(): string {
     const changes = kinds.map((name) => state.records.of(name).changes);
     return [state.begun, state.sessions.kept().length, ...changes].join();

@@ -1,6 +1,6 @@
 import { inflateSync } from "node:zlib";
 
-/** The text on each page of a PDF that Chromium has made. Letters that are drawn as one, such as "fi", are two. */
+/** The text on each page of a PDF that Chromium has made. Ligatures, such as that of "fi", are read as separate letters. */
 export function textOfPages(pdf: Buffer): string[] {
   const objects = new Map<string, string>();
   for (const [, id, body] of pdf.toString("latin1").matchAll(/(?:^|\n)(\d+) 0 obj\s([\s\S]*?)\sendobj/g)) {

@@ -1,8 +1,8 @@
 import type { Configuration } from "#lib/core";
 
 /**
- * Has the application's code fetched and compiled while the page still waits for something else. Answers the configuration,
- * if there is one.
+ * Has the browser fetch and compile the application's code while the page still waits for something else. Returns the
+ * configuration, if there is one.
  */
 export async function preloadApplication(configurationFile: string): Promise<Configuration | undefined> {
   const response = await fetch(configurationFile);

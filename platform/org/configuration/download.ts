@@ -13,7 +13,7 @@ import type { Crm } from "#org/crm/crm";
 import { wordsFor } from "#org/crm/words";
 import type { State } from "#org/state";
 
-/** A part of the configuration that devices download by its own. */
+/** A part of the configuration that devices download by itself. */
 export interface Section {
   /** Local tables with what fills them. A new table is one line here. */
   tables: { [Name in TableName]?: (asking: { crm: Crm; state: State }) => Rows<Name> };

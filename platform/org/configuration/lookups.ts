@@ -13,7 +13,7 @@ interface Search {
 }
 
 interface Filter {
-  /** Holds without being chosen. */
+  /** Whether the filter always applies, without being chosen. */
   always?: boolean;
   name?: string;
   condition: string;

@@ -69,7 +69,7 @@ export function lineSectionId(process: string, line: string): string {
   return `DL_${process}_${line.toUpperCase()}`;
 }
 
-/** Builds the layout document from which clients make a page. Flags are real ones, since clients take any text for true. */
+/** Builds the layout document from which clients make a page. Flags are true booleans, since clients take any text for true. */
 export function pageDocument(owner: PageOwner, page: Page, lineUses: LineUse[]) {
   const { name, title, object, alias, attachments = false, isView } = owner;
   const parts = page.fields

@@ -23,7 +23,7 @@ export class Crm {
     this.zone = String(user["TimeZoneSidKey"]);
   }
 
-  /** The org as its own programs see it, which may do everything for whoever has set them off. */
+  /** The org as its own programs see it: they may do everything, in the name of whoever has set them off. */
   get forPrograms(): Crm {
     return new Crm(this.records, { ...this.user, Title: null }, this.author);
   }
@@ -93,7 +93,7 @@ export class Crm {
     return this.#write(object, { ...record, ...changes });
   }
 
-  /** Deletes a record. One that is gone already counts as deleted; who has just made one may always take it back. */
+  /** Deletes a record; if it is gone already, nothing happens. With `isTakenBack`, people may delete what they have just made. */
   remove(id: string, { isTakenBack = false } = {}): void {
     const object = objectOf(id);
     const record = this.find(id);

@@ -44,7 +44,7 @@ export interface CrmObject {
   /** Fields that devices get to know when the configuration changes. */
   coming: string[];
   recordTypes: RecordType[];
-  /** Of no use to devices. */
+  /** Whether devices don't get to know the object. */
   isInternal: boolean;
 }
 

@@ -18,7 +18,7 @@ export function now(): Moment {
   return momentAt(clock());
 }
 
-/** What happens in one second, nobody can tell apart. Tests let some pass without waiting for them. */
+/** Moves the org's clock on. Changes within one second can't be told apart, and tests needn't wait for the next one. */
 export function passSeconds(count = 1): void {
   ahead += count * 1000;
 }

@@ -12,7 +12,7 @@
   const DELAY = 30;
   const CLOSEST = 17;
   const MOST_STOPS = 25;
-  /** Places that are found at once. Another one is each second. */
+  /** How many places the service finds at once. After that, it finds one more each second. */
   const MOST_PLACES = 10;
   const STYLE = `
     .map-land { position: absolute; inset: 0; width: 100%; height: 100%; background: #eceee8; touch-action: none; cursor: grab }
@@ -257,7 +257,7 @@
     /** @type {LandMap | null} */
     #map = null;
 
-    /** @param {HTMLElement} _element those who hear of fingers on the map hear of none there: it lies above the land */
+    /** @param {HTMLElement} _element lies above the map, which never hears of touches there */
     static preventMapHitsAndGesturesFrom(_element) {}
 
     /** @param {LandMap | null} map */

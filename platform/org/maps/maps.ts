@@ -8,7 +8,7 @@ export type Spot = [latitude: number, longitude: number];
 export interface Land {
   towns: Record<string, Spot>;
   streets: { name: string; town: string; last: number; line: Spot[] }[];
-  /** Streets in which nobody calls us. */
+  /** Streets without customers. */
   lanes: Spot[][];
   entrances: Record<string, Spot>;
   roads: Spot[][];

@@ -10,7 +10,7 @@ import { readLiteral } from "#org/query/literal";
 import { Path } from "#org/query/path";
 import { Refusal } from "#org/refusal";
 
-/** A condition that is ready to be asked. */
+/** A condition that is ready to be applied to records. */
 export interface Filter {
   test(record: CrmRecord): boolean;
   /** Every record that passes holds one of these values in its field: what an index needs to find them quickly. */

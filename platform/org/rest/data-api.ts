@@ -17,7 +17,7 @@ type Asked<Name extends string = never> = {
 };
 
 const API = "/services/data/:version";
-/** Those that the org names, though it understands any. */
+/** The versions of the API that the org lists, though it understands any. */
 const VERSIONS = ["31.0", "36.0", "60.0"];
 
 /** The CRM's own REST service: queries, describes, single records and the contents of files. */
@@ -75,7 +75,7 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
   });
 }
 
-/** An answer has one place for each field. */
+/** Refuses a query that names a field twice: an answer has one place for each field. */
 function refuseDoubles(fields: Path[]): void {
   const names = fields.map(({ references, field }) => [...references, field].map(({ name }) => name).join("."));
   const double = names.find((name, at) => names.indexOf(name) < at);

@@ -14,7 +14,7 @@ const PATTERNS: Record<string, (text: string) => string> = {
 
 const [NUMBER, DAY] = [/^-?\d+(\.\d+)?$/, /^\d{4}-\d\d-\d\d$/];
 
-/** What stands in a query without quotes, and how it is written. */
+/** The types whose values stand in a query without quotes, and how these are written. */
 const PLAIN: Record<string, RegExp> = {
   boolean: /^(true|false)$/i,
   ...{ double: NUMBER, currency: NUMBER, percent: NUMBER, int: NUMBER },
@@ -27,7 +27,7 @@ export interface Place {
   field: Field;
 }
 
-/** A condition of the query language that looks for a text. Nothing is found everywhere. */
+/** A condition of the query language that looks for a text in these places; undefined for an empty text. */
 export function lookFor(text: string, operator: string, places: Place[]): string | undefined {
   if (!text || places.length === 0) return undefined;
   const pattern = (PATTERNS[operator.toLowerCase()] ?? PATTERNS["contains"]!)(text.replace(/[\\%_]/g, "\\$&"));

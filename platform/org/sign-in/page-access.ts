@@ -1,8 +1,8 @@
 import type { FastifyInstance } from "fastify";
 
 /**
- * Pages in a browser send their requests themselves, which that allows only with the org's consent. An org has to know them
- * beforehand: here they are those to which a login page has led.
+ * Lets pages of other origins send requests, which browsers allow only with the org's consent. An org has to know these pages
+ * beforehand: here they are the ones to which a login page has led.
  */
 export function letPagesAsk(server: FastifyInstance, signedInPages: ReadonlySet<string>): void {
   server.addHook("onRequest", async ({ headers: { origin = "" }, method }, reply) => {

@@ -11,7 +11,7 @@ export interface WebServiceCall {
   recordId?: string;
 }
 
-/** What the org's own web services do, by "Class.method". Any other is called in vain, and says nothing. */
+/** What the org's own web services do, by "Class.method". A call of any other succeeds and does nothing. */
 export type WebServices = Record<string, (recordId: string, crm: Crm) => void | Promise<void>>;
 
 export const demonstrationServices: WebServices = {

@@ -1,7 +1,7 @@
 import { findObject } from "#org/crm/objects";
 import type { Entry, Reply } from "#org/service/envelope";
 
-/** A way in which other orgs say the same. Clients understand them all. */
+/** Another form in which an org may write the same answers. Clients understand them all. */
 export type Dialect = keyof typeof dialects;
 
 const NOTHING = { key: null, value: null, values: null, valueMap: null };
@@ -52,14 +52,14 @@ function inTexts(tell: (text: string) => string) {
 
 export const allDialects = Object.keys(dialects) as Dialect[];
 
-/** An answer of the sync service as an org of such dialects gives it. */
+/** An answer of the sync service in the chosen dialects. */
 export function inDialects(reply: Reply, chosen: Dialect[]): Reply {
   return chosen.reduce((answer, dialect) => told(answer, dialects[dialect]), reply);
 }
 
 type Members = [name: string, value: unknown][];
 
-/** What dialects mean for answers without entries, such as the explorer's configuration. */
+/** The dialects of answers without entries, such as the explorer's configuration. */
 const ofMembers: { [name in Dialect]?: (members: Members) => Members } = {
   "says nothing as null": (members) => members.map(([name, value]) => [name, isNothing(value) ? null : value]),
   "leaves out empty lists": (members) => members.filter(([, value]) => !isNothing(value)),

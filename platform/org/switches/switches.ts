@@ -24,7 +24,7 @@ export interface Switches {
   newerConfiguration?: Moment;
   /** Says the same in other words, as other orgs do. */
   dialects: Dialect[];
-  /** Answers that go wrong; see there. */
+  /** What goes wrong with requests and their answers: see mishaps.ts. */
   mishaps: Mishap[];
 }
 

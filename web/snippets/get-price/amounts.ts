@@ -1,4 +1,4 @@
-/** Several steps of reckoning may leave a number that little below what people would get. */
+/** Rounding errors may leave a computed number by so much below the one that people would get. */
 const NOISE = 4 * Number.EPSILON;
 
 /** How all money and all quantities of lines are rounded and written: half a thousandth counts as a whole one. */
@@ -22,7 +22,7 @@ export function numberIn(value: unknown): number {
   return Number(value) || 0;
 }
 
-/** Stays as it is written, unless it is less than nothing. */
+/** Returns the value as it is written, or 0 for a negative one. */
 export function getOnlyPositiveValue<Value>(value: Value): NonNullable<Value> | 0 {
   return value === "" || Number(value ?? 0) < 0 ? 0 : (value ?? 0);
 }

@@ -2,10 +2,10 @@ import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/ta
 
 const NAMESPACE = `${$EXPR.getOrgNamespace()}__`;
 
-/** The fields of a record, as the page hands them over. What the page doesn't hold is not given back to it. */
+/** The fields of a record, as the page hands them over. Values of other fields are kept beside them, and don't reach the page. */
 export class Fields {
   readonly #byName = new Map<string, Pair>();
-  /** What was reckoned for fields that the office hides from technicians: a discount counts all the same. */
+  /** Values of fields that the office hides from technicians: a discount counts all the same. */
   readonly #hidden = new Map<string, unknown>();
 
   constructor(readonly pairs: Pair[]) {

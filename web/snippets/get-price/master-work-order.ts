@@ -20,7 +20,7 @@ export function getMasterWorkOrder(header: Fields, definition: Definition): Work
   return order;
 }
 
-/** A box that was just ticked is true, and one on record "true", which is what conditions ask for. */
+/** Conditions ask for the text "true", as it is stored. The page holds the boolean for a box that was just ticked. */
 function asStored(value: unknown): unknown {
   return typeof value === "boolean" ? String(value) : value;
 }

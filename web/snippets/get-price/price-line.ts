@@ -22,7 +22,7 @@ interface Order {
   header: Fields;
 }
 
-/** Answers what the line adds to the price of its work order. */
+/** Prices a line, and returns what it adds to the price of its work order. */
 export function priceLine(pairs: Pair[], { definition, entitlement, travel, header }: Order): number {
   const names = countedFieldsOf(pairs, definition);
   if (!names) return 0;

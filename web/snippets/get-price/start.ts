@@ -29,7 +29,7 @@ export function start(entitle: (definition: Definition) => Entitlement): void {
   });
 }
 
-/** Answers what the technician has to do first, if there is something. */
+/** Prices the order. Returns what the technician has to do first, if there is something. */
 function applyPriceBook(definition: Definition, entitle: (definition: Definition) => Entitlement): string | undefined {
   if (!headerOf(context).isSet("Is_Entitlement_Performed__c")) {
     const text = definition.text("EVER005_TAG087") || definition.text("TAG001");

@@ -45,7 +45,7 @@ export const deletedExplorerData: SyncEvent = (call) => {
   return { valueMap: [...lists, ...positionOf("false", "1")] };
 };
 
-/** Later requests of a run don't repeat since when they ask. */
+/** Notes since when an explorer's run asks for changes: its later requests don't repeat that. */
 export function beginExplorer(run: Run, entries: Entry[] | undefined): void {
   run.explorerSince = readMoment(textOf(entries, "GEARLENS_LAST_SYNC") ?? "");
   run.explorerTime = syncTime(now());

@@ -26,8 +26,8 @@ export const getTemplates: Method<{ templateIds?: string[] }> = ({ body: { templ
   });
 
 /**
- * New records of the installed base. Their answers stand in the order in which they were sent. One that comes with its id on
- * the device can come again.
+ * New records of the installed base. Their answers stand in the order in which they were sent. A record that comes with its local id
+ * may come again: then it isn't made a second time.
  */
 export const insertRecords: Method<{ records?: NewRecord[] }> = ({ crm, state: { insertBook }, body }) => ({
   recordsStatus: (body.records ?? []).map((record) =>
