@@ -1,7 +1,7 @@
 import { withoutRoundingErrors } from "#lib/utils";
 import type { Accessors } from "../core/configurable.ts";
 import type { Field } from "./field.ts";
-import { formatNumber, inLatinDigits, numberFormat, readNumber } from "./number-format.ts";
+import { formatNumber, inOwnSigns, isNumeric, readNumber } from "./number-format.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 export interface NumberFieldOptions extends TextFieldOptions {
@@ -22,10 +22,12 @@ export interface NumberField<Options extends NumberFieldOptions = NumberFieldOpt
   readonly settings: Options;
 }
 
-/** A number, kept as the text that was corrected and read as a number. */
+/**
+ * A number. The technician writes it as they like, `readNumber` says which one it is, and the field keeps that one as text: a page
+ * can tell 1.50 from 1.5.
+ */
 export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions> extends TextField<Options> {
   static override readonly options: NumberFieldOptions & Record<string, unknown> = {
-    inputType: "number",
     minValue: undefined,
     maxValue: undefined,
     stepValue: undefined,
@@ -34,122 +36,117 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     precision: 0,
   };
 
-  #isInvalid = false;
-  /** The 0 that a tap into the field has put aside. */
-  #hasHiddenZero = false;
-  /** As what the point in the input was typed: a comma, for instance, which may group thousands. */
-  #sign = ".";
-  /** Else the point belongs to the number that stood there before: it begins the decimals, whatever is typed behind them. */
-  #isPointTyped = false;
-  /** What has grouped the thousands that were typed. The input shows none of it. */
-  #group = "";
-  /** The last digits that the field had no room for. */
+  /** Whether something has been typed since the field was entered. */
+  #isTyped = false;
+  /** The last digits that had no room. The next sign may show that they belong to a thousand, as in 1.234,56. */
   #refused = "";
-  /** What the input showed before the latest key. */
-  #before = "";
-  /** Since the field was entered, nothing has been typed. */
-  #isUntouched = false;
 
-  protected updateMinValue(min: number): void {
-    this.input.min = String(min);
-  }
-
-  protected updateMaxValue(max: number): void {
-    this.input.max = String(max);
-  }
-
-  protected updateStepValue(step: number | "any"): void {
-    this.input.step = String(step);
-  }
-
-  protected updatePrecision(precision: number | null): void {
-    if (precision !== 0 && this.getStepValue() === undefined) this.input.step = "any";
+  protected override createInputElement(): HTMLInputElement | HTMLTextAreaElement {
+    return Object.assign(super.createInputElement(), { inputMode: "decimal", role: "spinbutton" });
   }
 
   protected override initialize(): void {
     super.initialize();
-    const show = () => !this.#isInvalid && this.showValue(this.getRawValue());
-    this.input.addEventListener("blur", show, { signal: this.lifetime });
-    // a browser counts the number up and down when somebody only wants to scroll the page
-    this.input.addEventListener("wheel", () => this.input.blur(), { passive: true, signal: this.lifetime });
-    this.input.addEventListener("beforeinput", (event) => this.#keepDecimals(event), { signal: this.lifetime });
-    const paste = (event: ClipboardEvent) => this.#takeWhole(event, event.clipboardData?.getData("text") ?? "");
-    this.input.addEventListener("paste", paste, { signal: this.lifetime });
-    this.input.addEventListener("compositionend", (event) => this.#takeSpoken(event), { signal: this.lifetime });
+    const { input, lifetime: signal } = this;
+    input.addEventListener("beforeinput", (event) => this.#limit(event), { signal });
+    input.addEventListener("compositionend", () => this.#limitSpoken(), { signal });
+    input.addEventListener("blur", () => this.getIsInvalid() || this.showValue(this.getRawValue()), { signal });
+    this.element.addEventListener("keydown", (event) => this.#countByKey(event), { signal });
   }
 
-  /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
-  #keepDecimals(event: InputEvent): void {
-    this.#before = this.input.value;
-    const written = event.data ?? "";
-    // a phone's keyboard brings what was dictated or copied in one piece
-    if (written.length > 1 && event.cancelable && readNumber(written, this.getPrecision()) !== written) {
-      this.#takeWhole(event, written);
-      return;
-    }
-    const sign = inLatinDigits(written);
-    const isPoint = sign === "." || sign === ",";
-    // some browsers take a letter, and then the whole input for no number
-    if (/^[^\d.,+\-e]$/i.test(sign) || (isPoint && this.#joinThousands(sign))) {
-      event.preventDefault();
-      return;
-    }
-    if (isPoint && !this.input.value.includes(".")) {
-      this.#sign = sign;
-      this.#isPointTyped = true;
-    }
-    if (sign !== written && event.cancelable) {
-      event.preventDefault();
-      document.execCommand("insertText", false, isPoint ? "." : sign);
-      return;
-    }
-    if (sign !== ",") return;
-    const taken = new AbortController();
-    const { signal } = taken;
-    const insert = () => {
-      if (signal.aborted) return;
-      taken.abort();
-      if (document.activeElement === this.input) document.execCommand("insertText", false, ".");
-    };
-    const look = (event: Event) => {
-      if (!(event as InputEvent).data) return; // so far only the number has gone that was selected
-      taken.abort();
-      if (!this.input.validity.badInput) return;
-      // other browsers keep a comma that they don't understand
-      event.stopImmediatePropagation();
-      document.execCommand("delete");
-      document.execCommand("insertText", false, ".");
-    };
-    this.input.addEventListener("input", look, { signal, capture: true });
-    // on a busy device the next digit comes before any timer
-    this.input.addEventListener("keydown", insert, { signal });
-    setTimeout(insert);
+  /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */
+  protected override handleFocus(): void {
+    super.handleFocus();
+    this.#isTyped = false;
+    this.#refused = "";
+    if (this.getValue() === 0 && !this.getReadOnly()) this.input.value = "";
   }
 
-  /** The browser would drop the comma here too. */
-  #takeWhole(event: Event, written: string, isAll = false): void {
-    const text = inLatinDigits(written);
-    if (text === written && !/[.,]/.test(text)) return;
+  /** Keeps out what belongs to no number or has no room. If it were cut once the field is left, nobody would see it. */
+  #limit(event: InputEvent): void {
+    const { value, selectionStart: start, selectionEnd: end } = this.input;
+    const isAtEnd = start === value.length;
+    const [isFirst, refused] = [!this.#isTyped, isAtEnd ? this.#refused : ""];
+    this.#isTyped = true;
+    this.#refused = "";
+    if (!event.data || !event.cancelable) return; // something is deleted, or still being spoken
+
+    const written = this.#fitting(event.data);
+    const fits = (piece: string) => this.#hasRoom(this.#read(value.slice(0, start!) + piece + value.slice(end!)));
+    const isAnother = isFirst && isAtEnd && !fits(written); // who clicks behind 1.00 and types a 4 wants 4 pieces
+    const taken = isAnother ? written : ([refused + written, written].find(fits) ?? "");
+    if (taken === event.data && !isAnother) return;
     event.preventDefault();
-    this.#forgetSigns();
-    if (isAll) this.input.select();
-    document.execCommand("insertText", false, readNumber(text, this.getPrecision()));
+    if (isAnother) this.input.select();
+    if (taken) document.execCommand("insertText", false, taken);
+    else if (isAtEnd) this.#refused = refused + written;
   }
 
-  /** What is spoken grows in the field, which drops the comma or cuts the number before it is whole. */
-  #takeSpoken(event: CompositionEvent): void {
-    const isAll = digitsOf(inLatinDigits(event.data)).startsWith(digitsOf(this.input.value));
-    if (isAll) this.#takeWhole(event, event.data, true);
+  /** What is spoken grows in the field, and can be limited only once it is whole. */
+  #limitSpoken(): void {
+    const { value } = this.input;
+    const taken = this.#fitting(value);
+    if (taken === value) return;
+    this.input.select();
+    document.execCommand("insertText", false, taken);
+  }
+
+  /** As much of a text as is a number and has room. */
+  #fitting(text: string): string {
+    const number = this.#read(text);
+    if (!this.#hasRoom(number)) return inOwnSigns(this.#cut(number));
+    return isNumeric(text) ? text : inOwnSigns(number);
+  }
+
+  #read(text: string): string {
+    return readNumber(text, this.getPrecision());
+  }
+
+  /** There is room for what the field can't take: it may become a number that it can, and is invalid until then. */
+  #hasRoom(number: string): boolean {
+    return !this.#isAllowed(number) || Number(this.#cut(number)) === Number(number);
+  }
+
+  #isAllowed(number: string): boolean {
+    const [min, max] = [this.getMinValue(), this.getMaxValue()];
+    const step = this.getStepValue() ?? (this.getPrecision() === 0 ? 1 : "any");
+    const value = number === "" ? Number.NaN : Number(number);
+    const isOnStep = step === "any" || Number.isInteger(withoutRoundingErrors((value - (min ?? 0)) / step));
+    return isOnStep && value >= (min ?? -Infinity) && value <= (max ?? Infinity);
+  }
+
+  protected override takeTyped(): void {
+    const number = this.#read(this.input.value).replace(/\.$/, "");
+    this.keepOption("value", Number.isNaN(Number(number)) ? "" : number);
+    this.showClearIcon();
+  }
+
+  override getIsInvalid(): boolean {
+    const { value } = this.input;
+    return value !== "" && !this.getDisabled() && !this.#isAllowed(this.#read(value));
+  }
+
+  #countByKey(event: KeyboardEvent): void {
+    const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key];
+    if (!direction || event.defaultPrevented || this.getReadOnly()) return;
+    event.preventDefault();
+    this.count(direction);
+    this.input.dispatchEvent(new Event("input", { bubbles: true })); // as after typing: pages write it down
+  }
+
+  /** Adds so many steps, within the limits. */
+  protected count(steps: number): void {
+    const sum = Number(this.getValue() ?? 0) + steps * (Number(this.getStepValue()) || 1);
+    this.setValue(Math.min(Math.max(sum, this.getMinValue() ?? -Infinity), this.getMaxValue() ?? Infinity));
   }
 
   /** Shows all decimals, unless somebody is typing. What can't be changed reads like any other number on the screen. */
   protected override showValue(value: unknown): void {
-    const isFixed = this.getDisabled() === true;
-    this.input.type = isFixed ? "text" : this.getInputType()!;
     const number = this.getValue();
-    const isTyped = document.activeElement === this.input;
-    if (isFixed) super.showValue(this.getReadOnlyValue(number));
-    else super.showValue(isTyped || typeof number !== "number" ? value : number.toFixed(this.#decimalsOf(value)));
+    const isEdited = document.activeElement === this.input;
+    if (this.getDisabled()) super.showValue(this.getReadOnlyValue(number));
+    else if (isEdited || typeof number !== "number") super.showValue(inOwnSigns(textOf(value)));
+    else super.showValue(inOwnSigns(number.toFixed(this.#decimalsOf(value))));
   }
 
   protected override updateDisabled(disabled: boolean): void {
@@ -170,8 +167,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
 
   /** Nothing changes while the input holds something that is no number. */
   override setValue(value: unknown): void {
-    this.#isInvalid = !this.input.validity.valid;
-    if (this.#isInvalid || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
+    if (this.getIsInvalid() || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
     super.setValue(value);
   }
 
@@ -189,9 +185,14 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   override __fixValue(value: unknown): unknown {
-    if (this.#isInvalid) return value;
+    if (this.getIsInvalid()) return value;
     if (value === "" || value === null || value === undefined) return this.getEmptyValue();
     if (this.getReadOnly() || this.getDisabled()) return value; // nobody types it: it is rounded where it is shown
+    return this.#cut(value);
+  }
+
+  /** As many digits before and behind the point as the field holds. */
+  #cut(value: unknown): string {
     const [whole = "", decimals] = plainNotation(value).split(".");
     const [, sign = "", digits = ""] = /^([-+]?)(.*)$/.exec(whole)!;
     const length = this.getLen() ?? 0;
@@ -209,87 +210,15 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     super.onChange(field, this.getRawValue(), start);
   }
 
-  protected override takeTyped(): void {
-    this.#joinThousands();
-    this.#isInvalid = !this.input.validity.valid;
-    this.#hasHiddenZero = false;
-    this.#refuseDigits();
-    super.takeTyped();
-  }
-
-  /**
-   * Often only the next sign tells whether the one before it has grouped thousands: 1.234,56 must not become 1.23. Answers
-   * whether the next sign groups too.
-   */
-  #joinThousands(next = ""): boolean {
-    const [whole = "", decimals] = this.input.value.split(".");
-    if (/^\D?\d?$/.test(whole)) this.#group = ""; // another number begins
-    if (decimals === undefined ? !(next && this.#group) : !this.#isPointTyped) return false;
-    const start = this.#group ? whole.replace(/\B(?=(\d{3})+$)/g, this.#group) : whole;
-    const end = decimals === undefined ? "" : this.#sign + decimals;
-    const read = readNumber(start + end + (next && this.#refused + next), this.getPrecision());
-    const isGrouped = /^[^.]*\.?$/.test(read);
-    if (isGrouped && decimals !== undefined) {
-      this.input.value = read.replace(".", "");
-      this.#group = this.#sign;
-    }
-    return isGrouped && !read.endsWith(".");
-  }
-
-  #forgetSigns(): void {
-    this.#sign = inLatinDigits(numberFormat.decimal);
-    this.#isPointTyped = false;
-    this.#group = "";
-    this.#refused = "";
-  }
-
-  /** What the field has no room for can't be typed, as in other fields. Cut when it is left, it would be another number unseen. */
-  #refuseDigits(): void {
-    const typed = this.input.value;
-    const fixed = textOf(this.__fixValue(typed));
-    // zeros change nothing, and those of 1.000 may be the rest of a thousand
-    const isTooLong = Number(fixed) !== Number(typed);
-    // typed in the middle, it must not drive out the last digit either
-    const isInside = typed.length === this.#before.length + 1 && !typed.startsWith(this.#before);
-    // who clicks behind 1.00 and types a 4 wants 4 pieces
-    const isNew = isTooLong && this.#isUntouched && this.#before !== "" && typed.startsWith(this.#before);
-    this.#isUntouched = false;
-    const kept = isInside ? this.#before : typed.startsWith(fixed) ? fixed : typed.replace(/e.*/i, "");
-    if (isTooLong) this.input.value = isNew ? typed.slice(this.#before.length) : kept;
-    this.#refused = isTooLong && !isInside && !isNew ? this.#refused + typed.slice(kept.length) : "";
-  }
-
-  /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */
-  protected override handleFocus(): void {
-    super.handleFocus();
-    this.#forgetSigns();
-    this.#isUntouched = true;
-    this.#before = "";
-    if (this.getValue() !== 0 || this.getReadOnly()) return;
-    this.#hasHiddenZero = true;
-    this.input.value = "";
-    this.input.addEventListener("blur", () => this.#hasHiddenZero && this.showValue(this.getRawValue()), {
-      once: true,
-    });
-  }
-
   /** Also what is no number goes. */
   protected override doClearIconTap(): void {
     this.input.value = "";
     super.doClearIconTap();
   }
 
-  override getIsInvalid(): boolean {
-    return this.#isInvalid;
-  }
-
   override getReadOnlyValue(value: unknown): unknown {
     return formatNumber(value, this.#decimalsOf(value));
   }
-}
-
-function digitsOf(text: string): string {
-  return text.replace(/\D/g, "");
 }
 
 function textOf(value: unknown): string {

@@ -20,10 +20,7 @@ export function formatNumber(value: unknown, decimals: number): string {
   return rest ? `${grouped}${numberFormat.decimal}${rest}` : grouped;
 }
 
-/**
- * Arabic, Persian and Japanese keyboards have digits and signs of their own, and texts a true minus. Number inputs drop them
- * without a word.
- */
+/** Arabic, Persian and Japanese keyboards have digits and signs of their own, and texts a true minus. */
 export function inLatinDigits(written: string): string {
   return written
     .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) & 15))
@@ -34,12 +31,22 @@ export function inLatinDigits(written: string): string {
     .replace(/[−－]/g, "-");
 }
 
+/** Whether a text has only signs that stand in numbers. */
+export function isNumeric(written: string): boolean {
+  return /^[-+\d.,e]*$/i.test(inLatinDigits(written));
+}
+
+/** A number with a point before its decimals, as the device writes it. */
+export function inOwnSigns(number: string): string {
+  return number.replace(".", numberFormat.decimal);
+}
+
 /**
  * A number as somebody writes it, with a point before its decimals and no other sign. People keep to the signs of their own
  * language on any device: one that can't group thousands begins the decimals.
  */
 export function readNumber(written: string, precision?: number | null): string {
-  const text = written.replace(/e(?![-+]?\d)|[^-+\d.,e]/gi, "");
+  const text = inLatinDigits(written).replace(/e(?![-+]?\d)|[^-+\d.,e]/gi, "");
   const [, before = text, sign, decimals = ""] = /^(.*)([.,])(.*)$/.exec(text) ?? [];
   if (!sign) return text;
   const mayGroup = sign === numberFormat.group || (sign === "," && numberFormat.decimal === ".");

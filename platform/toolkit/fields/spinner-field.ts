@@ -19,9 +19,7 @@ export class SpinnerField extends NumberField {
   }
 
   #spin(direction: "up" | "down"): void {
-    const step = Number(this.getStepValue()) || 1;
-    const value = Number(this.getValue() ?? 0) + (direction === "up" ? step : -step);
-    this.setValue(Math.min(Math.max(value, this.getMinValue() ?? -Infinity), this.getMaxValue() ?? Infinity));
+    this.count(direction === "up" ? 1 : -1);
     this.fire("spin", this, this.getValue(), direction);
   }
 }

@@ -270,7 +270,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
 
   /** Offers to clear where there is something to clear. */
   showClearIcon(): void {
-    const hasText = this.input.value !== "" || this.input.validity.badInput;
+    const hasText = this.input.value !== "";
     if (hasText && this.#saved) this.hideUndoIcon();
     const isOffered = this.getClearIcon() && !this.getDisabled() && (hasText || this.#saved !== undefined);
     this.icon("x-clear-icon").hidden = !isOffered;

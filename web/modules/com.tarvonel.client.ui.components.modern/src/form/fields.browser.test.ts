@@ -61,7 +61,7 @@ describe("numbers", () => {
     expect(field.getValue()).toBe(-1234.67);
     await userEvent.click(field.input);
     await userEvent.keyboard("{Control>}a{/Control}1e4");
-    expect([field.input.value, field.getValue()]).toEqual(["1", 1]);
+    expect([field.input.value, field.getValue()]).toEqual(["1e", 1]);
   });
 
   const german = { decimal: ",", group: "." };
@@ -102,11 +102,12 @@ describe("numbers", () => {
     const typed = show(xtype, {});
     await userEvent.click(typed.input);
     await userEvent.keyboard(written); // in a hurry, and the browser may not know the comma
+    const copied = show("klor.field.text", { value: written });
+    copied.input.select();
+    await userEvent.copy();
     const pasted = show(xtype, {});
     pasted.input.focus();
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", written);
-    pasted.input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+    await userEvent.paste();
     const dictated = show(xtype, {});
     dictated.input.focus();
     await cdp().send("Input.insertText" as never, { text: written } as never);
@@ -177,7 +178,18 @@ describe("numbers", () => {
     await userEvent.type(field.input, typed);
     expect(field.isValid().isInvalid).toBe(true);
     await userEvent.click(field.element.querySelector(".x-clear-icon")!);
-    expect([field.isValid().isInvalid, field.input.validity.badInput, field.input.value]).toEqual([false, false, ""]);
+    expect([field.isValid().isInvalid, field.input.value]).toEqual([false, ""]);
+  });
+
+  it("are counted up and down by the arrows, within their limits, and their page hears of it", async () => {
+    const field = show("klor.field.double", { value: 8.5, maxValue: 10 });
+    const written: unknown[] = [];
+    field.element.parentElement!.addEventListener("input", () => written.push(field.getValue()));
+    field.focus();
+    await userEvent.keyboard("{ArrowUp}{ArrowUp}{ArrowDown}");
+    expect([field.input.value, written]).toEqual(["9", [9.5, 10, 9]]);
+    await userEvent.keyboard("0");
+    expect(field.isValid().isInvalid).toBe(true);
   });
 
   it("stay when something else is scanned, and go when a formula finds none", () => {

@@ -201,7 +201,7 @@ it("saves what was typed for the record that it was typed for", async () => {
   stored.set("seal", { ...SEAL, Status: "Retired" } as StoredRecord);
   await record.refreshData(); // as after a sync
   await expect.element(page.getByRole("combobox", { name: "Status" })).toHaveValue("Retired!");
-  await expect.element(wear).toHaveValue(3.5);
+  await expect.element(wear).toHaveValue("3.5");
   await userEvent.tab();
   await expect.poll(() => saved).toEqual([{ Name: "Dosing pump" }, { Wear: 3.5 }]);
 });
@@ -222,7 +222,7 @@ it("writes a text down while the cursor stands behind it, leaves it alone, and s
   await expect.poll(() => held.size).toBe(1);
   stored.set("pump", { ...PUMP, Wear: 20 } as StoredRecord);
   await record.refreshData();
-  await expect.element(page.getByRole("spinbutton", { name: "Wear" })).toHaveValue(20);
+  await expect.element(page.getByRole("spinbutton", { name: "Wear" })).toHaveValue("20.00");
   expect(saved).toEqual([]);
   await userEvent.keyboard("a lot");
   await expect.element(notes).toHaveValue("Leaks a lot");
@@ -283,9 +283,9 @@ it("says what it can't store in the technician's language, and shows it in no ot
   await userEvent.tab();
   expect(isMarked()).toBe(true);
   await record.refreshData();
-  await expect.element(parts).toHaveValue(1.5);
+  await expect.element(parts).toHaveValue("1.5");
   await record.showNode(node("seal"));
-  await expect.element(parts).toHaveValue(null);
+  await expect.element(parts).toHaveValue("");
   expect(isMarked()).toBe(false);
   await expect.element(page.getByText("Nicht gespeichert: Pump: Parts")).toBeVisible();
   expect(saved).toEqual([]);

@@ -138,7 +138,7 @@ it("leaves what a sync has brought meanwhile, and stores with the next change wh
   expect(written.at(-1)).toEqual(["Filler", "New", "Grease", true, "2"]);
   find.mockReturnValue(stored(payloadOf("New", "Grease", true, "3")));
   await details.showMachine(filler); // as after a sync
-  await expect.element(page.getByLabelText("NUMBER")).toHaveValue(3);
+  await expect.element(page.getByLabelText("NUMBER")).toHaveValue("3");
 });
 
 it("lets the technician type on when a sync gives the new machine its id", async () => {
@@ -210,7 +210,7 @@ it("says what it can't store when another machine is shown, and until then leave
   await expect.element(page.getByLabelText("Text")).toHaveValue("Oil");
   await details.showMachine(pump);
   await expect.element(page.getByText("Filler: NUMBER could not be saved.")).toBeVisible();
-  await expect.element(number).toHaveValue(4);
+  await expect.element(number).toHaveValue("4");
   expect(written).toEqual([]);
 });
 

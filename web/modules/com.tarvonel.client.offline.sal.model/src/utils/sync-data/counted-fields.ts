@@ -1,7 +1,7 @@
 import { withoutRoundingErrors } from "#lib/utils";
-import { type Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql-literal";
 import { sqlName } from "../statements.ts";
-import { type FieldValues } from "./change.ts";
+import type { FieldValues } from "./change.ts";
 /**
  * Fields in which the end of a process counts something, such as the visits of an order. Others may count at the same time: nobody has
  * to decide about that, and no count may get lost. So a logged change names its counted fields, among its old values.
