@@ -41,7 +41,7 @@ export interface RunState {
   USAGE_LOGGING_ENABLED?: unknown;
   TOOLS_SERVER_URL?: string;
   RECORD_COUNTS_TOTAL?: number;
-  /** What the run has downloaded already, by id. */
+  /** The records that the run has downloaded, by id. */
   TX_FETCH_RECORD_IDS?: Record<string, true>;
   /** By the id that a record had on the device: the one that the server has given it. */
   MAP_REMOTE_IDS?: Record<string, string>;
@@ -55,7 +55,7 @@ export interface RunState {
   LastDataSyncTime?: string;
   /** When the office has last changed the configuration that the run brings, by the server's clock. */
   CONFIGURATION_TIME?: string;
-  /** Files on their way to the server, with those that a stopped run has left there. */
+  /** The uploads of files that are still going on, also those of a run that was stopped. */
   UPLOADS?: Set<Promise<void>>;
   /** Another run waits until this one has nothing on its way. */
   MAKES_WAY?: boolean;
@@ -103,7 +103,7 @@ export interface ServerRequest {
   subDesc?: string;
   /** Its failure is no failure of the run. */
   canFail?: boolean;
-  /** When its answer gets lost time and again although there is a connection, it is given up: the next sync asks anew. */
+  /** The request is given up if its answer gets lost time and again although there is a connection. The next sync asks anew. */
   canWait?: boolean;
   soapData?: unknown;
   restUrl?: string;
@@ -111,7 +111,7 @@ export interface ServerRequest {
   headers?: Record<string, string>;
   /** The run's exchange with the server ends with this request. */
   lastCall?: boolean;
-  /** Said in parting, when the device has everything: one attempt, which reports nothing and pauses nobody. */
+  /** Sent when the device has everything already: there is one attempt, which reports nothing and pauses nobody. */
   isFarewell?: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** Steps that stand by themselves: those of the other syncs have rooms named after what they do. See `syncs.ts` for when each runs. */
+/** The steps that belong to none of the other rooms. */
 export * from "./steps/clean-up.ts";
 export * from "./steps/init-server.ts";
 export * from "./steps/left-behind-machines.ts";

@@ -1,6 +1,13 @@
+/**
+ * What each sync does, step by step.
+ *
+ * The names are those of the steps' classes. The files that declare them lie in rooms: `configuration`, `download`, `upload`,
+ * `attachments`, `prices`, `purge`, `syncgrv` for the installed base, and `steps` for the rest. A new step derives from `SyncStep`, is put
+ * on the package "com.tarvonel.client.sync.api", and gets its place here.
+ */
 import type { StepGroup, SyncType } from "./api.ts";
 
-/** What a data sync sends, and then asks. A second pass repeats just these. */
+/** Sends the technician's work, and asks what others have done. A data sync may repeat these steps in further passes. */
 export const UPLOAD: readonly StepGroup[] = [
   ["SuccessiveUpdates"],
   ["SyncFetchUntoldChanges"], // only now is everything in the log that will go up
@@ -10,7 +17,7 @@ export const UPLOAD: readonly StepGroup[] = [
   ["OneCallSync"],
 ];
 
-/** What the technician's company does with the installed base, and the tables for it. */
+/** Brings the settings and the tables for the installed base. */
 const INSTALLED_BASE: readonly StepGroup[] = [
   ["GrvUserConfiguration"],
   ["SyncGrvSettingsLocalDb"],
@@ -18,7 +25,7 @@ const INSTALLED_BASE: readonly StepGroup[] = [
   ["GrvObjectDescribeForDependentPickListInitial"],
 ];
 
-/** What is uploaded comes back with what the server has computed; then come the changes of others. */
+/** First come the uploaded records as the server has completed them, then the changes of others. */
 const dataSync = (prices: string): StepGroup[] => [
   ["SyncInitServer", "PopulateIgnoreList"],
   ["InsertExternalLocalRecords"],
@@ -35,7 +42,7 @@ const dataSync = (prices: string): StepGroup[] => [
   ["SyncGrvGetLocalTopLevelIbs"],
   ["GrvProductAttributeDataIncremental", "GrvIBAttributeDataInitialIncremental"],
   ["GrvIBAttributeDataOfNewIbs"],
-  ["SyncLeftBehindMachines"], // only now is everything here that others have built in
+  ["SyncLeftBehindMachines"], // by now all parts have come that others have built in
 ];
 
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */

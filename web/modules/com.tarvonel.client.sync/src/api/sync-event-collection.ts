@@ -44,7 +44,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.#steps = this.#createSteps(names);
     if (this.#steps.length === 0) this.#complete();
     for (const step of [...this.#steps]) {
-      step._guard(() => step.trigger()); // other modules have their own
+      step._guard(() => step.trigger()); // steps of other modules may have a trigger of their own, which can fail
       step.complete();
     }
   }
@@ -109,7 +109,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.manager.dispatchEvent("SYNC_EVENT_REQUEST_COMPLETED", request);
   }
 
-  /** Once a run, until it is resumed. */
+  /** Told once, and again only after the run was resumed. */
   __onEventConnectionWarning(step: SyncStep): void {
     if (this.getState("CONNECTION_WARNED")) return;
     this.setState("CONNECTION_WARNED", true);

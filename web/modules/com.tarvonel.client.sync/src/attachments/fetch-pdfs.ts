@@ -25,8 +25,8 @@ interface Pdf {
 }
 
 /**
- * Brings the PDFs that the server has made of reports, at once: with the next sync they would come too late for who wants to show
- * or send what has just been signed. Answers the reports whose own pages the device needs no longer.
+ * Fetches the PDFs that the server has just made of reports. With the next sync they would come too late for a technician
+ * who wants to show or send what was signed a minute ago. Answers the reports whose own pages the device no longer needs.
  */
 export async function fetchPdfs<Done extends Report>(step: SyncStep, reports: Done[]): Promise<Done[]> {
   if (reports.length === 0) return [];
@@ -35,12 +35,12 @@ export async function fetchPdfs<Done extends Report>(step: SyncStep, reports: Do
   const readMissing = async () => (await readPdfs(step, reports)).filter(({ downloaded }) => downloaded !== "true");
   // an org may name PDFs in its own way
   const wanted = new Set([...(await readMissing()).map(({ Id }) => Id), ...latest.slice(0, reports.length)]);
-  for (const id of wanted) await step._downloadAttachment(id).catch(() => {}); // its page stays
+  for (const id of wanted) await step._downloadAttachment(id).catch(() => {}); // the report's own page stays
   const missing = await readMissing();
   return reports.filter(({ Id }) => !missing.some(({ report }) => report === Id));
 }
 
-/** Deletes the PDFs of those of the reports that the technician has deleted while the server was making them. */
+/** Deletes PDFs whose reports the technician has deleted while the server was making them. */
 export async function deleteUnwantedPdfs(step: SyncStep, reports: readonly Report[]): Promise<void> {
   const deleted = new Set(await step._readIds(`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
   const unwanted = reports.filter(({ Id }) => deleted.has(Id));
@@ -63,7 +63,7 @@ export async function readPdfs(step: SyncStep, reports: readonly Report[]): Prom
   return rows;
 }
 
-/** Notes all that their records have got. Answers the ids of those that the device hadn't heard of, the latest first. */
+/** Notes all PDFs of the reports' records. Answers the ids of those that the device didn't know, the latest first. */
 async function noteNewPdfs(step: SyncStep, reports: readonly Report[]): Promise<string[] | undefined> {
   const owners = [...new Set(reports.map(({ record_id }) => record_id))];
   const questions = conditionsFor("ParentId", owners).map((condition) =>

@@ -12,13 +12,13 @@ import type { ServiceData } from "../sync-step/service-data.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteUnwantedPdfs, fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
-/** Names of documents of which a part is still here: the PDF would lack it. */
+/** Selects the names of documents of which a part hasn't gone up: the PDF would lack it. */
 const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT html_name FROM QuillsheetSignature WHERE ${IS_LOCAL} AND html_name <> ''`;
 
 declare module "../api.ts" {
   interface RunState {
-    /** What the server has had since an earlier run, whose answer got lost. Somebody has yet to ask for the PDFs. */
+    /** Parts that the server has got in an earlier run, whose answer got lost. Their PDFs are still to be asked for. */
     DOCUMENTS_HAD_BEFORE?: ServiceData;
   }
 }
@@ -37,11 +37,11 @@ interface Finished {
 }
 
 /**
- * Documents that the technician has finished here, on their way to the server: their files go up as attachments, the
- * server is told that they belong together, and makes a PDF of each. Once that is here, they leave the device.
+ * Brings finished documents to the server. Their files go up as attachments, the server is told which belong together, and makes a PDF of
+ * each document. Once the PDF is here, the files leave the device.
  */
 export class OutputDocuments {
-  /** By table: what has gone up now or earlier and is not submitted. */
+  /** By table the ids of parts that have gone up, now or earlier, and are not submitted. */
   readonly #uploaded = new Map<Table, string[]>(TABLES.map((table) => [table, []]));
   readonly #registered = new Map<string, Table>();
 
@@ -88,7 +88,7 @@ export class OutputDocuments {
     });
   }
 
-  /** Has the server make PDFs of what was submitted. That may take longer than the device waits for an answer. */
+  /** Has the server make PDFs of submitted documents. That may take longer than the device waits for an answer. */
   async makePdfs(): Promise<void> {
     const readSubmitted = (table: Table) => this.#read<Finished>(`SELECT * FROM ${table} WHERE submitted = 'true'`);
     const asked = await readSubmitted("QuillsheetHTML");
@@ -108,7 +108,7 @@ export class OutputDocuments {
     await this.#remove(here, signatures);
   }
 
-  /** Leaves out also what the technician has deleted since it went up. */
+  /** Leaves out documents of which a part hasn't gone up, and those that the technician has deleted since. */
   async #keepComplete(): Promise<void> {
     for (const [table, document] of [
       ["QuillsheetHTML", "name"],
@@ -123,7 +123,7 @@ export class OutputDocuments {
     }
   }
 
-  /** Ends the work when it fails: the server would make the PDF without the parts that were not read. */
+  /** Fails if the rows can't be read: otherwise the server would make a PDF without these parts. */
   async #read<Row extends object>(query: string): Promise<Row[]> {
     const rows = await readRows<Row>(this.step, { query });
     if (!rows) throw new Error("The finished documents cannot be read");
@@ -172,8 +172,8 @@ export class OutputDocuments {
   }
 
   /**
-   * Who may not look at the server's files never gets the PDFs: these pages stay, like any file that has gone up from here, and
-   * the signatures belong to them.
+   * Keeps the pages of reports on a device whose technician may not see the server's files: it never gets the PDFs. The
+   * pages become files like all others, and the signatures belong to them.
    */
   async #keepPages(reports: readonly Finished[]): Promise<void> {
     const queryArray = reports.flatMap(({ Id, name }) => [
@@ -186,17 +186,17 @@ export class OutputDocuments {
     if (queryArray.length > 0) await this.step._initSQLServiceRequest({ queryArray, doRollBack: true });
   }
 
-  /** The PDFs take the places of these reports. Signatures stay with the pages that still show them. */
+  /** Removes reports whose PDFs have come. Signatures stay as long as the page of a report needs them. */
   async #remove(reports: readonly Finished[], signatures: readonly Finished[]): Promise<void> {
     const pdfs = await readPdfs(this.step, reports);
     const gone = reports.map(({ Id }) => Id);
     const query = `SELECT name FROM QuillsheetHTML WHERE Id NOT IN (${sqlLiteral(gone)})`;
     const pages = new Set((await this.#read<{ name: string }>(query)).map(({ name }) => name));
     const rows = [...reports, ...signatures.filter(({ html_name }) => !pages.has(html_name ?? ""))];
-    // a data sync may have brought the server's records of them meanwhile
+    // a data sync may have brought the server's records of these files meanwhile
     const files = ["SFAttachments", "Attachment"].filter((table) => this.step._isTableInDatabase(table));
     const Id = rows.map((row) => row.Id);
-    // all at once: what the power leaves of a document is asked for by nobody
+    // in one transaction: if the power failed in between, nobody would remove the rest
     const queryArray = [...TABLES, ...files].map((table) => deleteFrom<string>(table, { Id }));
     if (!(await readRows(this.step, { queryArray, doRollBack: true }))) return;
     // screens still list them under their old ids

@@ -21,15 +21,16 @@ interface Copy {
 interface Note {
   file: LocalFile;
   length?: number;
-  /** Files of its record that were on the server already, or belong to other files. */
+  /** Ids of the record's files that were at the server already, or that other files have got. */
   taken: string[];
 }
 
 const PREFIX = "FILES_BEFORE_UPLOAD.";
 
 /**
- * Finds out whether the server has taken a file whose answer got lost. Files may share a name, and the org may give them others,
- * so before an upload the device notes which of the record's files the server has: a later one of the same length is this file.
+ * Finds out whether the server has taken a file although its answer got lost. Names don't tell, since several files may
+ * share one, and the org may change them. So before an upload the device notes which files of the record the server has: a
+ * later one of the same length is this file.
  */
 export class ServerCopies {
   readonly #key: string;
@@ -63,7 +64,7 @@ export class ServerCopies {
     return row && JSON.parse(row.value);
   }
 
-  /** Not one that bears the name of another file here: that may have lost its answer, too. */
+  /** Finds a copy under another name, but not under that of another file here, whose answer may have got lost, too. */
   async #renamedIn(copies: readonly Copy[]): Promise<Copy | undefined> {
     const query = selectFrom("SFAttachments", { parent_id: this.file.parent_id });
     const names = new Set((await execQuery<LocalFile>({ query })).map(({ name }) => name));
@@ -81,20 +82,20 @@ export class ServerCopies {
       const reply: QueryReply<Copy> = await queryServer(query);
       return reply.records ?? [];
     } catch (failure) {
-      if (isRefusal((failure as Failure).error)) return []; // who may not look may still add
+      if (isRefusal((failure as Failure).error)) return []; // a technician who may not see files may still add some
       throw failure;
     }
   }
 }
 
-/** Whether the server has said no for good, and not just that somebody has to sign in again, to hurry or to wait. */
+/** Whether the server has refused for good. It may also want a new sign-in, or say that it is busy. */
 export function isRefusal(answer: unknown): boolean {
   if (ANSWERS_NOTHING.test(String(answer)) || isInUse(answer)) return false;
   const status = Number(KLOR.toObject<{ StatusCode?: number } | undefined>(answer)?.StatusCode);
   return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
 
-/** Tells all files that still wait that this one of the server is none of them. */
+/** The statement that notes, for all files that still wait, that this one at the server is none of them. */
 export function notingAsTaken(id: string): Sql {
   return `UPDATE ClientCache SET value = json_insert(value, '$.taken[#]', ${sqlLiteral(id)}) WHERE key LIKE '${PREFIX}%'`;
 }

@@ -6,7 +6,7 @@ import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { Attachment } from "../sync-step/attachment-files.ts";
 import { SyncStep } from "../sync-step.ts";
 
-/** Ids of pictures that have not come with the configuration. */
+/** The cache key of the ids of pictures that the configuration sync could not fetch. */
 const MISSING_PICTURES = "MISSING_PICTURES";
 
 interface Picture {
@@ -39,12 +39,12 @@ export class SyncAttachments extends SyncStep {
     if (missing?.length) await this._downloadPictures("Document", `Id IN (${sqlLiteral(missing)})`);
   }
 
-  /** Pictures of documents. What does not come now is asked for again with the next files. */
+  /** Downloads the pictures of documents. Those that fail are asked for again with the next files. */
   protected async _downloadPictures(table: string, where = "true"): Promise<void> {
     const isVisible = (await this._getColumns(table))?.["Id"];
     const query = `SELECT * FROM ${table} WHERE ${where}`;
     const pictures = isVisible ? await this._initSQLServiceRequest<Picture>({ query, isVital: true }) : [];
-    if (this._getState("FAILED")) return; // what was missing is missing still
+    if (this._getState("FAILED")) return; // the same pictures are still missing
     const missing: string[] = [];
     for (const { Id, DeveloperName, Type, BodyLength } of pictures) {
       const file = `${Id}_${DeveloperName}.${Type}`;
@@ -86,8 +86,8 @@ export class SyncAttachments extends SyncStep {
 }
 
 /**
- * After a first sync nothing of an earlier technician's files counts. What waits for upload stays, and so do the templates
- * that the sync has just brought: documents need them while the other files come.
+ * Replaces all files after a first sync: the device may have belonged to somebody else. Files that wait for upload stay, and
+ * so do the templates that the sync has just brought, since documents need them while the other files come.
  */
 export class SyncAttachmentsInitial extends SyncAttachments {
   protected override async _afterObjectDescribe(): Promise<void> {
@@ -96,7 +96,7 @@ export class SyncAttachmentsInitial extends SyncAttachments {
         AND Id NOT IN (SELECT Id FROM ClientSuccSyncLog WHERE record_type = 'attachment')
         AND parent_id NOT IN (SELECT Id FROM SFDocTemplate)`,
     });
-    await purgeFiles(this); // a reset promises that nothing stays, and signatures lie there as pictures
+    await purgeFiles(this); // a reset promises to delete everything, and signatures are stored as pictures
   }
 }
 
@@ -111,7 +111,7 @@ export class SyncAttachmentsConfig extends SyncAttachments {
     });
     const latest = new Map(files.map((file) => [file.ParentId, file]));
     await this._downloadAttachmentsArray([...latest.values()], true);
-    // those that the office has deleted have served until now, and go on doing so where the new one hasn't arrived
+    // a template that the office has replaced goes only once the new one has arrived
     await this._initSQLServiceRequest({
       query: `DELETE FROM SFAttachments WHERE parent_id IN (SELECT Id FROM ${templates})
         AND Id NOT IN (SELECT Id FROM ${attachments})
@@ -122,7 +122,7 @@ export class SyncAttachmentsConfig extends SyncAttachments {
   }
 }
 
-/** Downloads at a tap are the manager's; a group that names this step has nothing to do. */
+/** Does nothing, for groups that name it: the sync manager itself downloads files at a tap. */
 export class SyncAttachmentDownloadOnDemand extends SyncStep {}
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");

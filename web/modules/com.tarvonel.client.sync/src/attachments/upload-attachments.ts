@@ -23,16 +23,16 @@ import { OutputDocuments } from "./output-documents.ts";
 import { deletedOnTheirWay, isRefusal, notingAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
 
-/** An answer may get lost although there is a connection. */
+/** With a connection, a file is tried so often: answers may get lost all the same. */
 const ATTEMPTS = 3;
 
-/** Several files of a record give one notice. */
+/** Within this time, screens hear only once of several files of a record. */
 const NOTICE_DELAY = 500;
 
-/** Brings files of the device to the server, finished documents too, and then the server's to the device. */
+/** Sends the device's files, finished documents among them, and then fetches the server's. */
 export class SyncAttachmentsIncremental extends SyncAttachments {
   readonly #documents = new OutputDocuments(this);
-  /** Files of the server that belong to files of this run. */
+  /** The ids that files of this run have got at the server. */
   readonly #uploadedIds = new Set<string>();
 
   protected override async start(): Promise<void> {
@@ -46,7 +46,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     return `SELECT count(1) FROM ${MISSING_FILES} OR ifnull(f.last_modified_date, '') <> a.LastModifiedDate`;
   }
 
-  /** Files of records that the server doesn't know yet wait for another run. */
+  /** Uploads files. Those of records that the server doesn't know yet wait for another run. */
   async _uploadAttachments(): Promise<void> {
     const onTheirWay = this._getState("UPLOADS") ?? new Set();
     await Promise.allSettled(onTheirWay); // they may be the same files
@@ -68,7 +68,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     );
   }
 
-  /** Without a connection the file waits; what the server refuses stays here, and the technician is told. */
+  /** Uploads a file. It waits for a connection if there is none. If the server refuses it, it stays here, and the technician is told. */
   async __processUploadAttachmentRecord(file: LocalFile): Promise<void> {
     if (this.__stopped) return;
     this.incrementProgress();
@@ -100,13 +100,13 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     }
   }
 
-  /** The technician may have deleted it while it waited, and its place may hold another file by now. */
+  /** Whether the technician has deleted the file while it waited. Its path may hold another file by now. */
   async #isDeleted({ Id }: LocalFile): Promise<boolean> {
     const rows = await readRows(this, { query: selectFrom("SFAttachments", { Id }) });
     return rows?.length === 0;
   }
 
-  /** Somebody has deleted the record, perhaps: what the technician decides about it counts for its files, too. */
+  /** Whether the technician is being asked about the record, perhaps as somebody has deleted it. The answer counts for its files, too. */
   async #isAskedAbout({ parent_id }: LocalFile): Promise<boolean> {
     const conflict = (await this._getSyncConflicts("update"))[String(parent_id)];
     return conflict?.error_type === "conflict";
@@ -126,7 +126,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     }
   }
 
-  /** The file takes the place that a download would give it. Where there is no room for that, it stays where it is. */
+  /** Gives the file its new id, and the path that a download would have. If there is no room for the copy, it stays where it is. */
   async #takeOver({ Id: localId, parent_id, file_path, name }: LocalFile, Id: string): Promise<void> {
     const ofDocument = this.#documents.rekey(localId, Id);
     const targetFile = storedFileName(Id, String(name));
@@ -145,7 +145,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     const isShown = this._isTableInDatabase("Attachment"); // who may not look at files may still add some
     const noted = await readRows(this, {
       queryArray: [
-        deleteFrom("SFAttachments", { Id }), // the last data sync may have told of it
+        deleteFrom("SFAttachments", { Id }), // the last data sync may have brought a row for it
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
         update("SFAttachments", { Id, ...(isMoved && { file_path: target }) }, { Id: localId }),
         insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // deleted here while it was on its way
@@ -163,12 +163,12 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     if (!noted) throw new Error(`${name} is on the server, which could not be noted`);
     await this.#letTryAgain(String(parent_id));
     if (ofDocument) return;
-    // where the technician has deleted the file, its old place may hold another one by now
+    // if the technician has deleted the file meanwhile, its old path may hold another one
     if (isMoved) await deleteFile(this, noted.length > 0 ? String(file_path) : target);
     announceChange(String(parent_id));
   }
 
-  /** The server may have refused to complete the record for want of this file. */
+  /** Has a refused change of the record sent again: perhaps the server only missed this file. */
   async #letTryAgain(recordId: string): Promise<void> {
     const refusal = (await this._getSyncConflicts("update"))[recordId];
     if (refusal?.error_type !== "error" || refusal.override_flag || isNotice(refusal.error_message)) return;
@@ -187,7 +187,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 }
 
-/** Runs beside the files, which don't wait for it. */
+/** Has the server make the PDFs of reports. Runs beside the sync of files, which doesn't wait for it. */
 export class SyncDocumentPdfs extends SyncStep {
   protected override perform(): Promise<void> {
     return new OutputDocuments(this).makePdfs();
@@ -201,12 +201,12 @@ function refused(): string {
   return translate("IPAD024_TAG021", "Unauthorized Access. You do not have permission to perform this action");
 }
 
-/** The office may have taken the record from the technician as it was completed: deleting the file would lose it. */
+/** What a technician can do about a refused file. They shouldn't delete it: perhaps the office only took the completed record from them. */
 function waits(): string {
   return translateWords("The file stays on this device, and goes up as soon as the office lets you add it.");
 }
 
-/** Somebody has tidied up the device's storage, or a new device has got the old one's data without the files. */
+/** Whether the file is no longer on the device: somebody has deleted it, or moved the data to a new device without the files. */
 function isMissing(error: unknown): boolean {
   return error instanceof Error && error.message.startsWith("File Not Found");
 }

@@ -6,7 +6,7 @@ import type { ServiceData } from "../sync-step/service-data.ts";
 import { SyncStep } from "../sync-step.ts";
 import { inOurSpelling } from "./our-spelling.ts";
 
-/** By table: JSON texts of its rows. */
+/** By table the JSON texts of its rows. */
 type Texts = Record<string, string[]>;
 
 /**

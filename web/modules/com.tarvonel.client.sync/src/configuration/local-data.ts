@@ -7,7 +7,7 @@ import { fieldRows, SQLSchema } from "../sqlschema.ts";
 import { SyncStep } from "../sync-step.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 
-/** Marks the describe of an object that the technician may no longer see, and that their unsent work still needs. */
+/** The member that marks the describe of an object which the technician may no longer see. Their unsent work still needs it. */
 export const HIDDEN = "isHidden";
 
 /** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
@@ -25,7 +25,7 @@ export class SyncLocalData extends SyncStep {
     await this._ensureTempTableIsEmpty("SFObjectField");
     let count = 0;
     for (const objectName of [...objectNames, ...hidden]) {
-      if (this.__stopped) return; // the copies are those of the next run by now
+      if (this.__stopped) return; // by now the copies may belong to the next run
       const before = await this._getObjectDescribe(objectName);
       const isHidden = hidden.includes(objectName);
       if (!isHidden) await this.#prepareTable(objectName, before);
@@ -39,8 +39,8 @@ export class SyncLocalData extends SyncStep {
   }
 
   /**
-   * The office may hide an object while work on its records waits for upload. Without its describe that would neither go up nor
-   * be refused, and nobody would hear of it. Answers the names of such objects.
+   * Keeps the describes of objects that the office has hidden while work on their records waits for upload. Without these the work would
+   * neither go up nor be refused, and nobody would hear of it. Answers the names of such objects.
    */
   async #keepNeededDescribes(): Promise<string[]> {
     const copy = this._getTempTableName("SFObjectDescribe");
@@ -68,8 +68,8 @@ export class SyncLocalData extends SyncStep {
     const seen = before?.fields && new Map(before.fields.map(({ name, type }) => [name, type]));
     const columns = (await this._getColumns(objectName)) ?? {};
     const { fields } = SQLSchema.getTableSchema(objectName);
-    // a field that was hidden for a while has its column still, but lacks what has come meanwhile; one of another type holds
-    // what it no longer means; and a column of numbers has made 12 of "0012"
+    // a field that was hidden for a while still has its column, but lacks the values that have come meanwhile. A field whose
+    // type has changed holds values of the old type: a column of numbers has made 12 of "0012"
     const isCurrent = (field: string) =>
       columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.get(field) === fields[field]!.sftype);
     const outdated = Object.keys(fields).filter((field) => !isCurrent(field));

@@ -25,7 +25,7 @@ const FILLED = ["SFObjectDescribe", "SFObjectField"];
 /** By table. */
 type Columns = Map<string, Set<string>>;
 
-/** Gives an empty device its tables, and looks after them at each start. */
+/** Gives an empty device its tables, and brings them up to date at each start. */
 export class SyncLocalMetadata extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG039", "Downloading Mobile Configuration"] as const;
 
@@ -44,7 +44,7 @@ export class SyncLocalMetadata extends SyncStep {
     const outdated = this._getAlwaysPresentMetaTables(columns).filter(
       (schema) => !this._isSchemaValid(schema, columns),
     );
-    // the server has rows for a new table that it configures
+    // a new table of the configuration needs its rows from the server
     const lacksConfiguration = outdated.some(({ table }) => !columns.has(table) && findTable(table)?.life === "config");
     if (outdated.length > 0) {
       await this.#upgrade(outdated);
@@ -54,11 +54,11 @@ export class SyncLocalMetadata extends SyncStep {
     await this._forEachSFObjectDescribe(async (objectName) => {
       if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
     });
-    const othersChanges = deleteFrom("ClientSuccSyncLog", { change_type: "server" }); // they came down all the same
+    const othersChanges = deleteFrom("ClientSuccSyncLog", { change_type: "server" }); // left by earlier versions
     const ofEarlierVersions = [...withoutTranslations(), ...countsOfEarlierVersions(), othersChanges];
-    await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true }); // without room it waits
+    await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true }); // if there is no room, the next start does it
     if (!lacksConfiguration) return true;
-    await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // also when the sync that follows comes to nothing
+    await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // kept in case the sync that follows fails
     return false;
   }
 

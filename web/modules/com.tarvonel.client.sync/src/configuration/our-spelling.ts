@@ -2,9 +2,9 @@ import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/ta
 import type { SQLSchema } from "../sqlschema.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 
-/** How else offices tick a box. */
+/** Other ways in which offices write the value of a check box. */
 const TICKS: Record<string, string> = { "1": "true", "0": "false" };
-/** What the screens look for in settings, which people type. Other settings are texts, numbers and names. */
+/** The words that screens look for in settings, which people type. Other settings are texts, numbers and names. */
 const SETTINGS = [
   "true",
   "false",
@@ -18,12 +18,12 @@ const SETTINGS = [
   "Exact Match",
 ];
 
-/** Of all tables that the device knows. */
+/** The schemas of all tables that the device knows. */
 type Schemas = Readonly<Record<string, Pick<(typeof SQLSchema.tables)[string], "fields">>>;
 
 /**
- * Offices write "TRUE", "Target" or the names of objects and fields as they like. Statements find them all the same, but the
- * screens know each in one spelling only: a row takes that before it is stored, so that no screen has to think of the others.
+ * Brings the words of a configuration row into the one spelling that screens know, before it is stored. Offices write "TRUE", "Target" or
+ * the names of objects and fields in upper or lower case as they like. SQL finds them all the same, but screens compare letter by letter.
  */
 export function inOurSpelling(table: string, row: SyncRecord, schemas: Schemas): SyncRecord {
   const columns = findTable(table)?.columns ?? {};
@@ -38,7 +38,7 @@ export function inOurSpelling(table: string, row: SyncRecord, schemas: Schemas):
   return Object.fromEntries(spelled);
 }
 
-/** What isn't among the known ones stays as it is, with the blanks that somebody may want there. */
+/** An unknown word stays as it is, with its blanks: somebody may want them there. */
 function spell(value: unknown, known: readonly string[]): unknown {
   const text = String(value).trim().toLowerCase();
   return known.find((word) => word.toLowerCase() === text) ?? value;

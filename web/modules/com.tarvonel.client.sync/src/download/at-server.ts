@@ -4,7 +4,7 @@ import { absentFrom, type ObjectRequest, recordsIn } from "../sync-step/record-d
 import type { SyncStep } from "../sync-step.ts";
 import { queryServer } from "../syncserviceplugin/requests.ts";
 
-/** Which records the server has whose field holds one of the values, and of which `more` is true. Fails where it doesn't answer. */
+/** Finds the server's records whose field holds one of the values. `more` is a further condition. Fails if the server doesn't answer. */
 export async function idsAtServer(
   objectName: string,
   values: readonly string[],
@@ -17,7 +17,7 @@ export async function idsAtServer(
   return (await Promise.all(questions.map(ask))).flatMap(({ records }) => records.map(({ Id }) => Id));
 }
 
-/** What the server has of these records; nothing of it is stored. `absent` are those that it has no more, or not for this technician. */
+/** Reads records at the server without storing them. Those that are `absent` are gone there, or not visible to this technician. */
 export async function* readAtServer(step: SyncStep, requests: readonly ObjectRequest[]) {
   for (const { value: objectName, values } of requests) {
     for (const batch of batchesOf(values)) {

@@ -6,7 +6,7 @@ import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import { namedIn } from "./get-events.ts";
 
-/** Entries that the server wants back with the next question; the first two also say that there is more. */
+/** Entries of an answer that the next question has to repeat. The first two also say that there is more. */
 const PLACES = ["PARTIAL_EXECUTED_OBJECT", "PARTIAL_EXECUTED_CHECKLIST"];
 const SENT_BACK = [...PLACES, "LEVEL"];
 
@@ -30,7 +30,7 @@ export class SyncGetChecklistData extends SyncStep {
         methodName: "DataSyncRequest",
         data: { eventType: "SYNC", eventName: "SYNC_CHECKLIST_DATA", ...question },
       });
-      if (!reply) return { ...listed, values: [] }; // the run has failed, and will ask for all of them again
+      if (!reply) return { ...listed, values: [] }; // the run has failed, and the next one asks for all of them again
       const entries: ValueMapEntry[] = reply.valueMap ?? [];
       for (const { key, value } of entries) if (key === listed.value) listed.values.push(...namedIn(value));
       const sentBack = entries.filter(({ key = "" }) => SENT_BACK.includes(key));
@@ -49,7 +49,7 @@ export class SyncChecklistIncremental extends SyncGetChecklistData {
   }
 }
 
-/** Makes the checklists of the configuration known as process records, which answered checklists refer to. */
+/** Makes a process record of each checklist in the configuration, since answered checklists refer to these. */
 export class PopulateTarvonelProcessForChecklist extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG039", "Downloading Mobile Configuration"] as const;
 

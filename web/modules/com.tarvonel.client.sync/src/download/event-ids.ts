@@ -14,8 +14,8 @@ type MappedId = {
 };
 
 /**
- * The package's events name the record that they are about in a text field, where the server may leave the short form of
- * the id. All tables here hold the long form, so the events take it too, and each change is noted.
+ * The package's events name the record that they are about in a text field, where the id may have its short form. All tables here hold the
+ * long form, so this step puts it into the events, and notes each change.
  */
 export class UpdateTarvonelEvents extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;

@@ -7,12 +7,12 @@ import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
 /** Their objects by their ids. */
 type LockedRecords = Record<string, string>;
 
-/** In the cache: what earlier runs have left out, mostly since the installed-base explorer had it locked. */
+/** The cache key of the records that earlier runs have left out, mostly because the explorer had locked them. */
 const LEFT_OUT = "LEFT_OUT_RECORDS";
 
 /**
- * Downloads what the server has made of the records that this run has uploaded, and those that the explorer has freed since
- * the last run. The server doesn't tell of their changes again.
+ * Downloads the records that this run has uploaded, as the server has completed them, and those that the explorer has unlocked since the
+ * last run: the server doesn't tell of their changes again.
  */
 export class SyncFetchUpdatedRecords extends SyncStep {
   protected override async perform(): Promise<void> {

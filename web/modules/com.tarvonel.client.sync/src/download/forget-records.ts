@@ -17,31 +17,31 @@ const idsToSend = (column: "Id" | "parent_id") =>
     .map((table) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`)
     .join(" UNION ");
 
-/** Checklists, and the field in which they name the record that they are about. */
+/** The object of checklists, and its field that names the record which a checklist is about. */
 const CHECKLISTS: [string, string] = ["Checklist", "What_Id"];
 
-/** Ids of records of which something goes to the server. */
+/** The ids of records of which something waits for upload. */
 export const TO_SEND = idsToSend("Id");
 
 /**
- * These, and the ids of those that they belong to, or on whose pages something was typed and not saved yet. A report that has
- * just been finished is noted when files go up. What the technician is being asked about stays, also when its new lines have
- * gone up meanwhile.
+ * The ids of records that stay although somebody has deleted them at the server: those of which something waits for upload, and those that
+ * such records belong to; those with unsaved input; those with a report that has just been finished, which the log doesn't name yet; and
+ * those about which the technician is being asked, even if their new lines have gone up meanwhile.
  */
 const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
   UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
 
 /**
- * Deletes what somebody has deleted at the server. A record for which the technician has done something unsent stays, until
- * they have decided about it.
+ * Deletes records that somebody has deleted at the server. If something of the technician's waits for such a record, it stays until they
+ * have decided about it.
  */
 export async function takeDeletions(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   const owner = await ownerIn(step, CHECKLISTS); // the log of unsent answers doesn't say whose they are
   const answered = owner
     ? `UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
     : "";
-  // also where the record itself is gone already
+  // the question is asked even if the record itself is gone already
   const typedMeanwhile = "SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update'";
   const staying = `SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
   const removed = await remove(step, objectName, ids, `${NEEDED} ${answered}`, staying);
@@ -52,8 +52,8 @@ export async function takeDeletions(step: SyncStep, objectName: string, ids: str
 }
 
 /**
- * Deletes what the office's criteria no longer choose for the technician. The server still has it, so what they have done on
- * it goes up as ever: such a record stays, with all its lines, until a purge takes it.
+ * Deletes records that the office's criteria no longer choose for the technician. The server still has them, so unsent work on them can go
+ * up: such records stay, with all their lines, until a purge takes them.
  */
 export async function takeAway(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
@@ -64,8 +64,8 @@ export async function takeAway(step: SyncStep, objectName: string, ids: string[]
 }
 
 /**
- * Deletes the records without the `needed` ones, and forgets what was still to be done with them, but not with the `staying` ones.
- * These are selected after the others are deleted.
+ * Deletes these records, except those that `needed` selects. Then forgets what was still to be done with them, except with those that
+ * `staying` selects after the deletion.
  */
 async function remove(step: SyncStep, objectName: string, ids: string[], needed: string, staying = needed) {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;
@@ -82,24 +82,24 @@ async function remove(step: SyncStep, objectName: string, ids: string[], needed:
   return { kept: [...kept], gone };
 }
 
-/** Lines of work orders can't be without them, whether the server says so or not. */
+/** The lines of work orders. They go with their order, whether the server names them or not. */
 export function linesOf(step: SyncStep, orderIds: readonly string[]): Promise<string[]> {
   return belongingTo(step, orderIds, ["Service_Order_Line", "Service_Order"]);
 }
 
-/** Forgets everything that was still to be done with records that have just been deleted. Who saves one now brings it back. */
+/** Forgets everything that was still to be done with records that have just been deleted. A save at this moment brings one back. */
 export async function forgetRecords(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0) return;
   if (objectName === "Attachment") await forgetFiles(step, ids);
   await step._deleteRecentItems(ids);
   await step._deleteWebserviceActionsLog(ids);
-  await settle(step, ids, { deletedFrom: objectName }); // last: when the power goes before, all this is done once more
+  await settle(step, ids, { deletedFrom: objectName }); // last: if the power fails before that, all this is done once more
 }
 
 /**
- * The files go last: one that nobody names does no harm. A document's only template stays until the next configuration brings
- * another one: without it no customer could sign. Nor do the parts of a report go that the server has made a PDF of: the device
- * needs them until that is here.
+ * Deletes files after their rows, since a file that no row names does no harm. Two kinds stay: the only template of a
+ * document, until the next configuration brings another one, since no customer could sign without it; and the parts of a
+ * report until the PDF that the server has made of them has arrived.
  */
 async function forgetFiles(step: SyncStep, ids: string[]): Promise<void> {
   const listed = `Id IN (${sqlLiteral(ids)})`;
@@ -119,7 +119,7 @@ async function forgetFiles(step: SyncStep, ids: string[]): Promise<void> {
 /** Deletes records as the technician would, with their refusals, and with unsent lines, checklists and files. */
 export async function deleteHere(step: SyncStep, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
-  // before the records themselves: when the power goes in between, the decision about these is still there
+  // before the records themselves: if the power fails in between, the decision about these is still there
   await deleteHere(step, await unsentChecklistsOf(step, ids));
   await deleteUnsentFilesOf(step, ids);
   const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));
@@ -128,7 +128,7 @@ export async function deleteHere(step: SyncStep, ids: readonly string[]): Promis
   await step._deleteWebserviceActionsLog([...ids]);
 }
 
-/** Files and reports that the server can't take any more: their record is gone. */
+/** Deletes unsent files and reports of records that are gone: the server can't take them any more. */
 export async function deleteUnsentFilesOf(step: SyncStep, ids: readonly string[]): Promise<void> {
   const query = `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
     UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`;
@@ -136,7 +136,7 @@ export async function deleteUnsentFilesOf(step: SyncStep, ids: readonly string[]
   if (files.length > 0) await deleteFiles(files);
 }
 
-/** Which of these records the device has no more; none where that can't be read. `more` is another condition for those of an object. */
+/** Finds the records that the device no longer has; none if that can't be read. `more` answers a further condition for each object. */
 export async function goneHere(
   step: SyncStep,
   ids: readonly string[],
@@ -159,15 +159,15 @@ async function belongingTo(step: SyncStep, ids: readonly string[], names: [strin
   return step._readIds(`SELECT Id FROM ${sqlName(place.table)} WHERE ${sqlName(place.field)} IN (${sqlLiteral(ids)})`);
 }
 
-/** Where records say to which others they belong, unless the office hides it. */
+/** The table and field that name the owners of records. Nothing if the office hides the field. */
 async function ownerIn(step: SyncStep, names: [string, string]): Promise<{ table: string; field: string } | undefined> {
   const [table, field] = names.map(KLOR.getCustomObjectName) as [string, string];
   return (await step._getColumns(table))?.[field] ? { table, field } : undefined;
 }
 
 /**
- * Both sides agree on these records: nothing waits any more, and there is nothing to decide. Of those that have just been
- * deleted from a table, what somebody has saved there since still waits. `alongside` are statements of the same transaction.
+ * Removes records from the log and from the list of conflicts: both sides agree on them. For records that have just been deleted from a
+ * table, also removes what was saved during the sync, unless a save has brought them back. `alongside` runs in the same transaction.
  */
 export async function settle(
   step: SyncStep,

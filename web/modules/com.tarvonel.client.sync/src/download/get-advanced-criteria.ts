@@ -12,18 +12,18 @@ import { hasMore } from "./get-download-criteria.ts";
 const OTHERS = ["CALL_BACK", "DELETE", "PARTIAL_EXECUTED_OBJECT"];
 
 export interface AdvancedQuestion {
-  /** Then only changes since are told, and records that the device has already go to `updateHandler`. */
+  /** If given, the server tells only of changes since then, and records that the device has already go to `updateHandler`. */
   lastSyncTime?: string;
   insertHandler(requests: ObjectRequest[]): PromiseLike<unknown>;
   updateHandler?(requests: ObjectRequest[]): PromiseLike<unknown>;
   deleteHandler(ids: string[]): PromiseLike<unknown>;
 }
 
-/** Downloads what the org's advanced criteria choose, and drops what they choose no longer. */
+/** Downloads the records that the org's advanced criteria choose, and deletes those that they no longer choose. */
 export class SyncGetAdvDownloadCriteria extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 
-  /** What earlier pages have named; the server leaves it out of later ones. */
+  /** The ids on earlier pages of the answer. The server leaves them out of later ones. */
   __processedIds = new Set<string>();
 
   protected override async perform(): Promise<void> {
@@ -76,7 +76,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
     const updates: ObjectRequest[] = [];
     for (const { value, values } of requests) {
       const query = `SELECT Id FROM ${sqlName(value)} WHERE Id IN (${sqlLiteral(values)})`;
-      // in doubt they are updates: these also add what is missing, while inserts would leave old records as they are
+      // if that can't be read, all count as updates: these also add missing records, while inserts would leave old ones as they are
       const known = new Set((await readRows<{ Id: string }>(this, { query }))?.map(({ Id }) => Id) ?? values);
       const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
       if (old.length > 0) updates.push({ value, values: old });

@@ -1,4 +1,4 @@
-/** What others have done to the records that the org's criteria choose. */
+/** Steps that bring what others have done to the records that the org's criteria choose. */
 import { KLOR } from "#lib/utils";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
@@ -8,7 +8,7 @@ import { takeAway } from "./forget-records.ts";
 import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
 
-/** For runs that ask for them by themselves. */
+/** Fetches new ones. `syncs.ts` leaves this step out, since the answer to an upload brings them; office modules may use it. */
 export class SyncGetInsertDownloadCriteria extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
     await this._syncGetChosenChanges("INSERT", (requests) =>
@@ -27,14 +27,14 @@ export class SyncGetUpdateDownloadCriteria extends SyncGetDownloadCriteria imple
   }
 }
 
-/** Deletes what they no longer choose. */
+/** Deletes the records that the criteria no longer choose. */
 export class SyncGetDeleteDownloadCriteria extends SyncStep implements Responder {
   async responseHandler(content: unknown): Promise<void> {
     for (const { value, values } of content as ObjectRequest[]) await takeAway(this, value, values);
   }
 }
 
-/** Brings up to date what the org's advanced criteria choose, and the files that belong to it. */
+/** Brings the records that the org's advanced criteria choose up to date, and the names of files among them. */
 export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
   protected override async perform(): Promise<void> {
     await this._syncGetAdvDownloadCriteria({
@@ -45,7 +45,7 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
     });
   }
 
-  /** Screens show the new name at once. The new date comes with the file, which may have changed, too. */
+  /** Puts new names and descriptions in the list of files, which screens show. The date changes with the file itself. */
   async _updateLocalAttachments(ids: string[]): Promise<void> {
     for (const { Id, Name, Description } of await this._getRecordsByIds<Attachment>("Attachment", ids)) {
       const values = { name: Name, description: Description };

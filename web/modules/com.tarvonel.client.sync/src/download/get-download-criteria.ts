@@ -8,7 +8,7 @@ import { listedIn } from "./get-events.ts";
 export interface CriteriaQuestion {
   eventName: string;
   lastSyncTime?: string;
-  /** Gets the records of each page. */
+  /** Gets the records that each page names. */
   handler(requests: ObjectRequest[]): PromiseLike<unknown>;
 }
 
@@ -16,7 +16,7 @@ export interface CriteriaQuestion {
 export class SyncGetDownloadCriteria extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 
-  /** What earlier pages have named; the server leaves it out of later ones. */
+  /** The ids on earlier pages of the answer. The server leaves them out of later ones. */
   __processedIds = new Set<string>();
 
   protected override async perform(): Promise<void> {
@@ -26,7 +26,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
     });
   }
 
-  /** What has changed of them since the last sync. */
+  /** Asks for new or changed records since the last sync. */
   async _syncGetChosenChanges(kind: "INSERT" | "UPDATE", handler: CriteriaQuestion["handler"]): Promise<void> {
     const lastSyncTime = await this._getLastSyncTime(kind);
     await this._syncGetDownloadCriteria({ eventName: `GET_${kind}_DOWNLOAD_CRITERIA`, lastSyncTime, handler });

@@ -1,4 +1,4 @@
-/** What others have done to the technician's appointments, tasks and whatever these are about. */
+/** Steps that bring what others have done to the technician's appointments and tasks, and to the records that these are about. */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -12,7 +12,7 @@ import { listedIn, SyncGetEvents } from "./get-events.ts";
 /** An office that edits a search or a price rule deletes its rows and writes new ones, which only come with the configuration. */
 const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];
 
-/** For runs that ask for them by themselves. */
+/** Fetches new ones. `syncs.ts` leaves this step out, since the answer to an upload brings them; office modules may use it. */
 export class SyncGetInsertEvents extends SyncGetEvents {
   protected override async perform(): Promise<void> {
     const changes = await this._syncGetChanges("INSERT");
@@ -20,7 +20,7 @@ export class SyncGetInsertEvents extends SyncGetEvents {
   }
 }
 
-/** Deletes what others have deleted at the server. What the next configuration replaces as a whole holds until then. */
+/** Deletes the records that others have deleted at the server. Records of the configuration stay until the next one replaces them all. */
 export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
     await this.responseHandler(await this._syncGetChanges("DELETE"));
@@ -34,7 +34,7 @@ export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   }
 }
 
-/** Fetches what has changed on the server, and keeps the appointments to those that it lists. */
+/** Fetches what has changed at the server, and deletes appointments that it no longer lists. */
 export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
     await this.responseHandler(await this._syncGetChanges("UPDATE"));
@@ -45,7 +45,7 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
     const calendars = this.#calendarsIn(changes);
     for (const calendar of calendars) await this.#purgeExtraEvents(calendar);
     await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "update.incremental");
-    // when the office lets devices look further ahead, appointments come into the list without having changed
+    // if the office lets devices see further ahead, appointments appear in the list without having changed
     const missing = await Promise.all(calendars.map((calendar) => this._missingHere(calendar)));
     await this._commonSyncObjectRecords(missing, "update.incremental");
   }

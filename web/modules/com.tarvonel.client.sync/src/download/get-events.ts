@@ -16,19 +16,19 @@ export interface EventQuestion {
   lastSyncTimeType?: ChangeKind;
 }
 
-/** A part of what the server says of one object. It may also be a text alone, which is that of `Fields`. */
+/** A part of an answer about one object. It may also be just a text, that of `Fields`. */
 interface Part {
-  /** Of several, the last text, and in `Fields_` all of them: JSON texts of records. */
+  /** The JSON text of a list of records. If there are several, `Fields` is the last, and `Fields_` holds all. */
   Fields?: string;
   Fields_?: string[];
-  /** In the same way, all records of the object that the technician shall have. */
+  /** In the same way, the list of all records of the object that the technician shall have. */
   REC_IDS?: string;
   REC_IDS_?: string[];
 }
 
 interface Listed {
   ids: string[];
-  /** All that the technician shall have, where the server says so. */
+  /** The ids of all records that the technician shall have, if the server names them. */
   allowed?: Set<string>;
 }
 
@@ -62,7 +62,7 @@ export class SyncGetEvents extends SyncStep {
     return this._syncGetEvents(question);
   }
 
-  /** Takes out appointments that the technician no longer has. The next data sync will ask for changes since this moment. */
+  /** Removes appointments that the technician no longer has from an answer. The next data sync asks for changes since this moment. */
   async __filterExtraEvents(result: ServiceData): Promise<void> {
     const update = await this._syncGetChanges("UPDATE", result["LAST_SYNC"]);
     const allowed = listedIn(update["Event"]).allowed;

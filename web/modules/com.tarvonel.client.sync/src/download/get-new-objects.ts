@@ -1,7 +1,7 @@
 /**
- * Steps that bring what the office chooses for the technician from now on: objects that they may see, criteria that take in
- * more, appointments further ahead. Data syncs only bring what changes. They ask as the first sync does, and take nothing that
- * the device has.
+ * Steps that bring what a new configuration adds for the technician: objects that they may see now, criteria that choose more records,
+ * appointments further ahead. Data syncs wouldn't bring these, since nothing in them changes. The steps ask for everything, as the first
+ * sync does, and take only what the device lacks.
  */
 import { KLOR } from "#lib/utils";
 import { HIDDEN } from "../configuration/local-data.ts";
@@ -61,14 +61,14 @@ export class SyncGetNewChecklists extends SyncGetChecklistData {
 interface News {
   /** Tables that this run has made. */
   tables: string[];
-  /** Objects that were hidden from the technician for a while. Their records are still here, as they were before that. */
+  /** Objects that were hidden from the technician for a while. Their records have stayed on the device, as they were before. */
   seenAgain: string[];
 }
 
 async function findNews(step: SyncStep): Promise<News> {
   const tables = Object.keys(step._tempTableCreated()).filter((table) => !step._isTableInDatabase(table));
   const news = { tables, seenAgain: await objectsSeenAgain(step) };
-  // an org that can't list so much at once still has a new configuration for a device that knows all objects
+  // an org may fail to list so much at once. A device that knows all objects takes the new configuration all the same
   step.canFail = !hasObjects(news);
   return news;
 }
@@ -92,7 +92,7 @@ async function bring(step: SyncStep, { tables, seenAgain }: News, found: readonl
   const missed: ObjectRequest[] = [];
   for (const { value, values } of found) {
     if (tables.includes(value) || !step._isTableInDatabase(value)) continue;
-    // the server may choose others through the new ones, such as an order through its appointment
+    // through new records the server may also choose others of known objects, such as an order through its appointment
     missed.push(seenAgain.includes(value) ? { value, values } : await step._missingHere({ value, values }));
   }
   await fetchNextTime(step, missed);

@@ -10,8 +10,8 @@ declare module "../api.ts" {
 }
 
 /**
- * Lets the downloads of this run leave alone what the technician has locked in the installed-base explorer. An initial sync
- * begins with empty tables: what it left out would be gone.
+ * Has the downloads of this run leave out the records that the technician has locked in the explorer. A first sync leaves out nothing: its
+ * tables begin empty.
  */
 export class PopulateIgnoreList extends SyncStep {
   protected override async perform(): Promise<void> {

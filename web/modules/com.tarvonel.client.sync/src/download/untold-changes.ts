@@ -23,11 +23,11 @@ const IDS_PER_QUERY = 400;
 type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>;
 
 /**
- * The server objects to an edit only where others have changed the record since the last sync: it takes for granted that the
- * device has heard of everything before. But it tells nothing of a record that was fetched on demand, or has gone to a
- * colleague. And it takes a record's last change for the technician's where the org's own code goes on with it as their other work
- * arrives, or the power went before the device had fetched what it had sent. What was missed comes before edits go up, so that
- * the technician is asked where they would overwrite it.
+ * Fetches changes of which the server doesn't tell, before edits of the same records go up. Otherwise these could overwrite them unasked:
+ * the server objects to an edit only if others have changed the record since the last sync, and supposes that the device knows everything
+ * from before. But it doesn't tell of changes in records that were fetched on demand, or that have gone to a colleague. It also takes a
+ * record's last change for the technician's own if the org's code has changed it in their name, or if the power failed before the device
+ * had fetched what it had sent.
  */
 export class SyncFetchUntoldChanges extends SyncStep {
   protected override async perform(): Promise<void> {
@@ -35,7 +35,8 @@ export class SyncFetchUntoldChanges extends SyncStep {
     const query = `SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'update'
       EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = await this._readIds(query, { isVital: true });
-    // to lines and files the org's own code may have answered in the same second, and a visit may have been counted on another device
+    // the org's own code may have changed an order in the second in which lines or files arrived, and another device may
+    // have counted a visit
     const headers = (await readChangedLines(this)).map(({ header }) => header);
     const watched = new Set([...headers, ...(await readShared(this))]);
     const isWatched = (id: string) => watched.has(id) || Boolean(this._getState("FILES_LEFT_BEHIND"));
@@ -46,7 +47,7 @@ export class SyncFetchUntoldChanges extends SyncStep {
     }
   }
 
-  /** Asks for the dates only, since nearly all records are as the device knows them. Without an answer any of them may not be. */
+  /** Asks only for the dates, since nearly all records are as the device knows them. Without an answer all count as changed. */
   async #untoldAmong(objectName: string, ids: string[], isWatched: (id: string) => boolean): Promise<string[]> {
     const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
@@ -56,12 +57,12 @@ export class SyncFetchUntoldChanges extends SyncStep {
     const columns = `Id, LastModifiedDate${isDated ? ", CreatedDate" : ""}`;
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, columns);
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
-    // when the power went after one had got its id, the rest that the server knows of it is still missing here
+    // a new record lacks what the server has filled in, if the power failed after it had got its id
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
-    // of these they may want by now what the server has: then nobody has to ask them any more
+    // the server may hold by now what the technician wants: then they no longer have to be asked
     const disputed = new Set(await this._readIds(DISPUTED));
     const turns = this._getState("TURNS") ?? {}; // what goes up once more is compared with the server's last answer
-    // these stay as the office wants them, where the server objects
+    // of these the office's version counts if the server objects
     const computed = new Set(await findComputedLines(this, ids));
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
@@ -76,8 +77,9 @@ export class SyncFetchUntoldChanges extends SyncStep {
 }
 
 /**
- * To the server all answers of a checklist are one value, as is all that is measured at a machine, and two visits that two have
- * counted are one number. What others have there comes here first, and goes up with the technician's.
+ * Finds changed records with values that people share: all answers of a checklist are one value for the server, as are all readings of a
+ * machine, and two people who have counted one visit each arrive at the same number. The server's value has to come here before the
+ * technician's goes up, so that it contains both.
  */
 export async function readShared(step: SyncStep): Promise<string[]> {
   const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(

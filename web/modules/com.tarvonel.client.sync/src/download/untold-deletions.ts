@@ -9,9 +9,9 @@ import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeDeletions } from "./forget-records.ts";
 
 /**
- * After a long holiday the server no longer tells of everything that was deleted meanwhile. A line that the office has taken
- * off an order or a case would be printed and paid for ever after: the device asks for what it has. It always asks for tasks:
- * the server doesn't tell of those that have gone to a colleague, and no purge takes them.
+ * Asks the server which of the device's records it still has. After a long holiday it no longer tells of everything that was deleted, and a
+ * line that the office has removed from an order or a case would be printed and paid for ever after. The device asks for tasks in every
+ * sync: the server doesn't tell of those that have gone to a colleague, and no purge takes them.
  */
 export async function findUntoldDeletions(step: SyncStep): Promise<void> {
   const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
@@ -37,8 +37,8 @@ async function findGoneTasks(step: SyncStep): Promise<void> {
 }
 
 /**
- * The org's own code may delete what it has just been given, such as a part that it adds to another line. It takes that for the
- * technician's own deletion, and doesn't tell of it. What it has only given to others stays.
+ * Finds uploaded records that the org's own code has deleted at once, such as a part that it has added to another line. The server takes
+ * that for the technician's own deletion, and doesn't tell of it. Records that the org has only given to others stay.
  */
 export async function findDeletedUploads(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
   const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};
@@ -48,12 +48,12 @@ export async function findDeletedUploads(step: SyncStep, requests: readonly Obje
   }
 }
 
-/** Of records that the server doesn't send: those that it has deleted, and not only hidden from the technician. */
+/** Finds the records that are deleted at the server, and not just hidden from the technician. */
 export function deletedAmong(objectName: string, ids: readonly string[]): Promise<string[]> {
   return idsAtServer(objectName, ids, { more: "AND IsDeleted = true", isDeleted: true }).catch(() => []);
 }
 
-/** Deletes which of the device's records of these objects the server has no more. */
+/** Deletes the device's records of these objects that the server no longer has. */
 export async function askForDeletions(step: SyncStep, objects: readonly string[]): Promise<void> {
   for (const value of objects.filter((name) => step._isTableInDatabase(name))) {
     const values = await step._readIds(`SELECT Id FROM ${sqlName(value)} WHERE NOT ${IS_LOCAL}`);

@@ -1,4 +1,4 @@
-/** Lines of which the server doesn't tell by itself: they have moved, or their order has. */
+/** Fetches lines of which the server doesn't tell by itself, since they or their order have moved. */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -22,13 +22,13 @@ declare module "../api.ts" {
 const LINES_PER_QUERY = 200;
 
 /**
- * When the office splits an order, the server tells of the lines that go to another one only where the device has that, too.
- * Else they would stay in the old one's sums, and in the report that the customer signs. Without an answer the next data sync
- * asks again, and syncs that a save has begun leave it to that: they are to be over soon.
+ * Finds lines that have gone to another order, as when the office splits one. The server tells of them only if the device
+ * has the other order, too. Otherwise they would stay in the sums of the old one, and in the report that the customer signs.
+ * If there is no answer, the next data sync asks again. Syncs that follow a save don't ask, since they have to be short.
  */
 export async function fetchMovedLines(step: SyncStep): Promise<void> {
   if (step.getSyncManager().getSyncType() === "AGGRESSIVE") return;
-  if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return; // a sync of several passes asks once: some devices have thousands
+  if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return; // a sync of several passes asks once: some devices have thousands of lines
   step._setState("HAS_LOOKED_FOR_MOVED_LINES", true);
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))?.[orders]) return;
@@ -46,8 +46,9 @@ export async function fetchMovedLines(step: SyncStep): Promise<void> {
 }
 
 /**
- * Nearly always all lines are where they were: they are only counted. A line in an order that the technician may not see is hidden
- * like that, and missing beside the others of its old one. Where none of these is seen, the whole order has gone to others.
+ * Only counts the lines at first, since nearly always all are where they were. A line that has gone to an order which the
+ * technician may not see is hidden, while others of its old order are visible. If none of these is, the whole order has gone
+ * to others.
  */
 async function findMoved(batch: { Id: string; owner: string }[], orders: string, lines: string) {
   const owners = new Set(batch.map(({ owner }) => owner));
@@ -64,8 +65,8 @@ async function findMoved(batch: { Id: string; owner: string }[], orders: string,
 }
 
 /**
- * The server no longer tells of lines in orders that the office has given to a colleague. Where the technician had worked on one
- * before, its sum would be made anew without what the colleague has put on it.
+ * Fetches the lines of orders that the office has given to a colleague, since the server no longer tells of them. If the
+ * technician has worked on such an order, its sum would otherwise be computed without the colleague's lines.
  */
 export async function fetchOthersLines(step: SyncStep): Promise<void> {
   if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are made anew in one pass only

@@ -6,7 +6,7 @@ import { AbstractExtension } from "./abstract-extension.ts";
 
 const OBJECTS = ["Installed_Product", "Site", "Sub_Location"];
 
-/** Writes down which objects make up the installed base. After a first sync no record of it is locked. */
+/** Stores which objects make up the installed base, and unlocks all of their records after a first sync. */
 export class InstallBaseExtension extends AbstractExtension {
   override perform(manager: unknown): PromiseLike<unknown> | undefined {
     const type = (manager as SyncManager).getSyncType();

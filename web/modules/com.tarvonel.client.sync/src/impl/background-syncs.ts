@@ -9,7 +9,7 @@ import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } 
 import type { ScheduledType, SyncSchedule } from "./schedule.ts";
 import type { ScheduleInfo, SyncImpl } from "./sync-impl.ts";
 
-/** What reminders need of the console. */
+/** The part of the console that reminders use. */
 export interface Console extends AbstractApplication {
   showMessage?(message: { type: "INFO"; title: string; text: string; buttons: string[]; itemId: string }): void;
   checkForMessageId?(itemId: string): boolean;
@@ -29,7 +29,7 @@ export class BackgroundSyncs {
     private readonly console: Console,
   ) {}
 
-  /** Now and every minute. With conflicts, a data sync waits until the technician has decided: the next one carries it out. */
+  /** Starts what is due, now and every minute. A data sync isn't started while the technician has to decide about conflicts. */
   run(): void {
     clearTimeout(this.#nextPass);
     this.#nextPass = setTimeout(() => this.run(), INTERVAL);
@@ -43,8 +43,8 @@ export class BackgroundSyncs {
   }
 
   /**
-   * Beside a run of another kind only a place is reported: the rest stays due until that run has ended. Resolved when a sync
-   * has begun, so that what is due together with it sees it.
+   * Starts one kind of work. While a run of another kind goes on, only the position is reported: the rest stays due until
+   * that run has ended. Is resolved when a sync has begun, so that other work that is due takes notice of it.
    */
   async start(type: ScheduledType): Promise<void> {
     const { schedule, synchronizer } = this;
@@ -81,7 +81,7 @@ export class BackgroundSyncs {
     return this.synchronizer.getSyncManager();
   }
 
-  /** Takes old data away, if the technician has a minute and the configuration says rightly what is old. */
+  /** Deletes old data, if the technician has time for it now. It goes by the configuration, which has to be the present one. */
   async #offerPurge(scheduleInfo: ScheduleInfo): Promise<void> {
     const { synchronizer } = this;
     if (!synchronizer.allowsPopUps) return this.#remember("IS_DATA_PURGE_DUE");

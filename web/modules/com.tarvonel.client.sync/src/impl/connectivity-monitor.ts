@@ -27,7 +27,7 @@ export class ConnectivityMonitor {
     this.#timer = undefined;
   }
 
-  /** The next failed check is enough, or without `isDoubtful` no longer. */
+  /** Says whether the next failed check is enough to report a lost connection. */
   doubt(isDoubtful = true): void {
     this.#isDoubtful = isDoubtful;
   }

@@ -21,7 +21,7 @@ export interface DeviceContents {
   isValid: boolean;
 }
 
-/** Fails when something cannot be read, also after a while: that is another thing than an empty device. */
+/** Fails if something can't be read, even after several attempts. A device that can't be read isn't an empty one. */
 export async function readDeviceContents(validate: () => Promise<boolean>): Promise<DeviceContents> {
   const isValid = await insistOn(validate); // gives an empty device its tables
   return { ...(await insistOn(readTables)), isValid };

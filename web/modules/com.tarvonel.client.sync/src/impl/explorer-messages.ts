@@ -17,7 +17,7 @@ import { renamingInValues } from "../upload/remote-ids.ts";
 const EXPLORER = "Asterwell";
 const HANDLER = "takeExplorerMessage";
 
-/** The server's ids by those that records had on the device. One that is discarded will never have any: it has an empty text. */
+/** The server's ids by those of the device. A discarded record never gets one, and has an empty text here. */
 type ServerIds = Record<string, string>;
 
 interface Message {
@@ -42,7 +42,7 @@ interface Synchronizer {
  * asks the other to send the new records to which its own refer, and hears their ids.
  */
 export class ExplorerMessages {
-  /** What the explorer has asked for and not heard of yet. */
+  /** The ids of records that the explorer has asked for, until it gets an answer. */
   #asked: string[] = [];
 
   constructor(
@@ -64,7 +64,7 @@ export class ExplorerMessages {
     withFallback(Facade.createSetExternalHandlerRequest().execute({ handler: HANDLER }), () => undefined);
   }
 
-  /** Nobody waits for an explorer that isn't there. */
+  /** Asks the explorer to send records of its own. If there is none, the answer comes at once. */
   async #ask(data: { recordIds: string[] }): Promise<void> {
     try {
       if (!(await isInstalled(EXPLORER))) throw new Error("There is no explorer on this device");
@@ -94,7 +94,7 @@ export class ExplorerMessages {
     if (asked.length === 0) return;
     const rows = await Promise.all(asked.map(async (id) => [id, await Cache.readFromDBCache(SENT_RECORD + id)]));
     const known = rows.filter(([, serverId]) => serverId);
-    // a data sync may have stopped the one for the explorer, and sent these records itself
+    // a data sync may have taken the place of the explorer's one, and sent these records itself
     if (syncType !== "INSERT_LOCAL_RECORDS" && known.length < asked.length) return;
     this.#asked = this.#asked.filter((id) => !asked.includes(id));
     const unsent = asked.filter((id) => !known.some(([each]) => each === id));

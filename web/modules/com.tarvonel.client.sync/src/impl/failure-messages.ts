@@ -5,10 +5,10 @@ export interface FailedRun {
   allFailures?: RequestState[];
 }
 
-/** Codes, addresses and whole answers: they help whoever looks for the cause, and nobody else. */
+/** Codes, addresses and whole answers, which only help somebody who looks for the cause. */
 const TECHNICAL = /^(Error Code|Request error):|[[{]"/;
 
-/** What the technician reads of a failed run: the server's sentences. The rest stands among the details. */
+/** What the technician reads about a failed run: the server's sentences as messages, and the rest as details. */
 export function messagesOf({ errorMessage = "", allFailures = [] }: FailedRun = {}) {
   const errorMessages = new Set<string>();
   const errorDetails = new Set<string>();

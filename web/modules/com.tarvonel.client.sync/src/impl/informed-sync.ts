@@ -13,7 +13,7 @@ export interface LastSync {
   user?: UserInfo;
 }
 
-/** Most await an answer. Who gives a callback, and what it is called on, hears false where there is nothing. */
+/** Most callers await the answer. Others give a callback, and the object that it is called on: it hears false if there is nothing. */
 export type Asker<Answer> = [context?: unknown, callback?: (answer: NonNullable<Answer> | false) => void];
 
 type Found<Keys> = Keys extends string ? string | undefined : Record<string, string>;
@@ -48,7 +48,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     return tell(this.#findOwner(), asker);
   }
 
-  /** One value, or of a list of keys all that there are. */
+  /** Answers the value of one key, or an object with those values of several keys that there are. */
   getCacheValue<Keys extends string | string[]>(
     keys: Keys,
     _areMany = Array.isArray(keys),
@@ -57,7 +57,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     return tell(readFound("ClientCache", "key", keys), asker);
   }
 
-  /** The same of the office's settings. */
+  /** Answers the office's settings in the same way. */
   getSettingValue<Keys extends string | string[]>(
     ids: Keys,
     _areMany = Array.isArray(ids),
@@ -76,7 +76,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     );
   }
 
-  /** Takes over how the device shows dates and numbers, and keeps it with the technician's data. */
+  /** Notes how the device shows dates and numbers, with the technician's data. */
   async refreshUserInfo(user: UserInfo, callback?: () => void, context?: unknown): Promise<void> {
     try {
       if (await applyDeviceLocale(user)) await Cache.writeObjectToDBCache("USER_INFO", user);
@@ -129,7 +129,7 @@ async function readFound<Keys extends string | string[]>(
   return (typeof keys === "string" ? values[keys] : values) as Found<Keys>;
 }
 
-/** The office can give people another user name. A copy of the org knows them by the same ids, but it is another org. */
+/** Compares names, or ids if the office has given the technician another name. The name of a copied org's user differs. */
 function isSameTechnician({ UserName, IdentityURL = "" }: LoginInfo, { UserLogin, OrgId, UserId }: UserInfo): boolean {
   return UserName === UserLogin || IdentityURL.endsWith(`/${OrgId}/${UserId}`);
 }

@@ -11,7 +11,7 @@ interface Progress {
 
 type Text = [tag: string, text: string];
 
-/** Whoever does something else meanwhile interrupts nothing there. */
+/** On laptops a technician may use other programs meanwhile. */
 const ON_LAPTOPS: Text = [WITHOUT_TAG, "You will be notified when the sync is complete."];
 const TEXTS: Record<BoxedSync, Text> = {
   CONFIG: [
@@ -28,7 +28,7 @@ const TITLES: Record<BoxedSync, Text> = {
   PURGE: ["IPAD006_TAG252", "Purge Data in Progress"],
 };
 
-/** From these steps on a purge takes data away, and cannot be stopped half-way. */
+/** During these steps a purge can no longer be cancelled. */
 const PURGING = [
   "SyncGetEventsPurge",
   "SyncGetDownloadCriteriaPurge",
@@ -71,7 +71,7 @@ export class ProgressBox {
     });
   }
 
-  /** Reports of records carry no step: then the last one stands. */
+  /** Reports about records name no step: then the last one counts. */
   showProgress({ currentStep = this.#currentStep, totalCount = this.#totalCount, eventName = "" }: Progress): void {
     [this.#currentStep, this.#totalCount] = [currentStep, totalCount];
     const { byId } = KLOR.toolkit;

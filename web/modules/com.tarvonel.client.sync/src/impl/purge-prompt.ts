@@ -24,7 +24,7 @@ export async function tellOfRunningSync(): Promise<void> {
   });
 }
 
-/** A purge goes by the configuration: an old one could take the wrong records away. */
+/** Asks whether the configuration may be updated first. A purge that goes by an old one could delete the wrong records. */
 export async function mayUpdateConfiguration(): Promise<boolean> {
   const answer = await KLOR.Msg.alert({
     text: translateWords("Configuration must be updated before you can purge data"),

@@ -31,7 +31,7 @@ export class SyncSchedule {
     return SCHEDULED.filter((type) => {
       const wait = Number(this.#times[type] ?? now) - now;
       const interval = this.#intervalOf(type);
-      // nobody waits for longer than the interval, unless the device's clock was ahead
+      // a time further ahead than the interval was set while the device's clock was wrong
       return wait < 0 || (interval > 0 && wait > interval);
     });
   }
@@ -50,11 +50,11 @@ export class SyncSchedule {
 
   async resetAll(): Promise<void> {
     for (const type of SCHEDULED) this.reset(type);
-    // until the next data sync, price lists that the configuration has just brought are empty
+    // price lists that the configuration has just brought are empty until the next data sync
     if ((await Cache.readFromDBCache("LAST_SYNC_TIME_PRICE")) === BEGINNING) this.reset("ONECALLSYNC", true);
   }
 
-  /** A setting that is no number says nothing, nor does one that leads beyond all dates. */
+  /** Answers 0 for a setting that isn't a number, or that leads beyond all dates. */
   #intervalOf(type: ScheduledType): number {
     const interval = this.settingValue(`SCHEDULE_${type}`);
     if (typeof interval !== "number") return 0;

@@ -11,7 +11,7 @@ export class SyncErrorManager extends BaseObject {
     const withConflicts = apps.find(({ config }) => config["show-conflicts"]);
     if (!withConflicts) return;
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
-    // the list that is open already follows every sync, and whoever decides about one of its conflicts is not disturbed
+    // an open list follows every sync by itself, and a technician who is deciding about a conflict isn't disturbed
     if (states?.getState()?.view?.startsWith(VIEW)) return;
     states?.pushState({
       app: withConflicts.config.app.id,

@@ -19,7 +19,7 @@ import { InformedSync, type LastSync } from "./informed-sync.ts";
 import { type BoxedSync, ProgressBox } from "./progress-box.ts";
 import { type ScheduledType, SyncSchedule } from "./schedule.ts";
 
-/** Marks a run that nobody has asked for at this moment. */
+/** Marks a run that the schedule has started, and not the technician. */
 export interface ScheduleInfo {
   syncType: SyncType;
   scheduledTime?: Date;
@@ -33,7 +33,7 @@ interface Wish {
   isBoxed?: true;
 }
 
-/** What screens hear of a run: each under the same name with "_IMPL" behind it. */
+/** The events of a run that the synchronizer fires again for screens, with "_IMPL" behind the name. */
 const REPEATED = [
   "SYNC_INFO",
   "SYNC_ERROR",
@@ -65,15 +65,15 @@ export class SyncImpl extends InformedSync {
   readonly #monitor = new ConnectivityMonitor(this);
   readonly #schedule = new SyncSchedule((name) => this.getSyncSettingValue(name) || 0);
   readonly #background: BackgroundSyncs;
-  /** What could not begin without a connection, or has failed while the console waits for it: "Retry" asks for it again. */
+  /** The run that could not begin without a connection, or has failed while the console waits for it. "Retry" begins it again. */
   #unfulfilled?: Wish;
   #retry?: ReturnType<typeof setTimeout>;
-  /** The run in progress may have passed by it: another one follows. */
+  /** Something was saved during the run in progress, which may miss it: another run follows. */
   #hasNewSave = false;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
   #box?: ProgressBox;
-  /** Where something is being edited, also below the screen that is shown. */
+  /** The screens on which something is being edited, also those that others cover. */
   readonly #editors = new Set<unknown>();
 
   constructor(private readonly console: Console) {
@@ -81,7 +81,7 @@ export class SyncImpl extends InformedSync {
     this.#background = new BackgroundSyncs(this, this.#schedule, console);
     console.shareHandlers(this);
     console.shareHandlers(this.getSyncManager());
-    this.bind("SYNC_COMPLETED", () => this.#sendNewSave()); // other modules start runs of their own, too
+    this.bind("SYNC_COMPLETED", () => this.#sendNewSave()); // also of runs that other modules have started
   }
 
   override run(): void {
@@ -102,7 +102,7 @@ export class SyncImpl extends InformedSync {
     if (!contents) return this.#tellUnreadable();
 
     const { time, owner, login, hasUnsentWork } = contents;
-    // the first look gives the device the tables that an update has brought: in a cellar their contents can wait
+    // the first validation has created tables that an update has brought. Without a connection their contents can wait
     const isValid = contents.isValid || (!isConnected && (await validate().catch(() => false)));
     const user = this.ownedBy(login, owner);
     if (isConnected && user && !(await hasProfile(user))) return this.showProfileError();
@@ -114,7 +114,7 @@ export class SyncImpl extends InformedSync {
     if (time && user && isValid) {
       this.#finishStart({ time, user });
     } else if ((time && user) || (hasUnsentWork && (user || !owner))) {
-      // unlike a first sync it leaves records and unsent work as they are
+      // unlike a first sync, this one leaves records and unsent work as they are
       this.#isStarting = true;
       void this.performSync("CONFIG");
     } else if (isConnected) {
@@ -182,7 +182,7 @@ export class SyncImpl extends InformedSync {
     return isConnected;
   }
 
-  /** Tells who has signed in, if the device holds their data, and whether there is a connection: without one nobody is looked up. */
+  /** Tells who has signed in, if the device holds their data, and whether there is a connection. Without one the user is undefined. */
   async getInitialUserInfoFromServer(
     context?: unknown,
     callback?: (user: UserInfo | false | undefined, isConnected: boolean) => void,
@@ -235,7 +235,7 @@ export class SyncImpl extends InformedSync {
     return this.#begin({ type, scheduleInfo, state });
   }
 
-  /** A progress box stands before the application while it goes on. */
+  /** Starts a run during which a progress box covers the application. */
   performBoxed(type: BoxedSync, scheduleInfo?: ScheduleInfo): Promise<void> {
     return this.#begin({ type, scheduleInfo, isBoxed: true });
   }
@@ -249,7 +249,7 @@ export class SyncImpl extends InformedSync {
   /** Operations call this before they write what the technician has changed. */
   onSaveStarted(): void {}
 
-  /** … and this when it is written. */
+  /** Operations call this when the changes are written. */
   onSaveCompleted(): void {
     this.performAggressiveSync();
   }
@@ -269,7 +269,7 @@ export class SyncImpl extends InformedSync {
   }
 
   stopSync(): void {
-    clearTimeout(this.#retry); // a progress box can be cancelled before its run has begun
+    clearTimeout(this.#retry); // a retry may be about to begin
     this.getSyncManager().stopSync();
     this.#cleanUp();
     this.#sendNewSave();
@@ -306,13 +306,13 @@ export class SyncImpl extends InformedSync {
     }
   }
 
-  /** The technician tries again: the run goes on, or one that could not start begins. */
+  /** The technician tries again: the run in progress goes on, or the one that could not begin does so now. */
   override connectionErrorRetry(syncType?: SyncType): void {
     const isOther = syncType && syncType !== this.#unfulfilled?.type;
     const wish = isOther ? { type: syncType } : this.#unfulfilled;
     this.#retry = setTimeout(() => {
       if (this.isSyncRunning()) {
-        this.#unfulfilled = undefined; // another run was faster, and from now on questions are about that one
+        this.#unfulfilled = undefined; // another run has begun meanwhile, and from now on questions are about that one
         void this.resumeSync();
       } else if (wish) void this.#begin(wish);
     }, 1000);
@@ -325,7 +325,7 @@ export class SyncImpl extends InformedSync {
       void this.#storeOutcome(wish.type, "No Connectivity");
       this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
       if (!this.isSyncRunning()) return;
-      // one that has begun meanwhile goes on; should it lack the connection as well, nobody is asked again
+      // a run that has begun meanwhile goes on in the background: if it finds no connection either, nobody is asked again
       this.startConnectivityMonitor(true);
       this.getSyncManager().resumeSync();
     } else {
@@ -334,8 +334,8 @@ export class SyncImpl extends InformedSync {
   }
 
   /**
-   * A start that has failed is tried again with the same kind of sync: another one might cost unsent work. Where the device
-   * couldn't be read, it can offer a way on before the page opens again.
+   * Begins a failed start again, with the same kind of sync: another one might cost unsent work. If the device couldn't be
+   * read, the page loads anew: the container can help with damaged data before that.
    */
   override failedErrorRetry(): void {
     const wish = this.#unfulfilled;
@@ -371,7 +371,7 @@ export class SyncImpl extends InformedSync {
   bindPopUpEvents(): void {
     this.bind("EDITMODE_IN", ({ target }) => void this.#editors.add(target));
     this.bind("EDITMODE_OUT", ({ target }) => void this.#editors.delete(target));
-    // the device asks before it takes the page away from the technician
+    // the container asks in this way before it interrupts the technician
     globalThis.addEventListener?.("interrupt", (event) => {
       if (!this.allowsPopUps) event.preventDefault();
     });
@@ -407,7 +407,7 @@ export class SyncImpl extends InformedSync {
     return this.getSyncType() ?? this.#unfulfilled?.type;
   }
 
-  /** Starts a run, if there is a connection and the manager lets it. One that it refuses leaves the other as it is. */
+  /** Starts a run, if there is a connection and no other run is in the way. */
   async #begin(wish: Wish): Promise<void> {
     const { type, scheduleInfo, state, isBoxed } = wish;
     const isConnected = await this.checkConnectivity();
@@ -417,7 +417,7 @@ export class SyncImpl extends InformedSync {
       if (this.#unfulfilled?.type === type) this.#unfulfilled = undefined;
       const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
       if (!run) return;
-      // a save has begun it, not the technician: the next sync sends the same
+      // the technician hasn't asked for a sync that follows a save: if it fails, the next one sends the same
       this.startConnectivityMonitor(Boolean(scheduleInfo) || type === "AGGRESSIVE");
       if (isBoxed) this.#box = new ProgressBox(type as BoxedSync, () => this.onCancel());
       this.#listenTo(run);
@@ -433,7 +433,7 @@ export class SyncImpl extends InformedSync {
     }
   }
 
-  /** The connection is gone for too long. */
+  /** Gives up the run, since there is no connection. */
   #abandonRun(): void {
     this.stopConnectivityMonitor();
     const type = this.#currentType;
@@ -445,13 +445,13 @@ export class SyncImpl extends InformedSync {
     this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
   }
 
-  /** A question about a sync beside which the technician works would swallow what is being typed: a notice has to do. */
+  /** Whether a dialog would take the focus from a technician who is typing beside the sync. Then a notice has to do. */
   #wouldInterrupt(type = this.getSyncType()): boolean {
     const manager = this.getSyncManager();
     return isTyping() && !manager.isConfigSync(type) && !manager.isDataPurge(type);
   }
 
-  /** The next sync sends the same. */
+  /** Gives up the run, and only mentions it: the next sync sends the same. */
   #abandonQuietly(): void {
     this.#abandonRun();
     this.#mentionFailure();
@@ -473,7 +473,7 @@ export class SyncImpl extends InformedSync {
       );
     }
     run.bind("SYNC_CONNECTION_LOSS", () => this.#monitor.doubt(), this);
-    // also when another run takes its place
+    // also if another run has taken its place
     run.bind("SYNC_STOPPED", () => this.#leaveRun(), this);
   }
 
@@ -526,7 +526,7 @@ export class SyncImpl extends InformedSync {
     manager.__finalizeSync();
   }
 
-  /** The end of every run. If the console has waited for it, it can open now. */
+  /** Called when a run has ended or was given up. If the console has waited for it, it can open now. */
   #cleanUp(): void {
     this.#leaveRun();
     if (!this.#isStarting) return;
@@ -542,7 +542,7 @@ export class SyncImpl extends InformedSync {
     this.#tellUnreadable();
   }
 
-  /** Nothing has to be watched or shown any more. */
+  /** Stops watching the connection, and closes the progress box. */
   #leaveRun(): void {
     this.stopConnectivityMonitor();
     this.#box?.close();
@@ -557,7 +557,7 @@ export class SyncImpl extends InformedSync {
     ]);
   }
 
-  /** Somebody has to decide: until then nothing needs to be watched. */
+  /** Shows a dialog. The connection isn't watched until the technician has answered. */
   #ask(dialog: string, data: object): void {
     this.stopConnectivityMonitor();
     this.#fire(dialog, { ...data, runningInitial: this.#isStarting, msgbox: this.#box?.component });
@@ -568,7 +568,7 @@ export class SyncImpl extends InformedSync {
   }
 }
 
-/** The office may have given the technician a profile since the device last heard of none. */
+/** Whether the technician has a profile. If the device knows of none, the office may have given them one since. */
 async function hasProfile(user: UserInfo): Promise<boolean> {
   if (!("KlorProfileId" in user) || user["KlorProfileId"]) return true;
   const data = { eventType: "SFDC", eventName: "UserInfo" };
@@ -579,7 +579,7 @@ async function hasProfile(user: UserInfo): Promise<boolean> {
   }
 }
 
-/** Also in the explorer, which has a frame of its own. */
+/** Whether the technician is typing, perhaps in the explorer, which has a frame of its own. */
 function isTyping(): boolean {
   return Boolean(globalThis.document?.activeElement?.matches("input, textarea, iframe"));
 }

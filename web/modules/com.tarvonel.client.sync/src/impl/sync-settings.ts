@@ -32,7 +32,7 @@ export async function readSyncSettings(): Promise<Record<SyncSetting, SettingVal
   return Object.fromEntries(values);
 }
 
-/** Texts by their keys; those that are missing, or cannot be read at the second try either, are left out. */
+/** Texts by their keys. Leaves out missing ones, and all if they can't be read at the second attempt either. */
 export async function readValues(...wanted: Parameters<typeof readStoredValues>): Promise<Record<string, string>> {
   const read = () => readStoredValues(...wanted);
   return read()

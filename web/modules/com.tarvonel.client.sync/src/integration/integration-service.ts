@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 
-/** What a watch or a pair of glasses reads by name. */
+/** The texts of a notice. A watch or a pair of glasses finds them by these names. */
 type Notice = Record<string, string | undefined>;
 
 interface Wearable {
@@ -16,7 +16,7 @@ const PHONES = ["Phone", "MobilePhone", "HomePhone", "OtherPhone", "AssistantPho
 export class IntegrationService extends BaseObject {
   readonly #logger = KLOR.getLoggingService().getLogger("INTEGRATION-API");
 
-  /** Nothing for a technician who wears none. */
+  /** Undefined if the technician wears none. */
   get wearable(): Wearable | undefined {
     return (globalThis as { KLORGlassInterface?: Wearable }).KLORGlassInterface;
   }

@@ -10,8 +10,8 @@ import { findOwnLines } from "./own-lines.ts";
 import type { ServerRecord } from "./server-record.ts";
 
 /**
- * Deletes the lines of a record that others have deleted since it came to the device. They are missing in what the server has
- * just sent; it is asked about them, lest one be lost that it has only left out.
+ * Deletes the lines of a record that others have deleted since it came to the device. The server hasn't sent them with the
+ * record. As it may only have left some out, it is asked about each.
  */
 export async function takeLostLines(
   step: SyncStep,

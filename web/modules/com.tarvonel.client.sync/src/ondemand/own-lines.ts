@@ -12,20 +12,20 @@ import type { RecordGroup } from "./server-record.ts";
 
 interface LineKind {
   name: string;
-  /** Names the record to which they belong. */
+  /** The field that names the record to which the lines belong. */
   field: string;
 }
 
 /**
- * The server sends the package's own lines of a work order along with it, but neither those of cases nor those of the
- * office's own kinds. Pages would show none, and save sums of nothing.
+ * Fetches the lines that the server doesn't send with their record: those of cases, and those of the office's own objects.
+ * Without them pages would show none, and save a sum of nothing. Only the package's own lines come with their work order.
  */
 export async function fetchOwnLines(recordId: string, objectName: string): Promise<RecordGroup[]> {
   const kinds = await readOwnKinds(objectName);
   return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
 }
 
-/** By object: the ids of such lines that the device has. */
+/** Finds the lines of this kind that the device has: by object their ids. */
 export async function findOwnLines(recordId: string, objectName: string): Promise<{ name: string; ids: string[] }[]> {
   const find = async ({ name, field }: LineKind) => {
     const query = `SELECT Id FROM ${sqlName(name)} WHERE ${sqlName(field)} = ${sqlLiteral(recordId)}`;
@@ -35,9 +35,9 @@ export async function findOwnLines(recordId: string, objectName: string): Promis
 }
 
 /**
- * Visits and tasks are none: they come with the calendar and the list of tasks, which show all that are on the device. Those of
- * colleagues would look like the technician's own. Nor are a customer's orders and machines, which may be thousands, and each
- * has lines of its own.
+ * Reads which objects a record's page lists as lines. Appointments and tasks don't count: the calendar and the list of tasks
+ * show all that are on the device, so those of colleagues would look like the technician's own. Nor do a customer's orders
+ * and machines count: there may be thousands, and each has lines of its own.
  */
 function readOwnKinds(objectName: string): Promise<LineKind[]> {
   const isWhole = wholeOwners().includes(objectName);
@@ -48,14 +48,14 @@ function readOwnKinds(objectName: string): Promise<LineKind[]> {
   return askDevice<LineKind[]>({ query });
 }
 
-/** They are of no use without all of their lines, nor these without them. */
+/** The objects whose records are of no use without all of their lines, nor the lines without them. */
 export function wholeOwners(): string[] {
   return [KLOR.getCustomObjectName("Service_Order"), "Case"];
 }
 
 /**
- * Selects the objects of such lines on the device, with the field that names the record to which they belong. Tables may outlast
- * the technician's right to see an object, describes don't.
+ * Selects the objects of such lines on the device, with the field that names the record to which they belong. Objects
+ * without a describe are left out: the technician may no longer see them, although their tables are still there.
  */
 export function selectOwnLines(owners = wholeOwners()): Sql {
   const lines = KLOR.getCustomObjectName("Service_Order_Line");

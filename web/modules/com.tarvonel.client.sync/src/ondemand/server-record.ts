@@ -1,4 +1,4 @@
-/** A record that is not kept on the device: how the server is asked for it, and what comes with it. */
+/** Fetches a record that the device doesn't keep: asks the server, reads its answer, and stores what comes with the record. */
 import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
@@ -53,14 +53,15 @@ export function readServerRecord(reply: ServerReply | null): ServerRecord {
   return found;
 }
 
-/** The server also sends what the office hides from technicians. */
+/** Whether the device has a table for the object. The server also sends records that the office hides from technicians. */
 function hasPlace(objectName: string): boolean {
   return MetaData.isTableInDatabase(objectName);
 }
 
 /**
- * Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from.
- * Their owner comes last: should the power go or a write fail, it isn't there yet, rather than without its lines.
+ * Stores the records below the technician's unsent edits, with the names that they mention, and notes that they were fetched
+ * on demand. Their owner comes last: if the power or a write fails, it is missing, which is better than an owner without its
+ * lines.
  */
 export async function storeServerRecord(step: SyncStep, { parent, lines, prices }: ServerRecord): Promise<void> {
   for (const group of [parent, ...lines]) if (group) step._bufferRecordNames(group.records);

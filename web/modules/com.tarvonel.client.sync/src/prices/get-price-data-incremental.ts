@@ -4,7 +4,7 @@ import { SyncGetPriceData } from "./get-price-data.ts";
 
 declare module "../api.ts" {
   interface RunState {
-    /** Also where the org does without prices in the short syncs. */
+    /** The run brings prices even if the org leaves them out of the syncs that follow a save. */
     BRINGS_PRICES?: true;
   }
 }
@@ -29,8 +29,8 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
   }
 
   /**
-   * Also where nobody knows when the last sync was: a copy of a table would replace all that it doesn't hold. The server names
-   * every work order that has changed, most of which this run has brought already.
+   * Writes into the live tables, even if nobody knows when the last sync was: a copy would replace its table, and lose what
+   * it doesn't hold. Leaves out what this run has fetched: the server names every changed work order again.
    */
   override _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
     this._commonSaveRecordIds(requests);
@@ -40,7 +40,7 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
   }
 }
 
-/** The same in the short syncs between, where an org may do without. */
+/** Does the same in the syncs that follow a save, unless the org leaves prices out of these. */
 export class SyncGetPriceDataIncrementalAggressive extends SyncGetPriceDataIncremental {
   protected override async perform(): Promise<void> {
     const isWanted = this._getState("BRINGS_PRICES") || this.getSyncManager().isGetPriceEnabledDuringAggressiveSync();

@@ -20,7 +20,7 @@ export interface Pricebook {
   CurrencyIsoCode?: string;
 }
 
-/** What a long answer wants to hear before it goes on. */
+/** What the next question has to repeat before a long answer goes on. */
 interface FollowUp {
   values: string[];
   partial?: ValueMapEntry;
@@ -33,7 +33,7 @@ const OTHERS = ["CALL_BACK", "LAST_INDEX", "PARTIAL_EXECUTED_OBJECT"];
 export class SyncGetPriceData extends SyncStep {
   protected override readonly __description: readonly [string, string] = ["IPAD012_TAG046", "Downloading records"];
 
-  /** The first sync has its describes in the copy of the table. */
+  /** By default the copy of the table, where a first sync has its describes. */
   _objectDescribeTable?: string;
 
   protected override async perform(): Promise<void> {
@@ -77,7 +77,7 @@ export class SyncGetPriceData extends SyncStep {
     const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
       query: `SELECT object_describe FROM ${table} WHERE object_name = {{name}}`,
       binds: { name: KLOR.getCustomObjectName("Service_Order_Line") },
-      isVital: true, // prices that are not asked for now are never told again
+      isVital: true, // the server never tells again of prices for which this question doesn't ask
     });
     const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
     const field = describe?.fields?.find(({ name }) => name === KLOR.getCustomFieldName("Activity_Type"));
@@ -110,7 +110,7 @@ function entriesFor(question: PriceQuestion, followUp?: FollowUp): ValueMapEntry
   return followUp?.partial ? [...entries, followUp.partial] : entries;
 }
 
-/** Ids come as one text, or as the texts of records; these in several lists when the object comes more than once. */
+/** Ids come as one text, or as texts of records. If an object comes more than once, there are several lists of these. */
 function listedRecords(part: ServiceData): ObjectRequest[] {
   return Object.entries(part)
     .filter(([name]) => !OTHERS.includes(name))
@@ -122,8 +122,8 @@ function listedRecords(part: ServiceData): ObjectRequest[] {
 }
 
 /**
- * The server leaves out the work orders that it is reminded of. Those of all answers so far are named: it would tell of the
- * first ones again after the next, without end.
+ * The questions that ask for the rest of a long answer. They name the work orders of all answers so far, which the server then leaves out.
+ * If only the last ones were named, it would go on with the first ones again, without end.
  */
 function followUpsOf(parts: ServiceData[], callBackValues: string[], earlier: string[] = []): FollowUp[] {
   return parts.filter(hasMore).flatMap((part) => {

@@ -9,7 +9,7 @@ export class SyncGetPriceMetadata extends ConfigurationDownload {
 
   protected override async perform(): Promise<void> {
     await super.perform();
-    // data syncs have not asked for the prices in a list that the device didn't know
+    // the next data sync has to bring all prices in a list that the device didn't know before
     if (!this._isInitialSync() && (await this.#hasNewLists())) await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING);
   }
 
@@ -23,7 +23,7 @@ export class SyncGetPriceMetadata extends ConfigurationDownload {
   }
 }
 
-/** Parts have their prices by price book, and labour by the kind of work. */
+/** Selects what prices depend on: the price book for parts, and the kind of work for labour. */
 function listsIn(books: string, describes: string): Sql {
   return `SELECT Id FROM ${books} UNION SELECT json_extract(work.value, '$.value')
     FROM ${describes}, json_each(object_describe, '$.fields') AS field, json_each(field.value, '$.picklistValues') AS work

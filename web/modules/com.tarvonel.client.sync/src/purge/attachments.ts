@@ -11,7 +11,7 @@ import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
 /** Two objects may have key prefixes that differ in letter case only. */
 const PREFIX = "substr(ParentId, 1, 3) COLLATE BINARY";
 
-/** Made on the device: such a file exists nowhere else until it is uploaded. */
+/** The file was made on the device, and exists nowhere else until it is uploaded. */
 const IS_OWN_FILE = "Id LIKE 'attach\\_local\\_%' ESCAPE '\\'";
 
 /** Deletes attachments that are old, or whose record is gone. Their files go with the files that nobody names. */
@@ -21,7 +21,7 @@ export async function purgeAttachments(step: SyncStep, days: number): Promise<vo
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
   });
   for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
-  // of a file that has gone up from here the record comes later, and never for records that were fetched on demand
+  // the server's record of an uploaded file comes later, or never, if the file belongs to a record that was fetched on demand
   await deleteBesidesListed(step, "Attachment", [
     `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
       AND Id NOT IN (${PENDING_IDS}) AND Id NOT IN (${LISTED_IDS})

@@ -13,8 +13,14 @@ const CENTURY = 36_525;
 const INPUT_STAYS = 60;
 
 /**
- * Keeps the device small: what is old and no longer wanted goes, and after it what belonged to it. Work that the server
- * hasn't got stays whatever its age.
+ * Keeps the device small. It deletes a record if all of this holds (see `old-records.ts`):
+ *
+ * - The record hasn't changed for as many days as the office has set.
+ * - The server no longer lists it for the technician. The steps before this one have asked (`ask-what-stays.ts`).
+ * - The technician has no unfinished work on it, such as unsent changes, unsaved input or an open page (`pending-work.ts`).
+ * - No record that stays needs it, such as the order of an appointment, or the contract that covers an order.
+ *
+ * Files, checklists and measurements go with the records that they belong to.
  */
 export class DataPurge extends SyncStep {
   protected override readonly __description = ["", "Purging Data"] as const;
@@ -35,7 +41,7 @@ export class DataPurge extends SyncStep {
     await this._initSQLServiceRequest({ query: `${FORGET_DISCARDED} AND NOT EXISTS (${inWork()})` });
   }
 
-  /** Of pages that were never saved, and that nobody has opened again. */
+  /** Deletes unsaved input of pages that nobody has opened again. */
   async #purgeOldInput(): Promise<void> {
     const isOld = `datetime(json_extract(value, '$.writtenAt')) < datetime('now', '-${INPUT_STAYS} days')`;
     await this._initSQLServiceRequest({ query: `DELETE FROM ClientCache WHERE key LIKE '${DRAFT}%' AND ${isOld}` });
@@ -45,7 +51,7 @@ export class DataPurge extends SyncStep {
   async #readWindow(): Promise<number> {
     const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'PURGE_REC_OLDER_THAN'";
     const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
-    return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // nines would lead beyond all dates
+    return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // a row of nines would lead beyond all dates
   }
 }
 

@@ -20,7 +20,7 @@ const NAMED_FILES = [
 const DOCUMENTS = "SELECT '{DownloadDirectory}/' || Id || '_' || DeveloperName || '.' || Type AS path FROM Document";
 const HAS_DOCUMENTS = "SELECT name FROM sqlite_master WHERE type = 'table' AND name = 'Document'";
 
-/** The database itself takes "Ö" and "ö" for different letters. */
+/** Names with letters such as "Ö". The database can't compare these in lower case. */
 const MARKED_NAMES = "SELECT DISTINCT Name FROM Product2 WHERE Name GLOB '*[^ -~]*'";
 
 interface ProductDocument {
@@ -33,12 +33,12 @@ interface ProductDocument {
 
 /** Deletes the files that no row names. Unless all rows can be read, and none is just being added, none is deleted. */
 export async function purgeFiles(step: SyncStep): Promise<void> {
-  // a file is there before its row
+  // the files are listed before the rows are read, since a file is stored before its row
   const found = (await Promise.all(FOLDERS.map((folder) => filesIn(step, folder)))).flat();
   if (areFilesBeingAdded()) return;
   const tables = await readRows(step, { query: HAS_DOCUMENTS });
   if (!tables) return;
-  // listed before they are downloaded
+  // manuals have a row before they are downloaded
   const manuals = await readRows<ProductDocument>(step, { query: "SELECT * FROM Product_Troubleshoot_Documents" });
   if (!manuals) return;
   const named = new Set(manuals.map(productDocumentFile));

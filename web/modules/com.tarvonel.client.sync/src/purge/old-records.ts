@@ -8,7 +8,7 @@ import type { SyncStep } from "../sync-step.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { IS_LOCAL, inWork } from "./pending-work.ts";
 
-/** What the device needs whatever its age, and what goes together with the record that it belongs to. */
+/** Objects whose records the device needs whatever their age, or whose records go together with those that they belong to. */
 const EXCLUDED = ["Attachment", "Document", "Pricebook2", "RecordType", "User", "Task"];
 const EXCLUDED_OF_PACKAGE = [
   "Code_Snippet_Manifest",
@@ -26,7 +26,7 @@ const EXCLUDED_OF_PACKAGE = [
   "SM_IB_Attributes_Template_Instance",
 ];
 
-/** What a contract says of prices. */
+/** The objects that hold a contract's terms. */
 const TERMS = [
   "Service_Contract_Services",
   "Pricing_Rule",
@@ -70,7 +70,7 @@ export async function purgeOldRecords(step: SyncStep, days: number): Promise<voi
   }
 }
 
-/** The objects whose records are of no use without their owner, or the owner without them. */
+/** An object whose records stay as long as their owner: the one is of no use without the other. */
 interface Belonging {
   name: string;
   field: string;
@@ -78,8 +78,8 @@ interface Belonging {
 }
 
 /**
- * Selects what covers an order, down to the terms of its contract: without it the order would be charged in full. The server
- * lists it for orders that it lists, and not for those that were fetched on demand.
+ * Selects the objects of what covers an order, down to the terms of its contract: without these the order would be charged in full. The
+ * server lists such records only for orders that it lists, and not for those that were fetched on demand.
  */
 function selectCoverage(): Sql {
   const coverage = [
@@ -93,8 +93,8 @@ function selectCoverage(): Sql {
 }
 
 /**
- * Selects the records of appointments, and of checklists that are being answered: these are of no use without them. Also
- * warranties and contracts that cover an order.
+ * Selects the records that others need: those that appointments and unfinished checklists are about, and the warranties and contracts that
+ * cover an order.
  */
 async function selectNamed(step: SyncStep): Promise<string | undefined> {
   const [checklists, whatId, events, history] = ["Checklist", "What_Id", "KLOR_Event", "Entitlement_History"].map(

@@ -2,7 +2,7 @@ import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { getOpenRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
-/** Ids of records, and of those that they belong to, of which the technician has something that the server lacks. */
+/** The ids of records with changes that the server hasn't got, and of the records that these belong to. */
 export const PENDING_IDS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
   .flatMap((table) => ["Id", "parent_id"].map((column) => `SELECT ${column} FROM ${table} WHERE ${column} <> ''`))
   .join(" UNION ");
@@ -20,9 +20,9 @@ const UNFINISHED = `${PENDING_IDS} UNION ${DRAFTED_IDS}
   UNION SELECT Id FROM DpxWebServiceActionsLog WHERE Id <> ''`;
 
 /**
- * Ids of records with work that isn't finished: what was typed and never saved, or signed, can be reached only through them.
- * Also of those on open pages: a save would bring back what was changed there, and nothing else. A web service that has still
- * to be called gets the record as it is here.
+ * The ids of records with unfinished work. They have to stay: unsaved input and signed reports can be reached only through
+ * their record; the save of an open page would bring back only what was changed there; and a web service that is still to be
+ * called gets the record as it is here.
  */
 export function inWork(): Sql {
   const open = getOpenRecords().map((id) => `(${sqlLiteral(id)})`);

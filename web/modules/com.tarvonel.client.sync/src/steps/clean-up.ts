@@ -6,7 +6,7 @@ const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
 const UNWANTED = ["RecentItems", "SFQuestionBank", "SFQBResponseSet"];
 const FAILED_IDS = "LAST_FAILED_REQUEST_IDS";
 
-/** Lets tables that outlive a configuration sync begin anew; until the run has succeeded the old ones stay. */
+/** Empties tables that configuration syncs leave alone. The old rows stay until the run has succeeded. */
 export class CleanUnwantedTableData extends SyncStep {
   protected override readonly __description = DOWNLOADING;
 
@@ -27,13 +27,13 @@ export class SyncCleanUpSelect extends SyncStep {
   }
 }
 
-/** Takes along into the cache that this run fills what is to outlive the old one. */
+/** Copies the entries that must survive into the new cache table. */
 export class SyncFailedRequestIds extends SyncStep {
   protected override async perform(): Promise<void> {
     if (!this._tempTableCreated("ClientCache")) return;
     const failedIds = await this._getCache(FAILED_IDS);
     if (failedIds) await this._setTempCache(FAILED_IDS, failedIds);
-    // on phones silence is consent: who has refused to be located would be located again after a reset
+    // on phones no answer counts as consent: a technician who has refused to be located would be located again after a reset
     const consent = await this._getCache(LOCATION_CONSENT);
     if (consent === "DONTALLOW") await this._setTempCache(LOCATION_CONSENT, consent);
   }

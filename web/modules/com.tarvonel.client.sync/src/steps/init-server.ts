@@ -3,7 +3,7 @@ import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { WITHOUT_TAG } from "#toolkit/core/texts";
 import { SyncStep } from "../sync-step.ts";
 
-/** Opens a run on the server, and finds out who the technician is. */
+/** Announces the run to the server, and finds out who the technician is. */
 export class SyncInitServer extends SyncStep {
   protected override readonly __description = [WITHOUT_TAG, "Initializing Sync With Server..."] as const;
 
@@ -15,7 +15,7 @@ export class SyncInitServer extends SyncStep {
     await this.#announceRun();
     if (this._isConfigSync()) await Promise.all([this.refreshUserInfo(), this.#noteConfigurationTime()]);
     else if (this._isDataSync()) await this.#completeUserInfo();
-    // the device may remember somebody else
+    // a first sync fails if the server doesn't say who the technician is: the device may remember somebody else
     if (this._isInitialSync() && !this._getState("USER_INFO")) this._fail();
   }
 
@@ -53,7 +53,7 @@ export class SyncInitServer extends SyncStep {
     if (TOOLS_SERVER_URL) this._setState("TOOLS_SERVER_URL", String(TOOLS_SERVER_URL));
   }
 
-  /** Asked before the download: what the office changes from now on may be missing from it. */
+  /** Asks when the configuration was changed last. This comes before its download, which may lack what the office changes from now on. */
   async #noteConfigurationTime(): Promise<void> {
     const data = { eventType: "SYNC", eventName: "SYNC_CONFIG_LMD" };
     const reply = await this._initHTTPServiceRequest({ methodName: "MetaSyncRequest", data, canFail: true });

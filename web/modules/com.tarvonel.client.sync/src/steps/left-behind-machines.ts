@@ -11,7 +11,7 @@ import {
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { SyncStep } from "../sync-step.ts";
 
-/** Puts parts where their whole is after this run. The next sync tells the org. */
+/** Lets parts follow the machines that they belong to, as these stand after this run. The next sync tells the org. */
 export class SyncLeftBehindMachines extends SyncStep {
   protected override async perform(): Promise<void> {
     if (this._getState("FAILED") || !this._isTableInDatabase(machines())) return;
@@ -19,7 +19,7 @@ export class SyncLeftBehindMachines extends SyncStep {
   }
 }
 
-/** Machines whose place the technician gives up. Asked for while they are still as he has moved them. */
+/** Reads the machines among these records, whose changes the technician gives up, before the org's versions replace them. */
 export async function readGivenUpMoves(step: SyncStep, ids: readonly string[]): Promise<GivenUpMove[]> {
   if (ids.length === 0 || !step._isTableInDatabase(machines())) return [];
   const query = `SELECT moved.*, old_values, error_type = 'error' AS isRefused FROM ${sqlName(machines())} AS moved
@@ -39,7 +39,7 @@ function deviceOf(step: SyncStep): Device {
   return {
     read: (query) => step._initSQLServiceRequest({ query }),
     run: (queryArray) => step._initSQLServiceRequest({ queryArray, doRollBack: true }),
-    // an explorer of its own sees to what is being changed there
+    // machines that are being changed in the explorer are left to it
     unsent: `${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM InstallBaseLock`,
     move: (Id, { base, mine }) =>
       SyncData.writeSyncRecords({

@@ -23,7 +23,7 @@ interface Place {
   wasTechHomeUpdateSuccess?: boolean;
 }
 
-/** Notes where the technician is, if he allows it, and reports the places to the server. */
+/** Notes where the technician is, if they allow it, and reports the places to the server. */
 export class SyncLocationData extends SyncStep {
   protected override async perform(): Promise<void> {
     const consent = await this.#consent();
@@ -40,7 +40,7 @@ export class SyncLocationData extends SyncStep {
     await this._updateLocationRecordsToServer();
   }
 
-  /** On phones and tablets silence is consent; on a laptop, or while somebody is just deciding, it is none. */
+  /** On phones and tablets no answer counts as consent. On a laptop, or while the technician is just being asked, it doesn't. */
   async #consent(): Promise<string | undefined> {
     const stored = await this._getCache(LOCATION_CONSENT);
     if (stored) return stored;

@@ -34,13 +34,13 @@ const ATTEMPTS = 3;
 
 const STAYS = "An error occurred processing attachments that required download. Proceeding with upsert anyways.";
 
-/** Files that come soon after another are noted with it: a note takes the disk longer than a small file. */
+/** Files that arrive within this time are noted together: noting one takes longer than storing a small file. */
 const NOTE_DELAY = 250;
 
 /** Joins the server's records with what the device knows of them. */
 const JOINED = "Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id";
 
-/** The device's own files are older than their records, in which nothing has changed since they were made. */
+/** Files that the device has sent itself are older than their records, but nothing in these has changed since they were made. */
 const HAS_CHANGED = "(f.last_modified_date < a.LastModifiedDate AND a.CreatedDate < a.LastModifiedDate)";
 
 const IS_MISSING = `ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
@@ -57,8 +57,8 @@ export class StepAttachmentFiles extends StepUserInfo {
   incrementProgress(): void {}
 
   /**
-   * Notes all files of the server, and downloads what is missing or old. Devices that take files at a tap only still need
-   * the templates of documents, and files that were there before somebody changed them: they may be wanted without a signal.
+   * Notes all files of the server, and downloads those that are missing or old. Some devices download files only at a tap. They still get
+   * the templates of documents, and new versions of files that they have already: these may be wanted where there is no signal.
    */
   async _downloadAttachmentsOptimized(this: SyncStep): Promise<void> {
     await this._downloadAttachmentsUpsert();
@@ -77,8 +77,8 @@ export class StepAttachmentFiles extends StepUserInfo {
   }
 
   /**
-   * Notes all files of the server. What is here stays where it is, whatever its name is now. A file that has changed there
-   * keeps its old date until the new one has come: without a signal the old one is better than none.
+   * Notes all files of the server. A file that the device has stays where it is, even if it has another name now. If it has changed at the
+   * server, its row keeps the old date until the new version has come: without a signal the old one is better than none.
    */
   async _downloadAttachmentsUpsert(this: SyncStep): Promise<void> {
     await this._initSQLServiceRequest({
@@ -93,7 +93,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     });
   }
 
-  /** Downloads the given files, with `isForced` also those that are there and on devices that take them at a tap only. */
+  /** Downloads the given files. With `isForced` it also downloads those that are there, and on devices that take files only at a tap. */
   async _downloadAttachmentsArray(this: SyncStep, attachments: readonly Attachment[], isForced = false): Promise<void> {
     await inLanes(this, attachments, (attachment) => this._processDownloadAttachment(attachment, isForced));
   }
@@ -143,7 +143,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     await this.#note([attachment]);
   }
 
-  /** Notes that files have arrived. Those that were deleted here meanwhile go again. */
+  /** Notes that files have arrived, and removes those that were deleted on the device meanwhile. */
   async #note(this: SyncStep, arrived: readonly Attachment[]): Promise<void> {
     if (arrived.length === 0) return;
     const ids = { Id: arrived.map(({ Id }) => Id) };
@@ -168,7 +168,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     if (!isThere) throw new Error(`Attachment ${Id} of ${ParentId} could not be downloaded`);
   }
 
-  /** Answers whether the file is there. Without a connection it waits; what fails with one is tried three times. */
+  /** Answers whether the file is there. Waits for a connection where there is none. With one, it tries three times. */
   async _downloadFile(this: SyncStep, file: ServerFile, label: string, length: string | number): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       this.__onInfo(`(HTTP) Downloading attachment: ${label} Download Attempts: ${attempt}`);
@@ -183,7 +183,7 @@ export class StepAttachmentFiles extends StepUserInfo {
   }
 }
 
-/** What has another length is the log-in page of a foreign network, or newer than its record: the next sync fetches it again. */
+/** A file of another length is the log-in page of a foreign network, or newer than its record. The next sync fetches it again. */
 async function isWhole({ file }: ServerFile, length: number): Promise<boolean> {
   return !length || (await lengthOf(`{DownloadDirectory}/${file}`).catch(() => undefined)) === length;
 }
@@ -194,7 +194,7 @@ export async function lengthOf(file: string): Promise<number | undefined> {
   return KLOR.toObject<{ FileSizeInBytes?: number } | undefined>(data)?.FileSizeInBytes;
 }
 
-/** Once the step is stopped, or its run is to make way, files that are not on their way yet stay where they are. */
+/** Downloads a few files at a time. Once the step is stopped, or its run has to make way for another, it begins no more. */
 async function inLanes(
   step: SyncStep,
   attachments: readonly Attachment[],

@@ -17,10 +17,10 @@ import type { SyncStep } from "./sync-step.ts";
 export type Operation = "insert" | "update" | "delete";
 export type SyncConflict = Row<"ClientSyncConflict">;
 
-/** A row of the change log, or of a conflict, which knows no more than its record. */
+/** A row of the change log. Of a record in conflict that isn't in the log there is only the id. */
 export type LogRow = Pick<Row<"ClientSyncLog">, "Id"> & Partial<Row<"ClientSyncLog">>;
 
-/** What is to be sent of one operation. Records are empty where the device has no row or no describe. */
+/** The records that are to be sent for one operation. Those of which the device has no row or no describe are empty. */
 export interface SyncRecords {
   ids: string[];
   records: Record<string, SyncRecord>;
@@ -38,7 +38,7 @@ export interface SyncRecords {
 /** So many rows are read by one statement. */
 const AT_ONCE = 500;
 
-/** The technician's changes in the form and order in which the server takes them, and its refusals. */
+/** Reads the technician's changes in the form and order in which the server takes them, and stores its refusals. */
 export class StepChangeLog extends StepRecordNames {
   async _getSyncRecords(this: SyncStep, operation: Operation, ids?: string[]): Promise<SyncRecords> {
     const query = "SELECT * FROM ClientSyncLog WHERE operation = {{op}}";
@@ -49,7 +49,7 @@ export class StepChangeLog extends StepRecordNames {
     return this._getSyncRecordResults(rows, operation);
   }
 
-  /** With field merge, or when it is asked for, of an update only the fields that its row names. */
+  /** Reads the records of these rows. With `isPartial`, an update consists only of the fields that its row names. */
   async _getSyncRecordResults(
     this: SyncStep,
     rows: LogRow[],
@@ -69,7 +69,7 @@ export class StepChangeLog extends StepRecordNames {
     };
     const isInsert = operation === "insert";
     const changes = new Map(rows.map((row) => [row.Id, isInsert ? undefined : valuesIn(row.new_values)]));
-    // a change that names its record says all that is to be sent
+    // a change that names its record holds all values that are to be sent
     const stored = await this.#readRecords(found, (id) => (isPartial && changes.get(id)?.["Id"] ? "Id" : "*"));
     if (!isInsert && !isPartial) await this.#leaveOutLater(stored);
     this.#reportUnknown(rows, found.describe);
@@ -119,8 +119,8 @@ export class StepChangeLog extends StepRecordNames {
   }
 
   /**
-   * Stores a refusal for one record or several. The technician has to decide anew what becomes of it, unless they have given
-   * it up while the server was refusing it once more.
+   * Stores a refusal of one record or several. The technician has to decide anew what becomes of a record, unless they have given it up
+   * while the server was refusing it for the same reason again.
    */
   async _insertUpdateSyncConflict(
     values: Partial<Omit<SyncConflict, "Id">> & { Id: string | string[] },
@@ -145,7 +145,7 @@ export class StepChangeLog extends StepRecordNames {
     return refusals.length > 0;
   }
 
-  /** With the next sync. Until then the technician isn't led to the refusal, but can read it. */
+  /** Has refused records sent again with the next sync. Until then the technician can read the refusal, but isn't led to it. */
   async _askAgain(Id: string[]): Promise<void> {
     const refused = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id, error_type: "error" });
     // the technician may have decided in this moment
@@ -156,7 +156,7 @@ export class StepChangeLog extends StepRecordNames {
     await this.#store("ClientSyncLog", { ...values, modified_at: DatetimeUtil.getCurrentDatetimeGMT() });
   }
 
-  /** From the log, or from that of edits made while a sync ran. */
+  /** Deletes rows of the log, or of the one that takes what is saved while a sync runs. */
   async _deleteSyncRecord(ids: string | string[], isSuccessive = false): Promise<void> {
     await this._deleteRecord(isSuccessive ? "ClientSuccSyncLog" : "ClientSyncLog", ids);
   }
@@ -174,7 +174,7 @@ export class StepChangeLog extends StepRecordNames {
     await this._initSQLServiceRequest({ query });
   }
 
-  /** Such records wait until the configuration names their object again. Files travel by a road of their own. */
+  /** Records of unknown objects wait until the configuration names their object again. Files aren't sent with the log. */
   #reportUnknown(rows: readonly LogRow[], describe: SyncRecords["describe"]): void {
     const prefixes = rows.filter((row) => row.record_type !== "attachment").map(({ Id }) => Id.slice(0, 3));
     for (const keyPrefix of new Set(prefixes)) {
@@ -204,7 +204,7 @@ export class StepChangeLog extends StepRecordNames {
   }
 
   /**
-   * What has been typed or counted since a change was logged, or is being saved right now, follows. Should the answer get lost,
+   * Takes out what was typed or counted after a change was logged: it follows with the next one. If it went along and the answer got lost,
    * nobody could tell it from others' work.
    */
   async #leaveOutLater(this: SyncStep, stored: Map<string, SyncRecord>): Promise<void> {
@@ -222,7 +222,7 @@ export class StepChangeLog extends StepRecordNames {
     describe: ReducedDescribe,
   ): SyncRecord {
     if (!row) return {};
-    // what was typed counts, whatever has become of the row
+    // the logged values count, even if the row holds others by now
     const current = { ...row, ...changed, Id: row["Id"] };
     return valuesForServer(current, describe, { isInsert, changed, remoteIds: this._getState("MAP_REMOTE_IDS") });
   }

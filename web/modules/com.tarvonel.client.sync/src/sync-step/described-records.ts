@@ -21,7 +21,7 @@ export interface ReducedDescribe {
 const BY_NAME = "DescribeObjectByName";
 const BY_KEY = "DescribeObjectByKey";
 
-/** Describes by name and by the beginning of an id, local rows, and the forms in which field values are stored. */
+/** Finds describes by the name of an object or the beginning of an id, reads rows, and brings values into the form that tables store. */
 export class StepDescribedRecords extends StepServerRequests {
   /** Asks the server where the device has no describe; answers nothing where neither has one. */
   _describeObjectByName(this: SyncStep, objectName: string): Outcome<ObjectDescribe | undefined> {
@@ -41,7 +41,7 @@ export class StepDescribedRecords extends StepServerRequests {
     const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
       query: "SELECT object_describe FROM SFObjectDescribe WHERE key_prefix COLLATE BINARY = {{key}}",
       binds: { key: keyPrefix },
-      isVital: true, // else records would be passed over whose object is only unknown for a moment
+      isVital: true, // after a failed read the object would look unknown, and its records would be left out
     });
     const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe);
     if (!describe) return null;
@@ -54,7 +54,7 @@ export class StepDescribedRecords extends StepServerRequests {
     return reduced;
   }
 
-  /** The ids of records by their objects, as far as the device knows these. */
+  /** Sorts the ids of records by their objects. Leaves out those of objects that the device doesn't know. */
   async _byObject(ids: readonly string[]): Promise<ObjectRequest[]> {
     const prefixes = [...new Set(ids.map((id) => id.slice(0, 3)))];
     const found = prefixes.map(async (prefix): Promise<ObjectRequest[]> => {

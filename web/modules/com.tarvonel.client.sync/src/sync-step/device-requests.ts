@@ -23,11 +23,11 @@ export interface SqlRequest {
   dbSync?: string | null;
   /** Undoes the batch when one of its statements fails; otherwise that statement is left out. */
   doRollBack?: boolean;
-  /** Without what it writes the run is worth nothing: when it fails, the run ends as failed. */
+  /** If the statement fails, the run ends as failed: it is worth nothing without what this one reads or writes. */
   isVital?: boolean;
 }
 
-/** For steps of other modules, which may have an answer told to them in place of awaiting it. */
+/** A callback, for steps of other modules that don't await the answer. */
 export interface Listener<Answer> {
   handler?(answer: Answer, ...more: unknown[]): void;
   /** What the handler is called on; the step, if nothing is said. */
@@ -41,7 +41,7 @@ const NOT_STORED =
 
 /** How a step reaches the database and the services of the device. */
 export class StepDeviceRequests extends StepLifecycle {
-  /** By key: what runs, and behind it what waits. */
+  /** By key: the work in progress, and behind it the work that waits. */
   readonly __syncBuffer = new Map<string | symbol, Work[]>();
 
   /** Answers the rows. After a failure there are none, and `done` also hears why. */
@@ -68,7 +68,7 @@ export class StepDeviceRequests extends StepLifecycle {
     return answer.promise();
   }
 
-  /** For work outside a run: waits for nobody, and nobody waits for it. */
+  /** For work outside a run: it doesn't wait for other statements, nor they for it. */
   _unSyncronizedSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
     return this._initSQLServiceRequest<Row>({ ...request, doRollBack: false, dbSync: null });
   }
@@ -145,7 +145,10 @@ type Asked<Type extends string> = `${Type}Request` extends keyof ServiceRequests
     : undefined
   : never;
 
-/** Copies of tables bear the same names in each run: once a run was stopped they are those of the next one. */
+/**
+ * Whether a statement changes the copy of a table. Copies bear the same names in each run: after a run was stopped, they belong
+ * to the next.
+ */
 function changesCopy(statement = ""): boolean {
   return /^\s*(?:INSERT|REPLACE|UPDATE|DELETE|DROP|CREATE)\b[^('"]*\bTEMP__/i.test(statement);
 }
@@ -157,7 +160,7 @@ function runStatements<Row extends object>(request: SqlRequest): Outcome<Row[]> 
     .then(({ data }) => rowsOf<Row>(data));
 }
 
-/** A batch answers with text, and a statement that reads nothing with the container's own words. */
+/** The container answers a batch with JSON text, and a statement that reads nothing with words of its own. */
 function rowsOf<Row>(data: unknown): Row[] {
   const rows = typeof data === "string" ? readJsonWithLineBreaks(data) : data;
   return Array.isArray(rows) ? rows : [];

@@ -6,7 +6,7 @@ import { translate } from "#toolkit/core/texts";
 import type { RunState, StepHandlers, StepParameters, StepParent, SyncManager, SyncType } from "../api.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-/** Long enough for whatever the answer of a request sets off in the same turn. */
+/** So long a step waits after an answer for further requests that the answer leads to. */
 const COMPLETION_DELAY = 10;
 
 type Report<Name extends keyof StepHandlers> = (
@@ -40,7 +40,7 @@ export class StepLifecycle extends BaseObject {
   __serviceRequestCount = 0;
   __stopped = false;
   __finallyComplete = false;
-  /** What waits for the end of a pause; nothing while the step isn't paused. */
+  /** Called at the end of a pause. Undefined while the step isn't paused. */
   __resumeHandlers?: (() => void)[];
 
   constructor(parameters: StepParameters = {}, name = "SyncEvent", parent?: StepParent) {
@@ -62,12 +62,12 @@ export class StepLifecycle extends BaseObject {
     reportTo(parameters.onStarted)();
   }
 
-  /** Starts the step's work, which says itself when it is over. Steps of other modules may do this in a way of their own. */
+  /** Starts the step's work, and completes the step when that is done. Steps of other modules may replace this. */
   trigger(): void {
     if (!this.__stopped) this._guard(() => this.perform())?.always(() => this.complete());
   }
 
-  /** Work that fails, at once or later, makes the run end as failed: without an end it would hold up every other sync. */
+  /** If the work fails, at once or later, the run ends as failed. Without an end it would hold up every other sync. */
   _guard(work: () => unknown): Outcome | undefined {
     try {
       const outcome = work();
@@ -88,7 +88,7 @@ export class StepLifecycle extends BaseObject {
     this.#onCompleted();
   }
 
-  /** Ends one of the things that the step waits for. Whoever has heard an answer has a moment to ask the next question. */
+  /** Ends one of the things that the step waits for. After the last one there is a moment in which the step may begin others. */
   _complete(): void {
     if (this.__finallyComplete) return;
     this.__serviceRequestCount = Math.max(0, this.__serviceRequestCount - 1);
@@ -113,7 +113,7 @@ export class StepLifecycle extends BaseObject {
     this.__resumeHandlers ??= [];
   }
 
-  /** A step that wasn't paused has missed nothing, or everything: then its whole group runs once more. */
+  /** If the step wasn't paused, its whole group runs once more. */
   resume(): void {
     if (!this.__resumeHandlers) {
       if (this.getSyncManager().repeatGroup()) this._complete();
@@ -186,7 +186,7 @@ export class StepLifecycle extends BaseObject {
     return !this.__parent.sideRun && this.getSyncManager().isEnableLogging();
   }
 
-  /** Another one as soon as the step's run was stopped. */
+  /** Tells whether the step still counts: the answer changes as soon as its run is stopped. */
   getSyncThread(): unknown {
     return this.__stopped ? undefined : this;
   }

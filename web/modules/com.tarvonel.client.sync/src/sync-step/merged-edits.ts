@@ -19,15 +19,15 @@ import {
 import type { SyncRecord } from "./described-records.ts";
 
 /**
- * Merges what waits for upload with what the server has, and writes that down: in the logs, and in the records as they stand here.
- * Answers the ids of those of which the server had something new, and of those in which it has all that the technician wants.
+ * Merges the edits that wait for upload with the server's records, and stores the result in the logs and in the records on the device.
+ * Answers which records had news from the server, and in which the server holds all that the technician wants.
  */
 export async function mergeEdits(
   records: readonly SyncRecord[],
   mergeRecord: (edits: Edit[], record: SyncRecord) => Merged,
 ): Promise<{ news: string[]; agreed: string[] }> {
   const [news, agreed]: [string[], string[]] = [[], []];
-  // orgs may name a record twice, but what was counted is added to it once
+  // an org may send a record twice, but counts must be added to it only once
   const byId = new Map(records.map((record) => [idOf(record), record]));
   await rewriteLogs([...byId.keys()], (changes) =>
     Array.from(byId).flatMap(([id, record]) => {
@@ -47,7 +47,7 @@ function idOf({ Id }: SyncRecord): string {
   return String(Id);
 }
 
-/** They decide about what has arrived: an answer that got lost before counts no more. */
+/** Asks the technician about what has arrived. Whether the server has taken an earlier version no longer matters. */
 function disputing(Id: string): Sql[] {
   return [`${update("ClientSyncLog", { sent: "" }, { Id })} AND ${isUnasked(Id)}`, ...asking(Id)];
 }
@@ -56,7 +56,7 @@ function isAgreed({ base, mine }: Edit): boolean {
   return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
 }
 
-/** Up to this version the edits are merged with what the server has. */
+/** Gives a record without a date that of the version with which its edits were merged. */
 function dating({ Id, LastModifiedDate }: SyncRecord): string[] {
   const table = getTableForId(String(Id));
   if (!LastModifiedDate || !table) return [];
@@ -72,7 +72,7 @@ function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { bas
   return [update("ClientSuccSyncLog", values, { Id, change_type: changeType })];
 }
 
-/** In the record, as far as others' changes have gone into the technician's. It holds what was typed last. */
+/** Stores merged values in the record, too, where others' changes have become part of them. The record holds what was typed last. */
 function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): Sql[] {
   const last = new Map(changes.flatMap(({ newValues }, at) => Object.keys(newValues!).map((field) => [field, at])));
   return Array.from(last, ([field, at]) => {
@@ -81,7 +81,7 @@ function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): Sql[
     const value = mine[field];
     if (value === before) return [];
     const column = sqlName(field);
-    // who is just saving further answers keeps them, and whoever counts another visit
+    // answers and counts that are being saved at this moment are kept
     const answers = field === answersField() && withAnswers(column, changedAnswers(before, value));
     const count = countedIn(base).includes(field) && adding(field, Number(value) - Number(before));
     const assignment = `${column} = ${answers || count || sqlLiteral(value as SqlValue)}`;

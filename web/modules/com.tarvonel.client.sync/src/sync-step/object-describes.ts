@@ -17,10 +17,10 @@ declare module "../api.ts" {
 /** So many record types fit into one question for their layouts. */
 const RECORD_TYPES = 3;
 const WITHOUT_LAYOUTS = ["Tarvonel_Processes__c", "Tarvonel_Config_Data__c"];
-/** The object is not for this technician, so that asking again would not help. */
+/** The errors by which the server says that the technician may not see an object. Asking again wouldn't help. */
 const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
 
-/** What the server says of its objects and their layouts. */
+/** Asks the server for the describes of objects and their layouts, and stores them. */
 export class StepObjectDescribes extends StepTables {
   /** Asks the server; answers null when the technician may not see the object. */
   async _describeObject(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
@@ -38,7 +38,7 @@ export class StepObjectDescribes extends StepTables {
       },
     );
     if (describe || isHidden(errorData)) return describe;
-    // a busy server must not cost the device a whole table
+    // if the server was only busy, the device must not lose a whole table for that
     return this._initHTTPServiceRequest<ObjectDescribe>(request);
   }
 
@@ -135,7 +135,7 @@ interface LayoutReply {
   Envelope?: { Body?: { describeLayoutResponse?: { result?: { recordTypeMappings?: unknown } } } };
 }
 
-/** Whether a request was refused for that reason. */
+/** Whether a request was refused because the technician may not see the object. */
 export function isHidden(errorData: unknown): boolean {
   return ((errorData as ErrorRecord[] | undefined) ?? []).some(({ errorMsg = "" }) => HIDDEN.test(errorMsg));
 }

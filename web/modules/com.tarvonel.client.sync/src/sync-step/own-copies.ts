@@ -7,8 +7,8 @@ import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 
 /**
- * Leaves out what the server has made of a new record whose id has not arrived here: it would stand beside itself, and who
- * deletes one of the two would lose both. It comes when the server names it in its answer to the record.
+ * Leaves out the server's copies of new records whose new ids haven't arrived here: such a record would stand on the device twice, and a
+ * technician who deletes one of the two would lose both. The copy comes once the server has told the new id.
  */
 export async function withoutOwnCopies(step: SyncStep, object: string, records: SyncRecord[]): Promise<SyncRecord[]> {
   const user = step._getUserId();
@@ -24,7 +24,7 @@ export async function withoutOwnCopies(step: SyncStep, object: string, records: 
   const known = await readRows<SyncRecord>(step, { query });
   if (!known) return records;
   const here = new Set(known.map(({ Id }) => Id));
-  await step._ensureSObjectTableExists(object); // nothing else may have asked for its fields since the device is on
+  await step._ensureSObjectTableExists(object); // perhaps nothing has needed its fields since the application was started
   const { fields = [] } = (await step._describeObjectByName(object)) ?? {};
   const sentFields = fields.filter((field) => field["createable"]).map(({ name }) => name);
   const copies = own.filter((record) => {
@@ -34,7 +34,7 @@ export async function withoutOwnCopies(step: SyncStep, object: string, records: 
   return records.filter((record) => !copies.includes(record));
 }
 
-/** Others fill in what was left empty, and the technician may have gone on since the record was sent. */
+/** Whether the server has made the record of this row. Others may have filled empty fields, and the technician may have typed since. */
 function isMadeOf(record: SyncRecord, row: SyncRecord, fields: readonly string[]): boolean {
   const earlier = [row["__before"], row["__meanwhile"]].map((text) => KLOR.toObject<SyncRecord>(text || "{}"));
   const valuesOf = (field: string) =>

@@ -19,11 +19,11 @@ export interface ObjectRequest {
  */
 export type DownloadAction = "insert" | "update" | "insert.incremental" | "update.incremental";
 
-/** Looks at what the server has sent, in the form in which it is stored, and at the technician's edits of it. */
+/** Compares the server's records, in the form in which they are stored, with the technician's edits of them. */
 export type Compare = (records: SyncRecord[]) => PromiseLike<unknown>;
 
 interface Handling {
-  /** Statements that belong to the same transaction, for the ids of a reply. */
+  /** Statements that run first, in the same transaction. They get the ids of a reply. */
   before?(ids: string[]): string[];
   compare?: Compare;
 }
@@ -49,7 +49,7 @@ declare module "../api.ts" {
 
 /** More may be too much for the server's memory. */
 export const RECORDS_PER_REQUEST = 150;
-/** Of each step. */
+/** So many requests a step has on their way at the same time. */
 const REQUESTS_AT_ONCE = 3;
 /** Ids that the server neither sends nor calls gone are asked for no more often than this. */
 const PASSES = 3;
@@ -107,7 +107,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     return stored;
   }
 
-  /** Those of the records that the device doesn't have. */
+  /** Leaves out the records that the device has. */
   async _missingHere({ value, values }: ObjectRequest): Promise<ObjectRequest> {
     const here = new Set((await this._getRecordsByIds<{ Id: string }>(value, values, "Id")).map(({ Id }) => Id));
     return { value, values: values.filter((id) => !here.has(id)) };
@@ -122,7 +122,7 @@ export class StepRecordDownloads extends StepSyncTimes {
       subDesc: `${objectName} x${ids.length}`,
     };
     const reply = await this._initHTTPServiceRequest({ ...request, canFail: true });
-    // work on records may wait for upload whose object the office has hidden since
+    // the office may have hidden the object while work on its records waits for upload
     const isVisible = reply || (await this._describeObject(objectName));
     return serviceDataToObject(reply ?? (isVisible ? await this._initHTTPServiceRequest(request) : null));
   }
@@ -148,7 +148,7 @@ export class StepRecordDownloads extends StepSyncTimes {
       await this._insertReplaceRecord(type, records);
     } else {
       const others = await withoutOwnCopies(this, type, records);
-      await this.#announceNew(type, others); // once they are stored, their times lack the zone
+      await this.#announceNew(type, others); // before they are stored: that takes the time zone out of their times
       if (action === "insert.incremental") await this._insertRecordIncremental(type, others);
       else {
         await this._insertReplaceRecordIncremental(type, others, before?.(ids));
@@ -181,7 +181,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     for (const { value, values } of requests) this._recordNotPurgeIds(value, values);
   }
 
-  /** To a device that the technician wears. */
+  /** Announces new records on a device that the technician wears. */
   async #announceNew(this: SyncStep, objectName: string, records: readonly SyncRecord[]): Promise<void> {
     const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.integration");
     if (!service?.wearable || !(await this._ensureSObjectTableExists(objectName))) return;
@@ -218,7 +218,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     await Promise.all(work);
   }
 
-  /** Asks for the next batch while the last one is being written, but no further: downloads never outrun the database. */
+  /** Asks for the next batch while the last one is being written, but not for a further one: downloads must not outrun the database. */
   async #workOff(this: SyncStep): Promise<void> {
     this.#workers++;
     let writing: Promise<void> | undefined;

@@ -7,7 +7,7 @@ import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { beingSaved, editsOver, STAYING } from "./waiting-edits.ts";
 
-/** A save takes a few milliseconds; one that has been broken off is written down by us. */
+/** A save takes a few milliseconds. One that was interrupted is finished here. */
 const SAVING_TIME = 20;
 const ATTEMPTS = 50;
 
@@ -36,8 +36,8 @@ export class StepRecordWrites extends StepDescribedRecords {
   }
 
   /**
-   * Brings records to the state that they have on the server, below what the technician has not sent yet. Whatever has to
-   * happen first stands in `before`.
+   * Brings records to the state that they have at the server, and keeps the technician's unsent edits on top. The statements
+   * in `before` run first, in the same transaction.
    */
   async _insertReplaceRecordIncremental(
     this: SyncStep,
@@ -47,7 +47,7 @@ export class StepRecordWrites extends StepDescribedRecords {
   ): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
-    // whoever looks for others' changes afterwards has to see what they have emptied
+    // fields that others have emptied count as changes, too
     const whole = [records].flat().map((record) => this._setUndefinedRecordFieldValues(objectName, record));
     let rows = this._convertRecordFieldTypes(objectName, whole);
     for (let attempt = 1; rows.length > 0; attempt++) {
@@ -68,7 +68,7 @@ export class StepRecordWrites extends StepDescribedRecords {
     }
   }
 
-  /** Leaves alone what is there already, and what the technician has deleted. */
+  /** Adds records that the device doesn't have. Those that the technician has deleted stay away. */
   async _insertRecordIncremental(
     this: SyncStep,
     objectName: string,
@@ -83,7 +83,7 @@ export class StepRecordWrites extends StepDescribedRecords {
     if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray, isVital: true });
   }
 
-  /** The condition is an id, or a value for each column that tells the rows. */
+  /** The condition is an id, or the values by which the rows are found. */
   async _updateRecord(
     this: SyncStep,
     objectName: string,

@@ -10,24 +10,24 @@ export interface Failure {
   isConnectionError: boolean;
   message: string;
   errorData: ErrorRecord[];
-  /** What the run will give as its reason when it ends as failed. */
+  /** Whether the run gives this as its reason when it ends as failed. */
   isReason?: boolean;
-  /** The service has answered, and says itself that it couldn't do what it was asked for. */
+  /** Whether the service itself has answered that it couldn't do what it was asked for. */
   isAnswered?: boolean;
 }
 
-/** What the org says in the words of its programmers, and answers to whatever it is asked for. */
+/** Errors that the org answers to any request, and what the technician can do about them. */
 const TO_DO: Record<string, string> = {
   INVALID_OPERATION_WITH_EXPIRED_PASSWORD:
     "Your password has expired. Please sign out and in again to choose another one.",
-  // the device has tried in vain to renew the session: whoever signed out now would stand before a closed door
+  // the device has tried in vain to renew the session. After signing out, the technician couldn't sign in again
   INVALID_SESSION_ID:
     "The server doesn't let you in at the moment. Your office may allow it only at some hours, or from some networks. Please stay signed in, and sync again later.",
 };
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
-/** Here the server may answer without a word: it was only told something, the technician is in no service group, or no PDF is made yet. */
+/** To these the server may answer nothing: it was only told something, the technician is in no service group, or no PDF is made yet. */
 const MAY_BE_SILENT = [
   "MASTER_SYNC_LOG",
   "CLEAN_UP",
@@ -40,7 +40,7 @@ const MAY_BE_SILENT = [
   "GENERATE_PDF",
 ];
 
-/** Looks at a reply that the device calls a success. */
+/** Judges a reply to a request that the device calls successful. */
 export function judgeReply(request: ServerRequest, response: ServiceResponse, step: string): ServerReply | Failure {
   const { protocol, uri } = request;
   const reply = KLOR.toObject(response.data);
@@ -65,7 +65,7 @@ export function judgeReply(request: ServerRequest, response: ServiceResponse, st
   };
 }
 
-/** Looks at a request that the device could not bring to a good end. */
+/** Judges a request that the device calls failed. */
 export function judgeFailure(request: ServerRequest, response: ServiceResponse): Failure {
   const text = textOf(response.data) || "Unknown";
   const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"] ?? "";
@@ -84,7 +84,10 @@ export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
   return typeof verdict === "object" && "isConnectionError" in verdict; // the answer of a SOAP service is text
 }
 
-/** Even a server that has nothing to tell says that all went well. Taken for that, an empty answer would leave out records for good. */
+/**
+ * Whether an answer is empty that must not be. A server without news still reports success; an empty answer taken for that would
+ * leave out records for good.
+ */
 function isSilent(request: ServerRequest, reply: unknown): boolean {
   const { eventType, eventName = "" } = bodyOf(request);
   const isAsking = eventType === "SYNC" && !MAY_BE_SILENT.includes(eventName);

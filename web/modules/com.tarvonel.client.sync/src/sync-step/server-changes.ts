@@ -23,13 +23,13 @@ import { mergeEdits } from "./merged-edits.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-/** What this run knows of a record at the server. */
+/** What this run knows of a record as it stands at the server. */
 export interface ServerCopy {
-  /** What the server held before the technician's changes went up, where somebody may have to decide about them. */
+  /** The server's record before the technician's changes went up. Only of records about which the technician may have to decide. */
   held?: SyncRecord;
   /** The changed values that it has taken. */
   sent?: SyncRecord;
-  /** What it has made of them, as the record came back first: after that somebody may have gone on with it. */
+  /** What the server has made of these values, as the record first came back. Later versions may hold others' changes. */
   answer?: SyncRecord;
   /** Others have changed what formulas fill here. */
   isComputedElsewhere?: boolean;
@@ -37,7 +37,7 @@ export interface ServerCopy {
 
 declare module "../api.ts" {
   interface RunState {
-    /** By id. */
+    /** By the ids of records. */
     AT_SERVER?: Record<string, ServerCopy>;
   }
 }
@@ -45,9 +45,9 @@ declare module "../api.ts" {
 /** Brings the edits that wait for upload together with what the server has. */
 export class StepServerChanges extends StepRecordDownloads {
   /**
-   * Downloads the technician's own new records once more. Edits that were made meanwhile begin at what the server has put
-   * in. Where others may have met a record already, or have been quicker than the server's answer, somebody may have changed
-   * it: then the technician has to decide. Answers what the server has sent.
+   * Downloads the technician's new records after they have gone up. Edits that were made meanwhile go on from the values
+   * that the server has filled in. Others may have changed a record already, if an earlier run had sent it, or if they were
+   * quicker than the server's answer: then the technician has to decide. Answers what the server has sent.
    */
   async _refreshRecordsFromServer(
     this: SyncStep,
@@ -67,15 +67,15 @@ export class StepServerChanges extends StepRecordDownloads {
       await this._findConflicts(records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)));
       const own = records.filter((record) => !isShared(record));
       await this._beginEditsAt(own);
-      // what the office's rules have filled in is nobody else's change to a page on which the record was made
+      // the page on which a record was made must not take what the office's rules have filled in for somebody else's change
       for (const record of own) noteOwnForm(record);
     });
     return received;
   }
 
   /**
-   * Others may have changed these records: merges that with what waits for upload, and asks where it doesn't go together. Answers the
-   * ids of edited ones of which the server had something new. Of edits that `areOnTheirWay` the server may have any.
+   * Merges others' changes of these records with the edits that wait for upload, and asks the technician where they don't go together.
+   * Answers the ids of edited records of which the server had news. With `areOnTheirWay` the server may have any of the edits already.
    */
   async _findConflicts(this: SyncStep, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
@@ -91,7 +91,7 @@ export class StepServerChanges extends StepRecordDownloads {
     };
     const { news, agreed } = await mergeEdits(records, mergeRecord);
     const closed = await this.#closeQuestions(agreed);
-    // while a record was in dispute, nothing came in of what others have typed into its other fields
+    // while a record is in dispute, the device doesn't take what others type into its other fields
     const settled = records.filter(({ Id }) => closed.includes(String(Id)));
     for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
     await mergeEdits(settled, mergeRecord);
@@ -99,8 +99,8 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   /**
-   * The server has these values from the technician: edits that wait for upload go on from there. In whole records it has nothing
-   * where they say nothing.
+   * Lets edits that wait for upload go on from values that the server has got from the technician. With `isWhole`, fields that a record
+   * leaves out are empty at the server.
    */
   async _beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
     await mergeEdits(records, (edits, record) => {
@@ -110,7 +110,7 @@ export class StepServerChanges extends StepRecordDownloads {
     });
   }
 
-  /** Where others have come to the same meanwhile, there is nothing left to decide. Answers the ids of the records that were in dispute. */
+  /** Closes the questions about records in which both sides want the same by now. Answers the ids of those that were in dispute. */
   async #closeQuestions(this: SyncStep, Id: string[]): Promise<string[]> {
     if (Id.length === 0) return [];
     const question = { Id, operation: "update", error_type: "conflict" } as const;
@@ -123,8 +123,8 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   /**
-   * What the server has made of the values that it has taken: without blanks at the end, rounded, or as the office's rules want it.
-   * That is nobody else's change. An open page also hears of other fields that these rules have filled.
+   * What the server has made of the values that it has taken: it may cut off blanks, round numbers, or apply the office's rules. That is
+   * nobody else's change. An open page also hears of other fields that these rules have filled.
    */
   #answerIn(this: SyncStep, record: SyncRecord): FieldValues {
     const id = String(record["Id"]);
@@ -140,7 +140,7 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 }
 
-/** The server may have got the record as it was before an edit, or after it. What was counted certainly follows. */
+/** The values that the server may have got of an edit on its way: those from before it, or those after it. Counts never go along. */
 function versionsOf({ base, mine }: Edit): Edit[] {
   const isTyped = ([field]: [string, unknown]) => field !== COUNTED && !countedIn(base).includes(field);
   return [base, mine].map((values) => {
@@ -148,7 +148,7 @@ function versionsOf({ base, mine }: Edit): Edit[] {
   });
 }
 
-/** What was sent has them as texts, 12 as "12.0": compared with the server's, they would look like somebody else's change. */
+/** Turns texts back into numbers. Sent as "12.0", a 12 would look like somebody else's change beside the server's. */
 function withNumbers(record: SyncRecord, edits: readonly Edit[]): SyncRecord {
   const isNumber = (field: string) =>
     edits.some(({ base, mine }) => typeof base[field] === "number" || typeof mine[field] === "number");
@@ -158,7 +158,7 @@ function withNumbers(record: SyncRecord, edits: readonly Edit[]): SyncRecord {
   return { ...record, ...Object.fromEntries(numbers.map(([field, value]) => [field, Number(value)])) };
 }
 
-/** What stood there before may be somebody else's. */
+/** The fields that the server has taken from the technician, or filled itself. Sent values that it held before may be somebody else's. */
 function answerTo({ held, sent = {} }: ServerCopy, record: SyncRecord): SyncRecord {
   const isSent = (field: string) => field in sent && !(held && isSame(sent[field], held[field]));
   const isFilled = (field: string) => held && !isSame(held[field], record[field]);

@@ -13,7 +13,7 @@ import { StepTimeLogs } from "./time-logs.ts";
 
 /** How often a request is sent once more after the server has refused it. */
 const RETRIES = 2;
-/** So many requests may get lost although the device reports a connection; the next one makes it a poor connection. */
+/** So often a request may get lost although the device reports a connection. After that the technician is warned of a poor one. */
 const LOSSES = 2;
 
 interface Result {
@@ -23,8 +23,8 @@ interface Result {
 }
 
 /**
- * How a step asks the server. What the server refuses is tried again, and then given up, which ends the run as failed;
- * without a connection a request waits until there is one.
+ * How a step asks the server. A request that the server refuses is repeated, and then given up, which ends the run as failed. Without a
+ * connection a request waits until there is one.
  */
 export class StepServerRequests extends StepTimeLogs {
   /** Set where the run can do without all that the step asks for. */
@@ -60,7 +60,7 @@ export class StepServerRequests extends StepTimeLogs {
         answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.isAnswered);
       } catch (error) {
         this.__logger.error(`Error in HTTP Request Handler: ${error}`);
-        if (!request.canFail) this._fail(); // or the next run would not ask again for what got lost here
+        if (!request.canFail) this._fail(); // so that the next run asks for the same again
       }
       this.__handleProcessedTimeLogging(timeLog);
       if (request.lastCall && !failure) void this.__createRemainingTimeLogs();
@@ -69,7 +69,7 @@ export class StepServerRequests extends StepTimeLogs {
     return answer.promise();
   }
 
-  /** As the server says. The device renews the session on the way if it must. */
+  /** Asks the server who is signed in. The device renews the session on the way if it has to. */
   _askWhoIsSignedIn(this: SyncStep): Outcome<UserInfo | null> {
     const data = { eventType: "SFDC", eventName: "UserInfo" };
     return this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
@@ -91,7 +91,7 @@ export class StepServerRequests extends StepTimeLogs {
     request.data = { ...(request.data as ServerRequestBody), clientInfo: [info] };
   }
 
-  /** Sends the request until it has an end. It has none once the step is stopped. */
+  /** Sends the request until it succeeds or is given up. Once the step is stopped, the promise stays open for ever. */
   async _initHTTPServiceRequestInternal(this: SyncStep, request: ServerRequest): Promise<Result> {
     let retries = 0;
     let losses = 0;
@@ -131,7 +131,7 @@ export class StepServerRequests extends StepTimeLogs {
 
   async _sendOnce(this: SyncStep, asked: ServerRequest): Promise<Result> {
     const isSoap = asked.protocol === "SOAP" || asked.protocol === "WSSOAP";
-    // such a call names the session itself, and the one of the last configuration sync may be over for weeks
+    // SOAP calls name the session, and the one that the last configuration sync has stored may have ended weeks ago
     const user = isSoap ? await this._askWhoIsSignedIn() : undefined;
     const request = addressed(asked, user?.UserSessionId as string | undefined);
     const { method, uri, methodName, headers, data } = request;
@@ -151,7 +151,7 @@ export class StepServerRequests extends StepTimeLogs {
     }
   }
 
-  /** Something went wrong on this side, so that another attempt would end in the same way. */
+  /** For errors of the application itself: another attempt would end in the same way. */
   #giveUp(request: ServerRequest, error: unknown): Result {
     this.__logger.error(error);
     if (!request.canFail) this._fail();

@@ -19,8 +19,8 @@ interface Purpose {
   /** Values that the record had before: the server compares them with its own. */
   isOld?: boolean;
   /**
-   * What the technician has changed, where that is known. Of the rest, an empty number may just stand for the server's zero,
-   * and an encrypted text for one that the technician may not read.
+   * The fields that the technician has changed, if that is known. In other fields an empty number may stand for the server's zero, and an
+   * encrypted text for one that the technician may not read: these aren't sent.
    */
   changed?: SyncRecord;
   /** By the id that a record had on the device: the one that the server has given it. */
@@ -46,7 +46,7 @@ export function valuesForServer(
       KLOR.getLoggingService().getLogger("SYNC-API").info(NO_CURRENCY);
       continue;
     }
-    // and a type that the office has removed, but without one it chooses its own
+    // the office may have removed the record type. Without one the server chooses its own
     if (column === "RecordTypeId" && value && recordTypes && !recordTypes.includes(String(value))) continue;
     const isUntouched = changed && !isOld && !(column in changed);
     const isUncertain = field.type === "encryptedstring" || (NUMBER_TYPES.includes(field.type) && !value);

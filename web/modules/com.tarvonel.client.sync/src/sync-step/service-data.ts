@@ -11,14 +11,14 @@ export function serviceDataToObject(reply: unknown): ServiceData {
   return ((reply && contentOf(KLOR.toObject(reply))) ?? {}) as ServiceData;
 }
 
-/** What stands under a key may come as one object, or for each list as one of its own. */
+/** The objects under a key: there may be one, or a list of them. */
 export function partsOf(content: unknown): ServiceData[] {
   return [content].flat().filter(isObject);
 }
 
 /**
- * A list, or an object that has the ids as its values or, where these are empty, as its names. What the server says in several
- * parts, such as one reason for each object, are lists in the list.
+ * Ids come as a list, or as an object that has them as its values or, if these are empty, as its names. If the server names ids in several
+ * parts, such as one for each object, there are lists in the list.
  */
 export function idsIn(ids: unknown): string[] {
   if (Array.isArray(ids)) return ids.flatMap(idsIn);

@@ -8,7 +8,7 @@ import type { SyncStep } from "./sync-step.ts";
 
 export type ChangeKind = "DELETE" | "INSERT" | "UPDATE" | "PRICE";
 
-/** From when on the next sync asks for changes, by their keys in the run and in the cache. */
+/** The keys, in the run and in the cache, of the times from which on the next sync asks for changes. */
 export const SERVER_TIMES = [
   "LAST_SYNC_TIME",
   "LAST_SYNC_TIME_DELETE",
@@ -22,18 +22,18 @@ export const SERVER_TIMES = [
 export const BEGINNING = "2000-01-01 00:00:00";
 
 /**
- * From when on the server has to tell of changes. Its own time is noted while the run goes on, and becomes the starting
- * point of the next one when the run has succeeded.
+ * Knows from when on the server has to tell of changes. A run notes the server's time. If it succeeds, the next run asks for changes since
+ * then.
  */
 export class StepSyncTimes extends StepObjectDescribes {
-  /** The first time that the server names in a run counts, and of each kind of changes the latest. */
+  /** Keeps the first time that the server names in a run, and the latest for each kind of changes. */
   _setLastSyncTime(time: unknown, kind?: ChangeKind): void {
     if (!time) return;
     if (!this._getState("LAST_SYNC_TIME")) this._setState("LAST_SYNC_TIME", String(time));
     if (kind) this._setState(`LAST_SYNC_TIME_${kind}`, String(time));
   }
 
-  /** From now on the device holds what the server had at these times. */
+  /** Stores the times together with the tables that the run replaces. */
   async _keepServerTimes(): Promise<void> {
     for (const key of SERVER_TIMES) {
       const time = this._getState(key);
@@ -41,18 +41,18 @@ export class StepSyncTimes extends StepObjectDescribes {
     }
   }
 
-  /** What earlier runs have left. */
+  /** From when on this run asks for changes. */
   async _getLastSyncTime(this: SyncStep, kind?: ChangeKind): Promise<string | undefined> {
     const time = kind && (await this._getCache(`LAST_SYNC_TIME_${kind}`));
     return time || (await this._getCache("LAST_SYNC_TIME")) || undefined;
   }
 
-  /** The device has all that the server had then. A second pass of a data sync goes on from the answer to the first. */
+  /** The device has everything that the server had at this time. The second pass of a data sync goes on from the answer to the first. */
   async _getTimeOfLastAnswer(this: SyncStep): Promise<string | undefined> {
     return this._getState("LAST_SYNC_TIME_UPDATE") ?? (await this._getLastSyncTime("UPDATE"));
   }
 
-  /** For the screens that tell when there was a sync. */
+  /** Stores when this run has ended, for the screens that show it. */
   async _cacheLastSyncTime(): Promise<void> {
     const type = storedType(this.getSyncType());
     const now = DatetimeUtil.getCurrentDatetimeGMT(DatetimeUtil.getSaveFormat("datetime"));

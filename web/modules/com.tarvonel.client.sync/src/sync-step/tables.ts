@@ -31,8 +31,8 @@ const FAREWELL_LIMIT = 5000;
 const NEVER_UPGRADED = ["__Tarvonel_Processes__c", "__Tarvonel_Config_Data__c", "__Document"];
 
 /**
- * The tables that a step writes: live ones, and copies that a run fills while the live ones go on serving the screens. All
- * copies take their places at once when the run has succeeded; a run that fails leaves the device as it was.
+ * The tables that steps write. Some runs fill copies of tables, while the screens go on using the live ones. When the run
+ * has succeeded, all copies take the places of their tables at once. A run that fails leaves the device as it was.
  */
 export class StepTables extends StepChangeLog {
   /** Replaces a table of the configuration by these rows and those of further calls, also by none at all. */
@@ -96,7 +96,10 @@ export class StepTables extends StepChangeLog {
     return (await this._createTable(name, copy)) ? copy : undefined;
   }
 
-  /** Likewise, also of an object that is described. The copy takes its table's place at the end of the run. */
+  /**
+   * Makes the empty copy of a table, which takes the table's place at the end of the run. Answers its name, or nothing when there
+   * is no room.
+   */
   async _createSObjectTempTable(objectName: string): Promise<string | undefined> {
     const copy = await this._createTempTable(objectName);
     if (copy) this._tempTableCreated(objectName, true);
@@ -115,7 +118,7 @@ export class StepTables extends StepChangeLog {
     return this.#createOnce(name, () => this._createSObjectTempTable(name));
   }
 
-  /** For steps that may run again after they have lost the connection on the way. */
+  /** Empties a copy that was filled already: a step may run again after it has lost the connection. */
   async _ensureTempTableIsEmpty(name: string): Promise<void> {
     const isFilled = this._tempTableCreated(name);
     const copy = await this._ensureTempTableExists(name);
@@ -153,9 +156,8 @@ export class StepTables extends StepChangeLog {
   }
 
   /**
-   * Lets the next swap bring the table into its current form. The rows are copied in the same moment, so that no edit
-   * made until then gets lost. What the copy holds by then counts for new columns, and for outdated ones that nobody has
-   * edited here.
+   * Brings a table into its current form at the end of the run. The rows of the live table are copied only then, so that no edit gets lost.
+   * New columns keep what the copy holds, and so do outdated ones, except in records that the technician has edited there.
    */
   async _upgradeSchemaTable(name: string, outdated: readonly string[] = []): Promise<void> {
     const copy = this._getTempTableName(name);
@@ -173,9 +175,9 @@ export class StepTables extends StepChangeLog {
     const start = Date.now();
     const keptRows = this._shared("SQL.KEPT_ROWS", {});
     const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
-    // the page may be gone before the run ends, and later nobody would know that they are old
+    // in this transaction: if the page closed before the run ends, nobody would know later that its cached pages are old
     const oldPages = tables.includes("ClientCache") ? [] : [FORGET_CONFIGURATION];
-    // copies bring their indexes along: if the power went in between, the device would lack them until its next reset
+    // in this transaction, too: if the power failed in between, the device would lack the indexes until its next reset
     const indexes = tables.flatMap((table) => indexesFor(table, this._getTempTableName(table)));
     const hidden = this._isInitialSync() ? await this.#findObjectTables() : [];
     const drops = hidden.filter((table) => !tables.includes(table)).map((table) => `DROP TABLE ${sqlName(table)}`);
@@ -188,12 +190,12 @@ export class StepTables extends StepChangeLog {
     this.__onInfo(`All tables got Indexed in ${duration}`);
     for (const table of tables) this._registerTableInDatabase(table);
     this._setState("SQL.KEPT_ROWS", undefined);
-    // also when the technician has just cancelled the run: what the page remembers is what the old tables said
+    // also if the technician has just cancelled the run: the page remembers the contents of the old tables
     forgetConfiguration();
     await refillMetadataCaches(this);
   }
 
-  /** Those that hold records. A new beginning leaves none of which this technician may not see the object. */
+  /** The tables that hold records. A first sync removes those of objects that this technician may not see. */
   async #findObjectTables(): Promise<string[]> {
     const query = `SELECT tables.name FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
       WHERE tables.type = 'table' AND columns.name = 'LastModifiedDate'`;
@@ -211,7 +213,7 @@ export class StepTables extends StepChangeLog {
     await this._cacheLastSyncTime();
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: this._getClientId(), valueMap: [] };
-    // the device has everything by now: what the server says to this changes nothing, and nobody waits long for it
+    // the device has everything by now: the server's answer changes nothing, and isn't waited for for long
     const farewell = { canFail: true, isFarewell: true, lastCall: true };
     const answer = this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, ...farewell });
     await Promise.race([answer, new Promise((goOn) => setTimeout(goOn, FAREWELL_LIMIT))]);
@@ -224,7 +226,7 @@ export class StepTables extends StepChangeLog {
     return creations[name];
   }
 
-  /** Once a run: a run that has failed may have left the schema of a table that never took its place. */
+  /** Takes the schema anew once a run: a failed run may have left that of a copy which never took its table's place. */
   async #prepareLiveTable(this: SyncStep, objectName: string): Promise<string | undefined> {
     const describe = await this._describeObjectByName(objectName);
     if (!describe) return undefined;
@@ -269,7 +271,7 @@ function editedIn(column: string): Sql {
     UNION SELECT Id FROM ClientWriteIntent WHERE instr(before, ${name})`;
 }
 
-/** Takes the indexes of a table over to its copy. Those on ids belong to the tables' own definitions. */
+/** Moves the indexes of a table to its copy. An index on ids is part of the table's definition. */
 function indexesFor(name: string, copy: string): Sql[] {
   const { table, indexes } = SQLSchema.getTableSchema(name);
   return indexes.flatMap((column, place) => {

@@ -15,8 +15,8 @@ declare module "../api.ts" {
 }
 
 /**
- * The server's job log: when a request was sent, when its reply came, and when that was processed. The two last times of
- * a reply ride on a later request; what is left goes at the end of the run.
+ * Tells the server's job log when a request was sent, when its reply came, and when that was processed. The last two times go along with a
+ * later request, or at the end of the run.
  */
 export class StepTimeLogs extends StepDeviceRequests {
   _getLogContext(): string {
@@ -27,7 +27,7 @@ export class StepTimeLogs extends StepDeviceRequests {
     return this._getLogContext() !== DATA_SYNC || this.isEnableLogging();
   }
 
-  /** Adds the time, and ties the request to its run. Also for each further attempt. */
+  /** Adds the time to a request, and the id of the run. Each further attempt gets a time of its own. */
   __addSyncTimeLog({ methodName, data }: ServerRequest): void {
     const isService = methodName === "MetaSyncRequest" || methodName === "DataSyncRequest";
     if (typeof data !== "object" || !isService || this.getSyncType() === "PREINITIAL") return;
@@ -43,7 +43,7 @@ export class StepTimeLogs extends StepDeviceRequests {
     this.#tieToRun(methodName, data);
   }
 
-  /** Takes the id of the log out of a reply, so that no step sees it. */
+  /** Removes the id of the log entry from a reply, so that no step sees it. Answers the entry, with the time of the reply. */
   __handleReceivedTimeLogging(reply: unknown): ValueMapEntry | undefined {
     const id = this._isTimeLogged() ? this.__getTimeLogId(reply) : undefined;
     if (!id) return undefined;
@@ -62,7 +62,7 @@ export class StepTimeLogs extends StepDeviceRequests {
     this._shared("TIME_LOGS", []).push(entry);
   }
 
-  /** Sends what no request has taken along, together with the ids of runs that have failed. */
+  /** Sends the times that haven't gone along with any request, and the ids of runs that have failed. */
   async __createRemainingTimeLogs(this: SyncStep): Promise<void> {
     const pending = this._shared("TIME_LOGS", []).splice(0);
     if (!this._isTimeLogged() || pending.length === 0) return;

@@ -22,7 +22,7 @@ export class StepUserInfo extends StepServerChanges {
     return known ?? new Promise((resolve) => this.getSyncManager().getUserInfo(resolve));
   }
 
-  /** With `isFresh`, straight from the server, it is also kept for the next start. */
+  /** With `isFresh` the data come from the server, and are stored for the next start. */
   async setUserInfo(userInfo: UserInfo, isFresh = false): Promise<void> {
     this._setState("USER_INFO", userInfo);
     if (isFresh) await this._setTempCache("USER_INFO", JSON.stringify(userInfo));
@@ -57,7 +57,7 @@ export class StepUserInfo extends StepServerChanges {
     return isTrue(setting?.value);
   }
 
-  /** Lets the installed-base explorer upload records that it has created. */
+  /** Has the explorer upload new records of its own. */
   async triggerExternalRequest(recordIds: string[]): Promise<ExternalAnswer> {
     const answer = await this._track(
       new Promise<ExternalAnswer>((handler) => this.getSyncManager().triggerExternalRequest(recordIds, { handler })),

@@ -1,4 +1,4 @@
-/** Lets what comes from the server lie below what the technician has not sent yet, in one list of statements. */
+/** Statements that keep the technician's unsent edits on top of records that come from the server. */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
@@ -9,9 +9,9 @@ const LOGS = ["ClientSyncLog", "ClientSuccSyncLog"];
 export const DISPUTED = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'";
 
 /**
- * Records that stay as they are here: those that are deleted or to replace the server's as a whole, those on which the
- * technician has to decide, those that are being saved in this moment, and those that a laptop's explorer has changed and
- * will send itself.
+ * Records that downloads leave as they are: those that the technician has deleted, or that replace the server's as a whole;
+ * those about which they have to decide; those that are being saved at this moment; and those that a laptop's explorer has
+ * changed and will send itself.
  */
 export const STAYING = [
   ...LOGS.map(
@@ -24,8 +24,8 @@ export const STAYING = [
 ].join(" UNION ");
 
 /**
- * Puts the values that wait in the logs over the records. The later log has the later ones. Until these have been merged with what the
- * server has, such a record has no date: should the power go before that, the next sync fetches it again.
+ * Puts the values that wait in the logs over the records. The second log holds the later ones. Until the edits have been merged with the
+ * server's values, such a record has no date: if the power fails before that, the next sync fetches it again.
  */
 export function editsOver(objectName: string, ids: readonly string[]): Sql[] {
   const table = sqlName(objectName);
@@ -42,7 +42,7 @@ export function editsOver(objectName: string, ids: readonly string[]): Sql[] {
   );
 }
 
-/** Those whose change is still to be written down. */
+/** The records whose save hasn't reached the log yet. */
 export function beingSaved(ids: readonly string[]): Sql {
   return `SELECT DISTINCT Id FROM ClientWriteIntent WHERE Id IN (${sqlLiteral(ids)})`;
 }

@@ -20,7 +20,7 @@ declare module "../api.ts" {
   }
 }
 
-/** What the explorer of the installed base does for this technician. Its own rows in the same table stay. */
+/** Fetches how the explorer is configured for this technician. The explorer's own rows in the same table stay. */
 export class GrvUserConfiguration extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     const reply = await this._initGrvHttpServiceRequest("getUserConfiguration");
@@ -53,8 +53,8 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
 }
 
 /**
- * Which list values each record type allows, where the run has not learnt it with the object. Only the installed base is asked
- * about: there are many other objects, and some have no layouts at all.
+ * Asks which list values each record type allows, if the run hasn't learnt that with the object. It asks only about objects
+ * of the installed base: there are many others, and some have no layouts at all.
  */
 export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
   protected override async perform(): Promise<void> {

@@ -6,13 +6,13 @@ import { runExtension } from "../extensions/run-extension.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
 
-/** Fields by which an installed product names what has to be there with it. The last one leads to installed products. */
+/** The fields of an installed product that name records which have to come with it. The last one names installed products. */
 const REFERENCES = ["Company", "Product", "Site", "Top_Level"];
 
 /** Entries of an answer that are no tables. */
 const PLACES = ["CALL_BACK", "LAST_INDEX", "LEVEL", "GEARLENS_LAST_SYNC"];
 
-/** The places that the technician's work orders name. */
+/** Fetches the places that the technician's work orders name. */
 export class GrvFirstLevelLocationDataBase extends SyncGrvInitial {
   protected readonly action: DownloadAction = "insert";
 
@@ -33,7 +33,7 @@ export class GrvFirstLevelLocationDataIncremental extends GrvFirstLevelLocationD
   protected override readonly action = "update.incremental";
 }
 
-/** Goes through the places first, and then through what is installed there. */
+/** Fetches places first, and then what is installed there. */
 export class GrvDataSync extends SyncGrvInitial {
   async _syncGrvData(action: DownloadAction, since: ValueMapEntry[] = []): Promise<void> {
     let arePlacesDone = false;
@@ -84,7 +84,7 @@ export class GrvDataIncremental extends GrvDataSync {
   }
 }
 
-/** Takes away what others have deleted. */
+/** Deletes the records that others have deleted at the server. */
 export class GrvDeletedGearlensData extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     const value = this.getGrvLastSyncTime();

@@ -18,10 +18,10 @@ declare module "../api.ts" {
   }
 }
 
-/** What a reply says, by the key of each entry. */
+/** The entries of a reply by their keys. */
 export type Entries = Record<string, ValueMapEntry>;
 
-/** Finds out, before all others of the family, whether the technician works with the installed base. */
+/** Finds out whether the technician works with the installed base. Runs before the other steps in this folder. */
 export class SyncGrvSettingsLocalDb extends SyncStep {
   protected override async perform(): Promise<void> {
     const [isEnabled, hasAttributes] = await this.#readOptions((table) =>

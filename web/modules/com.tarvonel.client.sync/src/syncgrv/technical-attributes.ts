@@ -70,7 +70,7 @@ export class GrvProductAttributeDataIncremental extends GrvProductAttributeDataI
   protected override readonly actionMode = "update.incremental";
 }
 
-/** Notes the installed products that stand at the top, for those who ask what was measured at them and their parts. */
+/** Notes the topmost installed products, for the steps that ask what was measured at them and their parts. */
 export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     if (this.getGrvSetting() && this.getTechAttrSetting())
@@ -106,8 +106,9 @@ export class GrvIBAttributeDataInitialIncremental extends GrvIBAttributeDataInit
 }
 
 /**
- * Asked for changes, the server says nothing of what was measured at a machine before it came to the device. Of the machines
- * that this run has brought, or that were fetched on demand, everything is listed, and what is missing is downloaded.
+ * Fetches what was measured at machines before they came to the device: when asked for changes, the server leaves that out.
+ * Asks for everything about the machines that this run has brought, or that were fetched on demand, and downloads what is
+ * missing.
  */
 export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
   protected override readonly actionMode = "insert.incremental";

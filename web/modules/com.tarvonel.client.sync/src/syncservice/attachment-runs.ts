@@ -19,7 +19,7 @@ interface AttachmentRun {
   dispatcher: SyncEventDispatcher;
   /** Resolved when another run waits for this one. */
   isInTheWay: Deferred;
-  /** There is something to carry, and everybody has been told. */
+  /** Set once everybody has been told that there are files to carry. */
   isAnnounced?: true;
 }
 
@@ -28,10 +28,10 @@ export class AttachmentRuns {
   #run?: AttachmentRun;
   /** What was asked for while a run was going on. */
   #next?: SyncType;
-  /** The server is making PDFs, perhaps for an earlier run. */
+  /** Set while the server makes PDFs, perhaps for an earlier run. */
   #pdfs?: { side: SideRun; isOver: Deferred };
   readonly #uploads = new Set<Promise<void>>();
-  /** The server has refused changes of records whose files were still to come, or have come since. */
+  /** Whether the server has refused changes of records whose files it didn't have by then. */
   #isAwaited = false;
 
   constructor(private readonly manager: SyncService) {}
@@ -46,23 +46,23 @@ export class AttachmentRuns {
     if (hasAwaitedFiles(this.manager.getState())) this.#isAwaited = true;
     if (this.#run) {
       if (this.#next !== "INITIAL") this.#next = type;
-      this.#run.state.MAKES_WAY = true; // new photos are not to wait until all others are here
+      this.#run.state.MAKES_WAY = true; // new photos go up before all others have come down
       this.#run.isInTheWay.resolve();
       return this.#run.dispatcher;
     }
     const step = type === "INITIAL" ? INITIAL : INCREMENTAL;
     const dispatcher = new SyncEventDispatcher();
     const startedAt = Date.now();
-    const { FAILED, HTTP_FAILURES, ...rest } = this.manager.getState(); // how the records have fared says nothing of files
+    const { FAILED, HTTP_FAILURES, ...rest } = this.manager.getState(); // these are about records, not about files
     const state: RunState = { ...rest, UPLOADS: this.#uploads };
-    if (this.#isAwaited) state.MAKES_WAY = true; // who completes an order doesn't wait until all of the server's are here
+    if (this.#isAwaited) state.MAKES_WAY = true; // a completed order doesn't wait until all of the server's files are here
     const side = new SideRun({
       group: [step],
       state,
       listener: { dispatchEvent: (name, data) => this.#tellListeners(dispatcher, name, data) },
       onCompleted: async () => {
         void showRecordErrors(this.manager, type, "files");
-        // these can take minutes, and newer photos don't wait for them
+        // PDFs can take minutes, and newer photos don't wait for them
         if (step === INCREMENTAL) await Promise.race([this.#makePdfs(run), run.isInTheWay]);
         if (this.#run !== run) return;
         this.manager.logger.info(`Attachment sync completed in ${Date.now() - startedAt}ms total`);
@@ -119,7 +119,7 @@ export class AttachmentRuns {
     run.side.start();
   }
 
-  /** One job at a time. A run that has ended before its turn leaves it to the next. */
+  /** The server makes PDFs for one run at a time. A run that has ended before its turn leaves them to the next one. */
   async #makePdfs({ state, dispatcher }: AttachmentRun): Promise<void> {
     if (this.#pdfs) await this.#pdfs.isOver;
     if (this.#run?.state !== state) return;
@@ -138,7 +138,7 @@ export class AttachmentRuns {
     await isOver;
   }
 
-  /** On the manager, and for those who have started the sync that this run follows. */
+  /** Tells listeners of the manager, and those who have started the sync that this run follows. */
   #tell(name: string, data?: unknown): void {
     this.#run?.dispatcher.triggerEvent(new SyncEvent(name, this.manager, data));
     this.manager.dispatchEvent(name, data);
@@ -165,7 +165,7 @@ export class AttachmentRuns {
     else if (this.#isAwaited && !isStopped) void this.#sendRefused();
   }
 
-  /** Now that the files have had their turn, the server may take what it has refused before. If not, the technician is told. */
+  /** Sends refused changes again, since the server may take them now that the files are there. If it doesn't, the technician is told. */
   async #sendRefused(): Promise<void> {
     this.#isAwaited = false;
     const leftBehind = await awaitedFiles().catch(() => undefined);

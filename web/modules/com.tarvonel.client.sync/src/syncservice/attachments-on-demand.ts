@@ -40,10 +40,10 @@ export class AttachmentsOnDemand {
     this.#tell("STARTING", id);
     if (before === "given up") return;
     const turn = () => this.#takeTurn(id);
-    this.#last = this.#last.then(turn, turn); // whatever has become of the file before
+    this.#last = this.#last.then(turn, turn); // also if the file before couldn't be fetched
   }
 
-  /** One that is on its way already is given up before the next attempt, unless it has come by then. */
+  /** A file that is already on its way may still come. If this attempt fails, there is no other. */
   cancel(id?: string): void {
     if (!id || !this.#statuses.has(id)) {
       console.warn("Tried to cancel an attachment download on demand that was not yet queued!");
@@ -63,7 +63,7 @@ export class AttachmentsOnDemand {
     this.#tell(isThere ? "FINISHED" : isCancelled ? "CANCELLED" : "ERROR", id);
   }
 
-  /** A missing connection costs no attempt, however long it lasts. */
+  /** Waiting for a connection doesn't count as an attempt. */
   async #fetch(id: string): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; ) {
       if (this.#isGivenUp(id)) return false;

@@ -6,7 +6,7 @@ interface Page {
   KLORPlugin?: { preventAutoLock(): unknown; donotPreventAutoLock(): unknown };
 }
 
-/** A device that locks itself would cut off a sync. It may do so again when the last run has ended. */
+/** Keeps the device from locking itself, which would cut off a sync, until the last run has ended. */
 export class AutoLock {
   #runs = 0;
 

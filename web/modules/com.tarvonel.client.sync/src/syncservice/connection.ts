@@ -3,7 +3,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 
 const EVERY = 5000;
 
-/** Resolved when the device reports a connection, rejected otherwise. The device waits for the delay before it answers. */
+/** Is resolved if the device reports a connection, and rejected otherwise. The device answers after the given delay. */
 export function checkConnectivity({ delay }: { delay?: number } = {}): Outcome {
   const answer = new Deferred();
   Facade.createConnectivityRequest()
@@ -18,8 +18,8 @@ export function isConnected(): Outcome<boolean> {
 }
 
 /**
- * Tells when the connection comes or goes, for as long as the page lives. The first answer always counts. Answers how to
- * ask in between: a screen that learns of a short break in this way also hears of its end.
+ * Tells when the connection comes or goes, for as long as the page lives, and at first in any case. Answers a function that asks in
+ * between. What it finds is told as well: a screen that learns of a short break in this way also hears of its end.
  */
 export function watchConnection(tell: (isConnected: boolean) => void): typeof checkConnectivity {
   let last: boolean | undefined;

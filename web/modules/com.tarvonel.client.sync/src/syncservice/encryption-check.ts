@@ -11,7 +11,7 @@ interface Console extends AbstractApplication {
   checkForMessageId?(itemId: string): boolean;
 }
 
-/** A new configuration may ask for another form of the laptop's database, which its container can give it at a restart. */
+/** A new configuration may want the laptop's database encrypted, or no longer. The container converts it at a restart. */
 export async function checkEncryption(logger: Logger): Promise<void> {
   if (String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() !== "laptop") return;
   try {

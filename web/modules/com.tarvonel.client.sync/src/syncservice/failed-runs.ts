@@ -7,8 +7,8 @@ const TYPES = "LAST_FAILED_SYNC_TYPES";
 const IDS = "LAST_FAILED_REQUEST_IDS";
 
 /**
- * Which runs have failed. The next run of the same kind carries the id of the failed one, so that the server sees one
- * attempt go on; and the server learns the ids of all runs that have failed since the last success.
+ * Remembers which runs have failed. The next run of the same type bears the id of the failed one, so that the server sees one attempt go
+ * on. The server also learns the ids of all runs that have failed since the last success.
  */
 export class FailedRuns {
   /** By type, all data syncs as one. */
@@ -28,7 +28,7 @@ export class FailedRuns {
     this.#ids = Array.isArray(ids) ? ids : [];
   }
 
-  /** The id of the run of that type: that of a failed run, else the one in use, else a new one. */
+  /** The id for a run of that type: the id of a failed one, else the one in use, else a new one. */
   requestIdFor(type?: SyncType, replace = false): string {
     const failed = this.#idByType[storedType(type) ?? ""];
     if (failed) this.#requestId = failed;
@@ -60,7 +60,7 @@ export class FailedRuns {
     this.#storeIds();
   }
 
-  /** The server has the ids as soon as a run succeeds. */
+  /** The server has learnt the ids as soon as a run succeeds. */
   finishRun(type: SyncType, hasFailed: boolean): void {
     if (hasFailed) this.#add(this.requestIdFor(type));
     else if (this.#ids.length === 0) return;

@@ -8,7 +8,7 @@ import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";
 import { isDataPurge, isDataSync, storedType } from "./sync-types.ts";
 
-/** What is left to do when the last step is done, or when the run has failed. */
+/** Does what is left when the last step is done, or when the run has failed. */
 export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   const { type } = run;
   const bringsConfiguration = type === "INITIAL" || type === "CONFIG";
@@ -29,7 +29,7 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   } catch (error) {
     manager.logger.error(`Error in __finalizeSync event handler: ${error}`);
   }
-  // the first files take the place of all others: without new records the old ones keep theirs
+  // the first files replace all others. After a failed first sync the old records are still there, and keep theirs
   const keepsFiles = type === "INITIAL" && manager.getState("FAILED");
   if (!keepsFiles) manager.startAttachmentSync({ syncType: type }); // while the run's state is still there
   const user = manager.getState("USER_INFO");
@@ -37,14 +37,14 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   manager.release(run);
 }
 
-/** A failed run asks for the same changes again. A purge has not asked for any. */
+/** Stores from when on the next run asks for changes. After a failed run it asks for the same ones again, and a purge asks for none. */
 async function storeServerTimes(manager: SyncService, { type }: Run): Promise<void> {
   if (manager.getState("FAILED") || isDataPurge(type)) return;
   const times = SERVER_TIMES.filter((key) => manager.getState(key));
   await Promise.all(times.map((key) => Cache.writeToDBCache(key, manager.getState(key))));
 }
 
-/** Whatever goes wrong in them, and be it that one does not exist, the run comes to its end. */
+/** The run comes to its end whatever goes wrong in an extension, even if there is none of that name. */
 async function runExtensions(manager: SyncService): Promise<void> {
   try {
     await ExtensionRunner.run(manager, "com.tarvonel.client.sync.extensions");

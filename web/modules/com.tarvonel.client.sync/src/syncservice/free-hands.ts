@@ -1,8 +1,8 @@
 const LOOK_AGAIN = 250;
-/** By then the screen shows what a finger has led to, such as the question after a drop. */
+/** The screen takes at most so long to show what a finger has led to, such as the question after a drop. */
 const ANSWER = 1000;
 
-/** As the page counts its time. */
+/** In the page's own time. */
 let isTouchedUntil = 0;
 
 const hold = () => {
@@ -11,7 +11,7 @@ const hold = () => {
 const letGo = () => {
   isTouchedUntil = performance.now() + ANSWER;
 };
-/** The page doesn't hear of each release: the browser's own menu, for one, keeps it to itself. */
+/** The page doesn't hear of every release, for example while the browser's own menu is open. */
 const hover = ({ buttons }: PointerEvent) => {
   if (buttons === 0 && isTouchedUntil === Number.POSITIVE_INFINITY) letGo();
 };

@@ -3,10 +3,10 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils"
 import { SideRun } from "./side-run.ts";
 import type { SyncService } from "./sync-service.ts";
 
-/** A device that never says where it is must not hold up all later reports. */
+/** How long a report may take: a device that never says where it is must not hold up all later ones. */
 const PATIENCE = 60_000;
 
-/** Reports the technician's position beside everything else, without a word to anybody. */
+/** Reports the technician's position beside other runs. No screen hears of it. */
 export class LocationRun {
   #side?: SideRun;
 

@@ -5,7 +5,7 @@ import { type Conflict, getSyncConflicts } from "../syncutils/conflicts.ts";
 import { untilHandsAreFree } from "./free-hands.ts";
 import type { SyncService } from "./sync-service.ts";
 
-/** Shows the technician what the server has refused. Made with the sync manager. */
+/** Shows the technician what the server has refused. Its constructor gets the sync manager. */
 export interface ErrorManager {
   showErrorUI(): void;
 }
@@ -21,9 +21,9 @@ let errorManager: ErrorManager | undefined;
 const shown = { records: new Set<string>(), files: new Set<string>() };
 
 /**
- * Errors of records have no parent; those of their files have one. Who has decided about all of them isn't disturbed, nor
- * who is editing. Where each save is followed by a sync, it leads away from the work only to what is new, and so do files,
- * which come to their end at any time, and values that are missing, perhaps for days.
+ * Shows the technician what the server has refused, unless they have decided about all of it, or are editing something. (Errors of files
+ * name a parent, those of records don't.) Some errors are shown only if they are new: those of a sync that follows a save, those of files,
+ * which can end at any time, and missing values, which may be missing for days.
  */
 export async function showRecordErrors(
   manager: SyncService,
@@ -37,7 +37,7 @@ export async function showRecordErrors(
   const open = undecided.map(errorOf);
   if (!manager.getSyncImpl()?.allowsPopUps) return;
   const isNew = open.some((error) => !shown[kind].has(error));
-  // what a save during the sync sends again may be refused for the same reason
+  // a save during the sync may have a record sent again, and refused for the same reason
   const repeated = ofKind.map(errorOf).filter((error) => shown[kind].has(error));
   shown[kind] = new Set([...open, ...repeated]);
   const isUrgent = type !== "AGGRESSIVE" && kind === "records" && !undecided.every(onlyWaits);

@@ -26,11 +26,11 @@ import { trackProgress } from "./progress.ts";
 import { SideRun } from "./side-run.ts";
 import { isConfigSync, isDataPurge, isDataSync, isInitialSync } from "./sync-types.ts";
 
-/** A sync from the moment in which it was asked for until it is finished or stopped. */
+/** A sync, from the moment in which somebody has asked for it until it is finished or stopped. */
 export interface Run {
   readonly type: SyncType;
   readonly startedAt: Date;
-  /** Those that have not started yet. */
+  /** The groups that have not started yet. */
   groups: StepGroup[];
   group?: StepGroup;
   runner?: SyncEventCollection;
@@ -59,7 +59,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
   #dispatcher?: SyncEventDispatcher;
   #isPrepared = false;
   #userInfo?: UserInfo;
-  /** Runs that wait for the end of a data sync. */
+  /** Runs that wait for the end of the data sync in progress. */
   #queue: StartParameters[] = [];
 
   constructor() {
@@ -67,7 +67,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.addPluginMethods();
   }
 
-  /** Adds the requests that screens may ask outside any run. What the manager can do itself stays. */
+  /** Adds the methods by which screens ask the server outside any run. They don't replace the manager's own. */
   addPluginMethods(): void {
     const { pluginMethods = {} } = KLOR.Package(PLUGINS) as { pluginMethods?: Record<string, unknown> };
     for (const [name, method] of Object.entries(pluginMethods)) {
@@ -94,7 +94,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.#dispatcher = new SyncEventDispatcher();
     this.failedRuns.requestIdFor(type, true);
     this.autoLock.prevent();
-    KLOR.doLater(() => this.#begin(run, state)); // whoever asked binds its listeners first
+    KLOR.doLater(() => this.#begin(run, state)); // the caller binds its listeners first
     return this.#dispatcher;
   }
 
@@ -111,7 +111,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return true;
   }
 
-  /** A device may report a connection while requests fail, so a pause counts as a lost one unless told otherwise. */
+  /** A pause counts as a lost connection unless the caller says otherwise: a device may report a connection while requests fail. */
   pauseSync(isConnectionFailure = true): void {
     const run = this.#run;
     if (!run) {
@@ -146,7 +146,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return this.#attachments.stop();
   }
 
-  /** The first files have arrived, or never will: nothing hinders a restart any more. */
+  /** The first files have arrived, or were given up: nothing hinders a restart any more. */
   onFirstFilesEnded(): void {
     void checkEncryption(this.logger);
     if (!this.#run) this.dispatchEvent("SYNC_STOPPED", {}); // during a run it would sound like that run's end
@@ -160,7 +160,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return this.#location.isRunning;
   }
 
-  /** Fetches a record that the device doesn't keep. Resolved in any case, when nothing more will come. */
+  /** Fetches a record that the device doesn't keep. Is resolved when the attempt has ended, whatever has come of it. */
   downloadOnDemand(recordId: string, callback?: () => void): Outcome<void> {
     const done = new Deferred<void>();
     new SideRun({
@@ -192,13 +192,13 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.#onDemand.clearError(recordId);
   }
 
-  /** Fires on the manager, and again for those who listen to the latest run alone. */
+  /** Fires the event on the manager, and on the dispatcher of the latest run. */
   dispatchEvent(name: string, data?: unknown): void {
     this.triggerEvent(new SyncEvent(name, this, data));
     this.#dispatcher?.triggerEvent(new SyncEvent(name, this, data));
   }
 
-  /** Ends the run in progress, as a success or not. */
+  /** Ends the run in progress, whether it has succeeded or not. */
   __finalizeSync(): void {
     const run = this.#run;
     if (!run || hasEnded(run)) return;
@@ -306,7 +306,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     if (this.#run) this.failedRuns.forgetType(this.#run.type);
   }
 
-  /** Prepares an empty device. Calls back in any case, so that the first sync can tell what is wrong. */
+  /** Prepares an empty device. Calls back even if that fails: the first sync then tells what is wrong. */
   beforeFirstRun(callback: () => void): void {
     const preparation = this.startSync({ type: "PREINITIAL" });
     const goOn = () => {
@@ -334,7 +334,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return answer;
   }
 
-  /** Sends what was held back, also while the technician has still to decide about other records: these stay out. */
+  /** Adds another pass to the data sync in progress, for what this one has held back. */
   triggerRecursiveDataSync(callback: () => void): void {
     this.#run?.groups.unshift(...structuredClone(UPLOAD as StepGroup[]));
     callback();
@@ -439,7 +439,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.autoLock.allow();
   }
 
-  /** The records that others have asked for during a data sync, in one run. */
+  /** Sends in one run all records that the explorer has asked for during a data sync. */
   #startQueued(): void {
     const recordIds = this.#queue.splice(0).flatMap(({ state }) => state?.INSERT_RECORD_IDS ?? []);
     if (recordIds.length > 0) this.getSyncImpl()?.processExternalRequest({ recordIds });
@@ -478,7 +478,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     else void this.#complete(run, lastStep);
   }
 
-  /** The last step puts what the run has gathered in its place, unless something is missing. */
+  /** Has the last step put the downloaded tables in their places, unless the run has failed. */
   async #complete(run: Run, lastStep?: SyncStep): Promise<void> {
     try {
       if (!this.getState("FAILED")) await lastStep?.cleanUp();

@@ -8,7 +8,7 @@ export const isConfigSync = (type?: string): boolean => CONFIGURATION.includes(t
 export const isInitialSync = (type?: string): boolean => type === "INITIAL";
 export const isDataPurge = (type?: string): boolean => type === "PURGE";
 
-/** The name under which times and outcomes are kept: all data syncs share one. */
+/** The name under which the times and outcomes of runs are stored: all data syncs share one. */
 export function storedType(type?: SyncType): string | undefined {
   return isDataSync(type) ? "DATA" : type;
 }

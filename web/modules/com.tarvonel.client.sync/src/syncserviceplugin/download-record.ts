@@ -22,7 +22,7 @@ export interface WantedRecord {
   objectName: string;
 }
 
-/** What has been downloaded, and by record what the device had before. */
+/** Downloaded records of one object, each with the version that the device had before. */
 export interface DownloadedRecords {
   name: string;
   records: Record<string, { new: SyncRecord; old?: SyncRecord }>;
@@ -36,7 +36,7 @@ export interface DownloadQuestion extends Question<WantedRecord> {
 /** Brings a record to the device that is kept on the server only. It can be cancelled, also afterwards. */
 export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
   #isCancelled = false;
-  /** Everything that has been stored, once all of it is. */
+  /** What has been stored. Set once everything is. */
   #stored?: DownloadedRecords[];
 
   trigger({ recordId, objectName }: WantedRecord, cancellation?: Outcome) {
@@ -62,8 +62,8 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
   }
 
   /**
-   * Orders and cases on the page of another one bring what is theirs, too: without their lines they would save sums of nothing.
-   * Those of a customer come only where they have none.
+   * Fetches a record with its lines. If an order or a case has other orders or cases as lines, these bring their own lines,
+   * too: without them they would save a sum of nothing.
    */
   async #fetch(recordId: string, objectName: string, known = new Set([recordId])): Promise<ServerRecord> {
     const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
@@ -80,7 +80,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
     return found;
   }
 
-  /** Records that the technician has worked on since stay. */
+  /** Takes back what has been stored, except records that the technician has worked on since. */
   async _cancelDownload(tell?: Told): Promise<void> {
     this.#isCancelled = true;
     if (!this.#stored) return;

@@ -5,7 +5,7 @@ import { askDevice, askServer } from "./requests.ts";
 const CHATTER = "/services/data/v35.0/chatter";
 const LARGEST_PAGE = 100;
 
-/** A part of what belongs together; the address of the next one stands in it. */
+/** A page of an answer, with the address of the next one. */
 interface Page<Item> {
   items: Item[];
   nextPageUrl?: string | null;
@@ -22,7 +22,7 @@ interface FeedPage {
   nextPageUrl?: string | null;
 }
 
-/** What colleagues have written about a record, with all comments. */
+/** Reads what colleagues have written about a record, with all comments. */
 export class GetFeedInfo extends RequestBase<{ feedItems: FeedElement[] }> {
   trigger({ recordId = "" }: { recordId?: string }) {
     return this.answerWith(async () => {
@@ -96,7 +96,7 @@ async function completeComments({ id, capabilities }: FeedElement): Promise<void
   page.items = items;
 }
 
-/** Servers write the texts of feeds as a web page needs them, "Don&#39;t"; screens show texts as they are. */
+/** Reads a page. The server writes texts as markup, such as "Don&#39;t", but screens show plain texts. */
 async function read<Answer>(uri: string): Promise<Answer> {
   const answer = JSON.stringify(await askServer<Answer>({ uri, method: "GET" }));
   return JSON.parse(answer, (_, value) => (typeof value === "string" ? unescapeMarkup(value) : value));

@@ -4,7 +4,7 @@ import { Deferred, KLOR, type Outcome } from "#lib/utils";
 /** What a one-shot request answers, first through its callback and then through its outcome. */
 export type Answer<Data = unknown> = { isSuccess: true; data: Data } | Failure;
 
-/** Where one request runs another, its failure holds the whole failure of the inner one. */
+/** If one request runs another, its failure holds the whole failure of the inner one as `error`. */
 export interface Failure {
   isSuccess: false;
   error: unknown;

@@ -72,7 +72,7 @@ export interface QueryReply<Row = Record<string, unknown>> {
   records: (Row & { attributes?: { type: string; url: string } })[];
 }
 
-/** "queryAll" also finds what is deleted. The server chooses how much it answers at once: the reply holds all pages. */
+/** Asks the server for records. "queryAll" also finds deleted ones. The server answers page by page: the reply holds all of them. */
 export async function queryServer<Row>(
   query: string,
   resource: "query" | "queryAll" = "query",

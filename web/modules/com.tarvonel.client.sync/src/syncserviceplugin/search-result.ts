@@ -80,12 +80,12 @@ export class SearchResult extends RequestBase<OnlineResult> {
   }
 }
 
-/** What the server says of one record, under the names by which the screens know its fields. */
+/** Reads the server's answer about one record, and names its fields as the screens do. */
 export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: SearchDetail): FoundRecord {
   const values = new Map<string, FoundField>();
   let ownId: string | undefined;
   const entries = valueMap ?? [];
-  // an answer with every field in its place also tells which of two lookups to one object is empty
+  // if the answer has every field in its place, the place tells which of two lookups to the same object it belongs to
   const isWhole = entries.length === fields.length && fields.every((field, at) => field.fieldName === entries[at]!.key);
   for (const [at, entry] of entries.entries()) {
     const key = entry.key ?? "";
@@ -95,7 +95,7 @@ export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: Searc
     if (key === "Name" && isOwn) ownId = reference;
     const table = reference && !isOwn && MetaData.getTableForId(reference);
     const lookedUp = fields.filter((field) => table && nameInReply(field) === `${table}_${key}`).map(fieldKey);
-    // else lookups to one object take turns: the answer doesn't name them
+    // otherwise lookups to the same object take turns, since the answer doesn't name them
     const next = lookedUp.find((name) => !values.has(name)) ?? lookedUp[0] ?? key;
     const result = isWhole ? fieldKey(fields[at]!) : next;
     if (!values.has(result)) values.set(result, { key: result, value: entry.value, value1: reference });
@@ -122,7 +122,7 @@ function nameInReply({ parentReferenceName, parentName, fieldName }: SearchField
   return parentReferenceName ? `${parentName}_${fieldName}` : fieldName;
 }
 
-/** Nor those that the technician has deleted here, which the server still has until the next sync. */
+/** Leaves out records that the device has, and those that the technician has deleted: the server has these until the next sync. */
 async function withoutKnown(found: FoundRecord[], table: string): Promise<FoundRecord[]> {
   const ids = sqlLiteral(found.map(({ Id }) => Id));
   const query = `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})

@@ -8,7 +8,7 @@ import * as conflicts from "./conflicts.ts";
 
 type Callback<Answer> = (answer: Answer, reason?: unknown) => void;
 
-/** What steps and tools need again and again, under one name. Whoever prefers it gives a callback. */
+/** Common helpers for steps and tools of other modules, which may give a callback in place of awaiting the answer. */
 export class Utils extends BaseObject {
   static readonly logger = KLOR.getLoggingService().getLogger("SYNC-API");
   static readonly nativeService = Facade;

@@ -1,4 +1,4 @@
-/** Chance that repeats itself: always the same for a seed. */
+/** Random numbers that are the same for each seed. */
 export class Chance {
   constructor(private state: number) {}
 

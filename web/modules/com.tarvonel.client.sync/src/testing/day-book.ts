@@ -1,6 +1,6 @@
 import { LastTyped, type Texts } from "./last-typed.ts";
 
-/** What everybody has done on a day, on whatever device, and what has to be at the org in the evening. */
+/** Records what everybody has done on a day, on all devices, and checks what is at the org in the evening. */
 export class DayBook {
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
@@ -35,7 +35,7 @@ export class DayBook {
     return this.#localIds.get(id) ?? id;
   }
 
-  /** Not again by whoever only gets to see it after somebody has deleted it, but by who saves it once more. */
+  /** A record that was deleted isn't made again when another device first hears of it, but it is when somebody saves it once more. */
   make(name: string, isSavedAnew = false): void {
     if (isSavedAnew || !this.#everMade.has(name)) this.made.add(name);
     this.#everMade.add(name);
@@ -46,13 +46,13 @@ export class DayBook {
     this.diary.push(...faults);
   }
 
-  /** Somebody may remove what another device has made before that one has heard of its id. */
+  /** Somebody may remove a record before the device that has made it knows its new id. */
   remove(name: string): void {
     this.made.delete(name);
     this.#removed.add(name);
   }
 
-  /** Everything has reached the org, and nothing else is there. */
+  /** Reports whatever hasn't reached the org, and whatever else is there. */
   check(org: ReadonlyMap<string, Texts>): void {
     for (const id of [...this.deleted, ...this.outOfSight])
       for (const names of [this.known, this.made]) names.delete(this.nameOf(id));

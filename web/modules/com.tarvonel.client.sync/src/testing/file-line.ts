@@ -87,7 +87,7 @@ function asAnswer(data: unknown): object {
   return { success: true, data };
 }
 
-/** Before each upload the server is asked for files of that name; after those of a document, for its PDF, and where that is. */
+/** Whether a request is about files: before an upload the server is asked which ones it has, and after that of a document for its PDF. */
 function isAboutFiles({ type, parameters }: Command): boolean {
   return type === "HTTP" && /BodyLength|SUBMIT_DOCUMENT|GENERATE_PDF|\.pdf/.test(JSON.stringify(parameters));
 }

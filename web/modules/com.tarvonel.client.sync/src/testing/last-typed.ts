@@ -3,7 +3,7 @@ export type Texts = Record<string, string | undefined>;
 
 /** What was typed last into each field of each record, whoever did it, as long as nobody has decided otherwise. */
 export class LastTyped {
-  /** In turn. No text stands for a decision that it doesn't matter any more. */
+  /** In the order of typing. Without a text, somebody has decided that the field no longer matters. */
   readonly #typed: { record: string; field: string; text?: string }[] = [];
   /** What people have replaced with their eyes open: record, field and both texts. */
   readonly #replaced: string[][] = [];
@@ -24,8 +24,7 @@ export class LastTyped {
   }
 
   /**
-   * Somebody has seen both versions and keeps this one, whatever stands there by then. What nobody has typed, a formula may work
-   * out anew.
+   * Somebody has seen both versions and keeps this one. A value that nobody has typed may still change, as formulas may compute it anew.
    */
   keep(record: string, field: string, text: string): void {
     const isTyped = this.#typed.some((each) => {
@@ -40,7 +39,7 @@ export class LastTyped {
     if (text !== made) this.#adapted.push([record, field, text, made]);
   }
 
-  /** What somebody types who thinks better of it. */
+  /** An earlier text of the field, as typed by somebody who changes their mind. */
   correction(record: string, field: string, present: string): string {
     const texts = this.#typed.flatMap((each) =>
       each.record === record && each.field === field ? (each.text ?? []) : [],
@@ -57,7 +56,7 @@ export class LastTyped {
     this.forget(record, [...new Set(own.map(({ field }) => field))]);
   }
 
-  /** What the records lack, by their names. Those that are gone lack nothing, and nobody can refer to `deleted` ones. */
+  /** Tells which typed texts the records lack. Deleted records lack nothing, and neither do references to `deleted` ones. */
   missingIn(records: ReadonlyMap<string, Texts>, deleted: ReadonlySet<string> = new Set()): string[] {
     const named = (parts: readonly string[]) => JSON.stringify(parts.map((part) => this.nameOf(part)));
     const adapted = new Map(

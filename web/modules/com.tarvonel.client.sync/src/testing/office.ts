@@ -3,7 +3,7 @@ import type { Org } from "#org/org";
 import type { Entry } from "#org/service/envelope";
 import { type Device, takeDevice } from "#org/testing/device";
 
-/** Somebody who is always online, and always right. */
+/** Somebody at the office, who is always online, and whose changes always replace those of others. */
 export class Office {
   private constructor(private readonly device: Device) {}
 

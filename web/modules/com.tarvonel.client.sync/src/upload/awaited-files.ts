@@ -1,4 +1,7 @@
-/** The office may let nobody complete an order before its photos or its signed report are there, and these go up after it. */
+/**
+ * Files go up after the changes of records. But an office may refuse to complete an order before its photos or its signed report are there,
+ * and another may refuse the files once it is completed.
+ */
 import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { RunState } from "../api.ts";
@@ -6,10 +9,10 @@ import type { SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** In the cache: each status with which the office has refused files of an order. */
+/** The cache key of each status with which the office has refused files of an order. */
 const TOO_LATE_FOR_FILES = "STATUS_TOO_LATE_FOR_FILES";
 
-/** Of a report the org has yet to make the PDF. Its id changes on the way. */
+/** Selects the files that still have to go up, with their records, and the reports of which the org has yet to make the PDF. */
 const AWAITED = `SELECT parent_id AS record, Id AS file FROM ClientSyncLog
   WHERE record_type = 'attachment' AND operation = 'insert' UNION SELECT record_id, name FROM QuillsheetHTML`;
 
@@ -20,7 +23,7 @@ interface Awaited {
 
 declare module "../api.ts" {
   interface RunState {
-    /** Files that have had their turn and are still here: nothing waits for them any more. */
+    /** Files that could not be sent in their run: nothing waits for them any more. */
     FILES_LEFT_BEHIND?: string[];
   }
 }
@@ -32,7 +35,7 @@ export async function recordsAwaitingFiles(step: SyncStep): Promise<Set<string>>
 }
 
 /**
- * Has the server asked once more when the files are up. The refusal can be read until then: it may be about something else, and a
+ * Sends these changes once more when the files are up. Until then the technician can read the refusal, which may be about something else: a
  * report takes minutes.
  */
 export async function askAgainAfterFiles(step: SyncStep, Id: string[]): Promise<void> {
@@ -42,9 +45,10 @@ export async function askAgainAfterFiles(step: SyncStep, Id: string[]): Promise<
 }
 
 /**
- * Some offices show subcontractors an order only until it is completed: its photos and its signed report came too late. The
- * device learns it from the first that are refused. Only this status waits for files: what else the office hears of an order,
- * such as that somebody has arrived, can't wait for photos, and one of these may have been refused for its size.
+ * Some offices show an order to subcontractors only until it is completed, so that its photos and its signed report come too
+ * late. The device learns that from the first file that is refused: from then on this status waits for files. Other changes
+ * of an order don't, such as that somebody has arrived: the office can't wait that long for them. And the file may only have
+ * been refused for its size.
  */
 export async function learnFromRefusedFile(step: SyncStep, recordId: string): Promise<void> {
   const status = step._getState("AT_SERVER")?.[recordId]?.sent?.[KLOR.getCustomObjectName("Order_Status")];
@@ -52,7 +56,7 @@ export async function learnFromRefusedFile(step: SyncStep, recordId: string): Pr
   if (status && !known.includes(status)) await step._setCache(TOO_LATE_FOR_FILES, JSON.stringify([...known, status]));
 }
 
-/** Orders whose new status has to wait for their files. */
+/** Finds the orders whose new status has to wait for their files. */
 export async function ordersClosedForFiles(step: SyncStep, { syncLogRecords }: SyncRecords): Promise<string[]> {
   const tooLate = await readTooLate(step);
   if (tooLate.length === 0) return [];

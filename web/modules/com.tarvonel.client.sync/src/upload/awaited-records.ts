@@ -11,9 +11,9 @@ import type { SyncStep } from "../sync-step.ts";
 import type { Waiting } from "./plan.ts";
 
 /**
- * New records that the server can't get now: what the explorer has stored without a required value, what only an explorer of its own
- * can send, and what was made since the sync began. Also parts that have gone to another place with an incomplete machine: there,
- * they would be without it.
+ * Finds the records that the server can't get now: new ones that the explorer has stored without a required value, new ones that only a
+ * laptop's explorer can send, and those that were made since the sync began. Also parts that have moved with an incomplete machine: at the
+ * office they would be in the new place without it.
  */
 export async function readIncomplete(step: SyncStep): Promise<Waiting> {
   const ids = await step._readIds(`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
@@ -27,18 +27,18 @@ async function readPartsMovedAlong(step: SyncStep): Promise<string[]> {
   const [known] = await step._initSQLServiceRequest({
     query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
   });
-  if (!known) return []; // not every device has machines
+  if (!known) return []; // there is no incomplete machine, and perhaps no table of machines
   const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
   const query = `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
     WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
       UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
     SELECT Id FROM family)`;
-  return step._readIds(query, { isVital: false }); // who may not see what a machine is part of sends all
+  return step._readIds(query, { isVital: false }); // if the technician may not see what machines are part of, this fails, and all go
 }
 
 /**
- * A new machine that lacks a value stays on the device, and the order on which it was put in stays with it. The explorer marks
- * the machine alone; who works on the order would never learn why the office doesn't get it.
+ * Tells the technician about new machines that lack a value. Such a machine stays on the device, and so does the order that names it. The
+ * explorer marks only the machine, so somebody who works on the order would never learn why the office doesn't get it.
  */
 export async function tellOfIncomplete(step: SyncStep, held: readonly string[]): Promise<void> {
   const references = step._getState("UNSYNCABLE_RECORDS") ?? {};
@@ -49,7 +49,7 @@ export async function tellOfIncomplete(step: SyncStep, held: readonly string[]):
   await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }
 
-/** What names a new record of an explorer of its own waits until that has sent it. Where others have more to say, they come first. */
+/** Tells the technician which records wait until a laptop's explorer has sent a new one that they name. Other messages aren't replaced. */
 export async function tellOfUnsent(
   step: SyncStep,
   awaited: readonly string[],
@@ -65,7 +65,7 @@ export async function tellOfUnsent(
   }
 }
 
-/** What a record waits for may be there by now. What the technician has decided still counts. */
+/** Removes these notices, since what the records wait for may be there by now. Decisions of the technician stay. */
 export async function forgetWaiting(step: SyncStep, notice: typeof INCOMPLETE | typeof AWAITS_EXPLORER): Promise<void> {
   const query = `DELETE FROM ClientSyncConflict WHERE coalesce(override_flag, '') IN ('', 'CLIENT_OVERRIDE')
     AND instr(error_message, ${sqlLiteral(notice)}) = 1`;

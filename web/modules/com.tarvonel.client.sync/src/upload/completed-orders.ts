@@ -1,4 +1,7 @@
-/** The office may lock an order that is completed, and then refuses its lines: these go first, also where they wait for others. */
+/**
+ * The office may lock an order once it is completed, and then refuse its lines. So the lines go first, even if they have to wait
+ * for others.
+ */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
@@ -11,8 +14,9 @@ import type { Facts } from "./plan.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * Changed lines, each with its order, and with the one that it leaves. Those that are saved on pages of their own are logged without a
- * parent. A deletion doesn't go while the configuration doesn't name its object: nothing waits for that.
+ * Reads the changed lines with their orders. A line that goes to another order stands here with both. The order is looked up
+ * in the line itself, too: a line that was saved on a page of its own is logged without it. Nothing waits for a deletion
+ * while the configuration doesn't name its object, since it can't go.
  */
 export async function readChangedLines(step: SyncStep): Promise<NonNullable<Facts["lines"]>> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
@@ -29,7 +33,10 @@ export async function readChangedLines(step: SyncStep): Promise<NonNullable<Fact
   return step._initSQLServiceRequest({ query: logged.join(" UNION "), isVital: true });
 }
 
-/** By now the org may have given them another status for their lines. That is no question, and the technician's follows it. */
+/**
+ * Fetches the orders that wait for their lines. The org may have changed their status as the lines arrived: that is no conflict, and the
+ * technician's own status follows.
+ */
 export async function refreshWaitingHeaders(step: SyncStep): Promise<void> {
   const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
   const field = KLOR.getCustomObjectName("Order_Status");
@@ -41,10 +48,11 @@ export async function refreshWaitingHeaders(step: SyncStep): Promise<void> {
 }
 
 /**
- * New orders for which lines wait, or files, begin with the status that they were made with. The others go at once as they are: the
- * office may take them from the technician when it gets them. Answers by id the status that they have got since. What the server
- * has refused goes the other way the next time: the first status may be to blame, or that a new order is completed already. All goes
- * at once where the technician may not change what it has.
+ * Sends a new order with the status that it was made with, if lines or files of it still have to follow. Answers by id the
+ * present status, which follows later. Other orders go at once as they are, since the office may take them away from the
+ * technician when it gets them. If the server has refused an order, it goes the other way the next time: either its first
+ * status was to blame, or that it was completed already. All orders go as they are if the technician may not change them
+ * afterwards.
  */
 export async function beginWithFirstStatus(step: UploadStep, found: SyncRecords): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
@@ -70,7 +78,7 @@ export async function beginWithFirstStatus(step: UploadStep, found: SyncRecords)
   return later;
 }
 
-/** The status that a new order was made with, where it has another by now. */
+/** The status that a new order was made with, if it has another by now. */
 export function firstStatusIn(logged: SyncRecords["syncLogRecords"][string] | undefined): Record<string, unknown> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const first = KLOR.toObject<SyncRecord>(logged?.old_values || "{}")[field];

@@ -14,9 +14,8 @@ import { renamingInValues } from "./remote-ids.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * What refers to a new record that is deleted by now goes without it: the server would refuse it for good. Where another one stood
- * before, that comes back. New lines and checklists go with their header, also those that a page has saved in the moment in which
- * it was deleted.
+ * Empties references to new records that are deleted by now: the server would refuse them for good. A field that held another reference
+ * before gets that back. New lines and checklists are deleted with their header, also those that a page has saved at the same moment.
  */
 export async function emptyDeadReferences(step: UploadStep, references: readonly NamedRecord[]): Promise<void> {
   const named = [...new Set(references.map(({ localId }) => localId))];
@@ -37,7 +36,10 @@ export async function emptyDeadReferences(step: UploadStep, references: readonly
   await step._initSQLServiceRequest({ queryArray, doRollBack: true });
 }
 
-/** The server still has them. Only parts of a machine stay where that one was put: what they were part of is somewhere else. */
+/**
+ * Brings back the former references, whose records the server still has. Parts of a deleted machine don't get theirs back:
+ * what they were part of before is somewhere else.
+ */
 function namingFormerOnes(references: readonly NamedRecord[]): Sql[] {
   const machines = KLOR.getCustomObjectName("Installed_Product");
   return references.flatMap(({ object, field, recId, localId }) => {

@@ -10,7 +10,7 @@ import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { tellOfLoss } from "./closed-fields.ts";
 
-/** New appointments as the technician has planned them, by their object, before they become what the server has made of them. */
+/** Reads new appointments as the technician has planned them, by their object, before the server's versions replace them. */
 export async function readPlannedEvents(step: SyncStep, inserted: readonly ObjectRequest[]) {
   const events = inserted.filter(({ value }) => ["Event", packageEvent()].includes(value));
   const planned = events.map(async ({ value, values }) => {
@@ -20,8 +20,8 @@ export async function readPlannedEvents(step: SyncStep, inserted: readonly Objec
 }
 
 /**
- * Whose an appointment is, for what and under which subject may be read-only for technicians. Often the office's own code fills
- * it in. Otherwise the appointment soon leaves the calendar, or says nothing there: the technician hears of it before.
+ * Tells the technician which fields of a new appointment have come back empty. Its owner, its record and its subject may be read-only for
+ * technicians. Often the office's own code fills them in. If not, the appointment will leave the calendar, or stand there without a text.
  */
 export async function tellOfEmptiedEvents(
   step: SyncStep,

@@ -6,8 +6,9 @@ import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * On an open page, or one that the power has closed, they may go on with what somebody else has changed: it comes back
- * together with what they send.
+ * Notes what the server holds before these records go up. A technician may be working on one, on an open page or on one that
+ * was interrupted. When the record comes back, others' changes are in it together with the technician's, and the page has to
+ * tell them apart.
  */
 export async function noteHeldBefore(step: UploadStep, touched: readonly string[]): Promise<void> {
   const query = `SELECT Id FROM ClientSyncLog
@@ -17,7 +18,7 @@ export async function noteHeldBefore(step: UploadStep, touched: readonly string[
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];
   for await (const { objectName, records } of readAtServer(step, await step._byObject(ids))) {
-    await step._ensureSObjectTableExists(objectName); // nothing else may have asked for its fields since the device is on
+    await step._ensureSObjectTableExists(objectName); // perhaps nothing has needed its fields since the application was started
     held.push(...step._convertRecordFieldTypes(objectName, records));
   }
   const copies = step._getState("AT_SERVER") ?? {};

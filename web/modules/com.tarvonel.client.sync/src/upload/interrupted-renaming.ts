@@ -10,15 +10,18 @@ import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offlin
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 
-/** Begins the keys under which the ids of one answer wait for the next start. */
+/** Begins the cache keys of new ids. Each holds those of one answer, until the next start. */
 const NEW_IDS = "NEW_IDS.";
 
-/** Where a laptop keeps the server's id of each record that it has made: the explorer may ask for one long after it was sent. */
+/**
+ * Begins the cache keys under which a laptop keeps the server's ids of its records: the explorer may ask for one long after it
+ * was sent.
+ */
 export const SENT_RECORD = "SENT_RECORD.";
 
 /**
- * Goes to the disk before anybody stores one of the server's ids. The note stays when the sync has replaced the old ids: a
- * save that began before may still store one of them.
+ * Notes new ids, before anybody stores one of them. The note stays after the sync has replaced the old ids: a save that began before may
+ * still store one of those.
  */
 export function notingNewIds(inserted: readonly InsertedRecord[]): Sql[] {
   return [
@@ -29,7 +32,7 @@ export function notingNewIds(inserted: readonly InsertedRecord[]): Sql[] {
   ];
 }
 
-/** When the framework loads: brings to the server's ids whatever the page before has left under those of the device. */
+/** Runs when the framework loads, and replaces the device's ids that the page before has left somewhere by those of the server. */
 export class InterruptedRenamingExtension extends AbstractExtension {
   override perform(): Outcome<void> {
     return withFallback(answer(finishRenaming()), (reason) =>

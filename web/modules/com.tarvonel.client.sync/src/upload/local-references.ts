@@ -7,7 +7,7 @@ import { isDescribed, type SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 
-/** By record that is about to go: the new ones that it names. */
+/** By record that is about to go up: the ids of new records that it names. */
 export type References = Record<string, string[]>;
 
 interface Described {
@@ -15,7 +15,7 @@ interface Described {
   fields: readonly { name: string; type?: string | null }[];
 }
 
-/** Some records name the one that they belong to in a field of plain text. */
+/** The fields that name other records. Some are plain texts to the org. */
 export function referenceFields({ name, fields }: Described): string[] {
   const texts: Record<string, string> = {
     [KLOR.getCustomObjectName("Checklist")]: KLOR.getCustomObjectName("What_Id"),
@@ -26,7 +26,7 @@ export function referenceFields({ name, fields }: Described): string[] {
   return fields.filter((field) => field.type === "reference" || field.name === texts[name]).map((field) => field.name);
 }
 
-/** A record of the device, and who names it. */
+/** A reference to a record that still has its id of the device. */
 export interface NamedRecord {
   localId: string;
   object: string;
@@ -36,7 +36,7 @@ export interface NamedRecord {
 
 export type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
 
-/** Who names records of the device: only what waits for upload can, or has been saved since it began. */
+/** Finds all references to records that still have their ids of the device. Only unsent records can hold any. */
 export async function readReferences(read: Read): Promise<NamedRecord[]> {
   const objects = await read<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe
@@ -56,7 +56,7 @@ export async function readReferences(read: Read): Promise<NamedRecord[]> {
   return (await Promise.all(references)).flat();
 }
 
-/** Lets records name others by the ids that these have got. The technician may have chosen something else meanwhile. */
+/** Puts new ids in references. A field into which the technician has put something else meanwhile stays as it is. */
 export function replacingReferences(
   references: readonly NamedRecord[],
   ids: Readonly<Record<string, string>>,
@@ -67,7 +67,7 @@ export function replacingReferences(
   return [...new Set(statements)];
 }
 
-/** Adds what the records refer to. One that is deleted by now has no values, and isn't coming. */
+/** Adds the new records that these refer to. Deleted ones have no values, and are left out. */
 export function noteReferences(
   { records, describe }: Pick<SyncRecords, "records" | "describe">,
   references: References,
@@ -81,7 +81,7 @@ export function noteReferences(
   }
 }
 
-/** Whether it has yet to get an id from the server, and is about to. */
+/** Whether a record is about to go up, and to get its id from the server. */
 export function isNewcomer(id: unknown, references: References): boolean {
   return isLocalId(String(id)) && String(id) in references;
 }

@@ -37,13 +37,13 @@ const RESPONDERS: Record<string, string>[] = [
 
 const AROUND_INSERTS: ActionKind[] = ["AfterInsert", "BeforeUpdate"];
 
-/** Asks the server to take updates only with the next page. */
+/** An entry that asks the server to leave the updates for the next page. */
 const BREAK = { key: "After_Insert_Web_Service", value: "true" };
 
 /** The server may go on for so long with what a web service has set off. */
 const SERVER_WORK = 2000;
 
-/** To whole records that others have changed in the very second of its last answer, or later, the server objects. */
+/** The server objects to whole records that others have changed in the second of its last answer, or later. */
 const A_SECOND = 1000;
 
 /**
@@ -73,7 +73,7 @@ export class OneCallSync extends UploadStep {
 
   async #finish(hasSent: boolean): Promise<void> {
     for (const name of UPLOAD_PARTS) this._setState(`ONE_CALL_SYNC.${name}`, undefined);
-    // a call after an insert may have failed in an earlier sync, and an update may have left without the one before it
+    // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     const goesAgain =
       !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).includes("again");
@@ -81,21 +81,21 @@ export class OneCallSync extends UploadStep {
       await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);
     }
-    if (!this.__stopped) await fetchMovedLines(this); // sums are made anew without them
+    if (!this.__stopped) await fetchMovedLines(this); // before sums are computed anew
     if (!this.__stopped) await fetchOthersLines(this).catch(() => undefined);
-    if (this.__stopped) return; // the run of now is another one
+    if (this.__stopped) return; // by now another run may be in progress
     const hadNewSums = this._getState("HAS_COMPUTED_ANEW");
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
     const hasNewSums = !hadNewSums && this._getState("HAS_COMPUTED_ANEW");
-    // where nothing has gone up, nothing that waits for it can go either
+    // if nothing has gone up, nothing that waits for it can go either
     if (hasNewSums || (hasSent && this._getState("RECURSIVE_DATA_SYNC"))) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);
   }
 
-  /** Web services may have changed these records and all of their lines since they came back. */
+  /** Fetches records and their lines once more: web services may have changed them since they came back. */
   async #fetchAnew(ids: string[]): Promise<void> {
     await this._fetchLater([...ids, ...(await linesOf(this, ids))]);
     // which lines they have deleted, and which of the new ones the device shall have, only the server knows
@@ -108,14 +108,14 @@ export class OneCallSync extends UploadStep {
     const send = (part: readonly Upload[]) =>
       this.#fetchPages(part.length < all.length ? withOnly(request, part) : request, isBroken);
     await sendInEverSmallerParts(all, send, async ({ part, id }, reason) => {
-      await send([]); // the org may have stumbled over something else
+      await send([]); // perhaps the org fails over something else in the request, too
       if (this._getState("FAILED")) return;
       const refusal = { key: "ERROR", valueMap: [{ key: reason, values: [id] }] };
       await this.#handleGroup({ [part]: part }, { [part]: { valueMap: [refusal] } }, [{ part, id }]);
     });
   }
 
-  /** Answers with the org's reason where its own code has stumbled over what goes up: then it has taken nothing. */
+  /** Answers with the org's reason if its own code has failed over the upload: then it has taken nothing. */
   async #fetchPages(given: UploadBody, isBroken: boolean): Promise<string | undefined> {
     const all = uploadsIn(given);
     let request = given;
@@ -126,11 +126,11 @@ export class OneCallSync extends UploadStep {
       const data = { ...request, valueMap: [...request.valueMap, ...(further ?? [{ key: "LAST_INDEX", value: "0" }])] };
       const asked = { methodName: "DataSyncRequest", data };
       const changed = idsOf(uploads.filter(({ part }) => part === "PUT_UPDATE"));
-      // the very last step before they leave: what gets no answer has most likely arrived
+      // done right before sending: if there is no answer, the changes have most likely arrived
       await this._markAsSent(changed, true);
       const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
       if (refusal) {
-        // where an answer got lost before, the first sending may have arrived all the same
+        // of repeated changes an earlier sending may have arrived
         const turns = this._getState("TURNS") ?? {};
         const unsent = changed.filter((id) => turns[id] !== "repeated");
         await this._markAsSent(unsent, false);
@@ -141,7 +141,7 @@ export class OneCallSync extends UploadStep {
       const entries = (reply.valueMap ?? []) as ReplyEntry[];
       const page = parseResponse(entries);
       for (const group of RESPONDERS) {
-        // a new record whose id could not be stored would come down once more, beside itself
+        // if a new id could not be stored, the record must not come down under it, beside itself
         if (this._getState("FAILED")) return;
         if ("GET_UPDATE" in group && uploads.length > 0) await refreshWaitingHeaders(this);
         await this.#handleGroup(group, page, all);
@@ -161,8 +161,8 @@ export class OneCallSync extends UploadStep {
   }
 
   /**
-   * Where a web service has refused a record, its changes wait for the technician's decision. And they may have given some up since
-   * these were prepared.
+   * Leaves out records that a web service has refused, which wait for the technician's decision, and changes that they have
+   * given up since the request was prepared.
    */
   async #withoutRefused(request: UploadBody): Promise<UploadBody> {
     const conflicts = await this._getSyncConflicts();
@@ -176,7 +176,10 @@ export class OneCallSync extends UploadStep {
     );
   }
 
-  /** The technician insists against what they have seen. When a lost answer is asked for again, others may have gone on. */
+  /**
+   * If the answer got lost, the request goes again, but no longer insists on the technician's values: they have insisted
+   * against the version that they have seen, and others may have gone on since.
+   */
   override async _sendOnce(request: ServerRequest) {
     const result = await super._sendOnce(request);
     if (result.failure?.isConnectionError) {
@@ -272,7 +275,7 @@ function withoutInsisting(data: ServerRequest["data"]): ServerRequest["data"] {
   return JSON.parse(JSON.stringify(data), asUpdate);
 }
 
-/** By key; most entries hold an answer of their own. */
+/** The entries of an answer by their keys. Most hold an answer of their own. */
 function parseResponse(entries: ReplyEntry[]): Page {
   return Object.fromEntries(
     entries

@@ -15,7 +15,7 @@ export function uploadsIn({ valueMap }: UploadBody): Upload[] {
   });
 }
 
-/** The same request without all other records. */
+/** The same request with only these records. */
 export function withOnly(request: UploadBody, uploads: readonly Upload[]): UploadBody {
   const ids = new Set(uploads.map(({ id }) => id));
   const valueMap = request.valueMap.flatMap((part): UploadEntry[] => {
@@ -28,7 +28,7 @@ export function withOnly(request: UploadBody, uploads: readonly Upload[]): Uploa
   return { ...request, valueMap };
 }
 
-/** What records held before stands in their order behind them. */
+/** Keeps only some records of an object. Their old values stand behind them, in the same order. */
 function objectWithOnly(object: UploadEntry, ids: ReadonlySet<string>): UploadEntry[] {
   const [fields] = object.valueMap as [ValueMapEntry];
   const records = recordsIn(fields);
@@ -48,7 +48,7 @@ function isBefore({ key }: ValueMapEntry): boolean {
   return key === "BEFORE_SAVE";
 }
 
-/** Of a deletion nothing but the id is sent. */
+/** The id of a record in a request. A deletion consists of just the id. */
 function idOf({ key, value }: ValueMapEntry): string {
   return key ? KLOR.toObject<{ Id: string }>(String(value)).Id : String(value);
 }

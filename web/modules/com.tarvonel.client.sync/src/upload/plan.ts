@@ -10,27 +10,26 @@ export type Reason =
   | "files" // the office takes none any more once it gets this
   | "lines"; // the office may lock an order that is completed, and then refuses its lines
 
-/** By record. */
+/** By the ids of records. */
 export type Waiting = Record<string, Reason>;
 
 export interface Facts {
-  /** What stays whatever it names, and what this pass has held back before. */
+  /** Records that stay in any case, and those that an earlier step of this pass has held back. */
   waiting: Readonly<Waiting>;
   turns: Turns;
   /** Changed lines, each with its order. One that goes to another order stands here with both. */
   lines?: readonly { Id: string; header: string; isDeleted?: unknown }[];
   /**
-   * Orders that go up in a pass after all of their lines: the office may lock them, or they would overwrite what the org's own code
-   * makes of them for these. The others only wait for lines that can't go yet.
+   * Orders that go up in a pass after all of their lines. The office may lock them, or they would overwrite what the org's
+   * own code changes in them as the lines arrive. Other orders only wait for lines that can't go yet.
    */
   last?: ReadonlySet<string>;
-  /** Others have asked for these new records: they go in one request with all that they name, and with nothing else. */
+  /** New records that the explorer has asked for. If there are any, they go with all that they name, and nothing else does. */
   wanted?: readonly string[];
 }
 
 /**
- * Answers which of the records stay, and why. The first ones are preferred where new records name each other in a circle: one of
- * these begins, without naming the others.
+ * Answers which records stay, and why. If new records name each other in a circle, the first of them goes, without naming the others.
  */
 export function planPass(ids: readonly string[], references: References, facts: Facts): Waiting {
   const { turns, lines = [], last = new Set(), wanted = [] } = facts;
@@ -50,7 +49,7 @@ export function planPass(ids: readonly string[], references: References, facts: 
   if (wanted.length > 0) {
     const needed = new Set(wanted);
     for (const id of needed) {
-      if (!waiting[id]) for (const name of namedBy(id)) needed.add(name); // the loop comes to these, too
+      if (!waiting[id]) for (const name of namedBy(id)) needed.add(name); // the loop goes on with these
     }
     for (const id of ids) if (!needed.has(id)) waiting[id] ??= "request";
     return waiting;
@@ -66,7 +65,7 @@ export function planPass(ids: readonly string[], references: References, facts: 
   const first = ids.find((id) => waiting[id] === "id" && isNew(id) && leadsTo(id, id, new Set()));
   if (first) delete waiting[first];
 
-  /** Whether it goes in this pass or the next sync, or once it can name what does. */
+  /** Whether the record goes in this pass or the next sync, or waits only for records that do. */
   const isComing = (id: string, passed: Set<string>): boolean => {
     if (passed.has(id)) return false;
     passed.add(id);

@@ -12,10 +12,13 @@ import { idsIn } from "../sync-step/service-data.ts";
 import { mayGo, readOutcomes } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 
-/** Under this key the cache holds the deletions about which the technician has been asked, and hasn't decided. */
+/** The cache key of the deletions about which the technician has been asked, and hasn't decided. */
 const ASKED = "ASKED_DELETIONS";
 
-/** What the server says of each object, in several parts under the second name, and its refusals: by their text the ids. */
+/**
+ * By object the ids that the server has deleted; if they come in several parts, `Sucess_` holds all. `ERROR` has ids by the text
+ * of a refusal.
+ */
 type Answer = Record<string, { Sucess?: unknown; Sucess_?: unknown }> & { ERROR?: unknown };
 
 /** Tells the server what the technician has deleted. */
@@ -30,7 +33,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     const turns = this._getState("TURNS") ?? {};
     const deleted = await this._readIds("SELECT Id FROM ClientSyncLog WHERE operation = 'delete'");
     const going = await this._byObject(deleted.filter((id) => !undecided.has(id) && mayGo(turns[id])));
-    // until the server has answered, nobody can decide any more that a record shall stay
+    // marked as sent: until the server has answered, nobody can decide any more that the record shall stay
     const ids = going.flatMap(({ values }) => values);
     await this._markAsSent(ids, true);
     const fieldsOf = (values: string[]) => [{ key: "Fields", valueMap: values.map((value) => ({ value })) }];
@@ -53,21 +56,21 @@ export class SyncPutDelete extends UploadStep implements Responder {
     const turns = this._getState("TURNS");
     await this._noteOutcomes(readOutcomes(content as ServerReply, answer, { sent, taken, turns }), "delete");
     await this._markAsSent(sent, false);
-    // what somebody else has deleted, too, is settled already
+    // if somebody else has deleted the record, too, there is nothing left to decide
     const query =
       "DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)";
     await this._initSQLServiceRequest({ query });
   }
 
   /**
-   * Who has deleted a record knows nothing of what somebody else has done with it since it came to the device: then they decide.
-   * Answers what has to wait for that.
+   * Asks the technician about deleted records that others have changed since these came to the device. Answers which deletions have to wait
+   * for the decision.
    */
   async #askWhereChanged(): Promise<Set<string>> {
     const [user, time] = [this._getUserId(), (await this._getTimeOfLastAnswer()) ?? ""];
     const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
     const known = await this._getSyncConflicts("delete");
-    // who has deleted a record in dispute hasn't been asked about that yet
+    // a technician who has deleted a record in dispute hasn't been asked about the deletion yet
     const asked = new Set(KLOR.toObject<string[]>((await this._getCache(ASKED)) || "[]"));
     const isAsked = (row?: SyncConflict) => row && !(isUndecided(row) && !asked.has(row.Id));
     const query = "SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'";
@@ -87,7 +90,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
           Id: String(record["Id"]),
           operation: "delete",
           error_type: "conflict",
-          error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`, // nothing else here knows its name any more
+          error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`, // the record is gone here
         });
         asked.add(String(record["Id"]));
       }

@@ -37,11 +37,11 @@ const CHANGES_NOTHING = `NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine
 
 /** Brings new records to the server, and its ids for them to the device. */
 export class SyncPutInsert extends UploadStep implements Responder {
-  /** Records that an earlier run has sent without hearing of it: others may have worked on them since. */
+  /** Records that an earlier run has sent without getting an answer. If they have arrived, others may have worked on them since. */
   #sentBefore = new Set<string>();
   /** What this run sends. */
   #found: Pick<SyncRecords, "records" | "syncLogRecords"> = { records: {}, syncLogRecords: {} };
-  /** By id: what the server shall hear after what waits for these records. */
+  /** By id the values that go up after the records that wait for this one. */
   #later: SyncRecords["records"] = {};
 
   protected override async perform(): Promise<void> {
@@ -56,7 +56,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await leaveOutUnseenOwners(this, found);
     await this.#leaveOutCounts(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
-    this._setState("UNSYNCABLE_RECORDS", {}); // who names what may have changed since the last pass
+    this._setState("UNSYNCABLE_RECORDS", {}); // references may have changed since the last pass
     const waiting = { ...(await readIncomplete(this)), ...(await this.#readGivenUp()) };
     await tellOfIncomplete(this, this._holdBack([found], { waiting, wanted }));
     if (wanted.length === 0) {
@@ -70,7 +70,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     // each record goes once: a line with lines of its own stands in its own tier, and in theirs
     const masters = new Set(idsOf("master"));
     const details = new Set(idsOf("detail").filter((id) => isLocalId(id) && !masters.has(id)));
-    // who deletes one of them from now on has to tell the server, even if its answer never arrives
+    // marked as sent: from now on the server has to hear if one of them is deleted, even if its answer never arrives
     const going = new Set(await this._markAsSent([...masters, ...details], true));
     const isGoing = (id: string) => going.has(id);
     const entries = [
@@ -79,7 +79,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
     ];
     this.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: entries } }, this);
     const first = [...going].filter((id) => !this.#sentBefore.has(id));
-    // and what is typed changes what goes. If the server refuses an order as it is now, it gets the first status the next time
+    // edits from now on go on from the values that are sent. If the server refuses an order with its present status, it gets the first one
+    // the next time
     const formOf = (id: string) => ({ ...found.records[id], ...firstStatusIn(found.syncLogRecords[id]), Id: id });
     await this._beginEditsAt(first.map(formOf), { isWhole: true });
   }
@@ -89,7 +90,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
     const inserted = (await this._byObject(sent)).flatMap(({ value: object }) =>
       Object.entries(answer[object] ?? {})
-        .filter(([localId, serverId]) => serverId && this.#found.records[localId]) // it may also come twice, or have got none
+        .filter(([localId, serverId]) => serverId && this.#found.records[localId]) // the server may name a record twice, or without an id
         .map(([localId, serverId]) => ({ object, localId, serverId })),
     );
     await settle(this, serverIdsOf(inserted.filter(({ localId }) => !isLocalId(localId))));
@@ -98,7 +99,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const taken = inserted.map(({ localId }) => localId);
     const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
     await this._noteOutcomes(outcomes, "insert");
-    // what the org refuses in an answer it hasn't got; where it has only stumbled, it tells no time, and nobody knows
+    // a refused record isn't at the org. But if the org's code has failed, its answer has no time, and nobody knows
     const isRefused = (id: string) => answer.PUT_INSERT_TIME && outcomes.get(id)!.kind !== "taken";
     await this._markAsSent([...outcomes.keys()].filter(isRefused), false);
   }
@@ -120,7 +121,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await SyncData.writeSyncRecords({});
 
     const missing = new Set(await goneHere(this, remoteIds.flat()));
-    // a save may have put the new id into the record already
+    // the record may already be stored under its new id, by a save
     const isGone = ({ localId, serverId }: InsertedRecord) => missing.has(localId) && missing.has(serverId);
     const records = inserted.map((record) => ({ ...record, isGone: isGone(record) }));
     const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
@@ -135,12 +136,12 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const requests = await this._byObject(ids);
     const wereKnown = new Set(serverIdsOf(inserted.filter(({ localId }) => this.#sentBefore.has(localId))));
     const planned = await readPlannedEvents(this, requests);
-    // what was being saved as the record went may have gone with it
+    // a save that was under way as the record was sent may have gone along
     const sent = inserted.filter(({ serverId }) => !wereKnown.has(serverId));
     const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#found.records[localId], Id }));
     await this._beginEditsAt(asSent, { isWhole: true });
     const received = await this._refreshRecordsFromServer(requests, wereKnown);
-    // edits begin at what the server has by now: only then it is known which of them had come with the record
+    // now that edits begin at the server's values, it is known which of them had gone along with the record: these change nothing
     const edits = { Id: ids, operation: "update" } as const;
     await this._initSQLServiceRequest({ query: `${deleteFrom("ClientSyncLog", edits)} AND ${CHANGES_NOTHING}` });
     const left = await this._readIds(selectFrom("ClientSyncLog", edits));
@@ -156,7 +157,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     return JSON.stringify(Object.fromEntries(values));
   }
 
-  /** What was sent for the first time has arrived as it was logged: where the server holds something else by now, that is newer. */
+  /** Removes the sent values from the log. They have arrived as they were logged: if the server holds others by now, those are newer. */
   #deliveries(inserted: readonly InsertedRecord[]): Sql[] {
     return inserted.flatMap(({ localId }) => {
       const values = this.#found.syncLogRecords[localId]?.new_values;
@@ -168,7 +169,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     });
   }
 
-  /** The technician may have decided so since the sync began. The next one deletes them here. */
+  /** Finds new records that the technician has given up since the sync began. The next one deletes them on the device. */
   async #readGivenUp(): Promise<Waiting> {
     const conflicts = Object.values(await this._getSyncConflicts());
     const idsOf = (decision: SyncConflict["override_flag"], isMeant: (conflict: SyncConflict) => boolean) =>
@@ -179,8 +180,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
   }
 
   /**
-   * What has been counted since a record first went, or is being counted right now, follows as a change. So it is certain with which
-   * number the server has begun, whichever sending it has taken.
+   * Takes out what was counted since a record was first sent, or is being counted right now: it follows as a change. So it is certain with
+   * which number the server has begun, whichever sending it has taken.
    */
   async #leaveOutCounts({ records, syncLogRecords, describe }: SyncRecords): Promise<void> {
     if (filled(records).length === 0) return;
@@ -200,7 +201,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     }
   }
 
-  /** Where new records name each other, one begins without that. The rest follows as if it had been typed meanwhile. */
+  /** If new records name each other in a circle, one goes without its reference, which follows as if it had been typed meanwhile. */
   async #openCircle({ records, describe }: SyncRecords): Promise<void> {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
     const updateRecords = Object.entries(records).flatMap(([Id, record]) => {

@@ -31,7 +31,7 @@ import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
 import { forgettingCalls } from "./web-service-actions.ts";
 
-/** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
+/** By object the ids that the server has taken. Its objections have the ids that they are about by their text. */
 type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
 
 /**
@@ -42,7 +42,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
 
-  /** The server objects to whole records that others have changed since. */
+  /** The time of the server's last answer. It objects to whole records that others have changed since. */
   #lastAnswer = "";
 
   protected override async perform(): Promise<void> {
@@ -51,7 +51,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
-    // two who have counted one visit each have the same number: the server would object to neither
+    // these are fetched as late as possible: two people who have counted one visit each send the same number, and the server
+    // objects to neither
     const counted = isMerging ? await this._byObject(await this._readIds(WAITING_COUNTS)) : [];
     await this._commonSyncObjectRecords(counted, "update.incremental");
     await tellOfLateEdits(this);
@@ -61,7 +62,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
     const found = await this._getSyncRecords("update");
     const { syncLogRecords: logged } = found;
-    // what they insist on: the fields that they have changed, and no others. They may have changed only its lines
+    // they insist on the fields that they have changed, and on no others. If they have changed only lines, there are none
     const own = decided("CLIENT_OVERRIDE", "conflict").map(
       (Id) => logged[Id] ?? { Id, new_values: JSON.stringify({ Id }) },
     );
@@ -81,11 +82,12 @@ export class SyncPutUpdate extends UploadStep implements Responder {
       found.ids.filter((id) => !insisted.ids.includes(id)),
     );
     const records = { ...found.records, ...insisted.records };
-    const status = KLOR.getCustomObjectName("Order_Status"); // with another one the office may lock an order
+    const status = KLOR.getCustomObjectName("Order_Status"); // the office may lock an order that gets another one
     const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
-    // their word is about what the office had when they were asked: so it has to say first whether there is anything new
+    // they have decided about the office's version of then. So the change goes without insisting at first: the office
+    // objects if it has news
     const turns = this._getState("TURNS") ?? {};
     const isInsisted = (id: string) => turns[id] === "again";
     const entries = [...this.#entriesFor(found), ...this.#entriesFor(insisted, isInsisted)];
@@ -113,8 +115,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const moved = notingMoved(values.filter(({ Id }) => machines.includes(String(Id))) as Machine[]);
     await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
-    await this._beginEditsAt(values); // those that were made meanwhile
-    // where the first answer got lost, the server may object to what it has taken then
+    await this._beginEditsAt(values); // for edits that were made meanwhile
+    // if an earlier answer got lost, the server may object to the technician's own changes, which it has taken then
     const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !isTaken(id));
     await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
     await this._markAsSent(sent, false);
@@ -122,8 +124,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   }
 
   /**
-   * Keeps what the server has against the technician's changes, for them to decide. But nobody has anything to decide about lines
-   * that only formulas have changed here: what the office has changed or locked stays as it is there.
+   * Stores the server's objections, for the technician to decide about. Lines that only formulas have changed here need no decision: the
+   * office's version counts.
    */
   async _handlePutUpdateErrors(outcomes: Outcomes): Promise<void> {
     const idsOf = (kind: Outcome["kind"]) => [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind === kind);
@@ -136,7 +138,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     await this._noteOutcomes(outcomes, "update", needless);
     const isOver = (id: string) => this._getState("TURNS")![id] === "over";
     await this.#giveUp(computed.filter(isOver));
-    // the org may want the photos first: once they are there, it is asked again
+    // perhaps the org wants the photos first: the change goes again once they are there
     const awaiting = await recordsAwaitingFiles(this);
     const early = refused.filter((id) => isOver(id) && awaiting.has(id));
     if (early.length > 0) await askAgainAfterFiles(this, early);
@@ -150,10 +152,11 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   }
 
   /**
-   * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side. To whole
-   * records it objects also where the technician's own web services, or another device of theirs, have changed them. So what it has
-   * comes here first. Where nobody has anything to decide about that, or has decided already, the record goes up once more. Where the
-   * server objects even so, and has nothing new, the technician decides.
+   * Finds objections about which nobody has to decide. The server doesn't know which values were computed, nor that people
+   * answer the questions of a checklist side by side. It also objects to whole records that only the technician's own web
+   * services, or another device of theirs, have changed. So the server's version is fetched and merged. If no question is
+   * left, or the technician has answered it already, the record goes up once more. If the server then objects again without
+   * having news, the technician decides.
    */
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
     const isMerging = this._getState("IsFieldMergeEnabled");
@@ -177,7 +180,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     );
   }
 
-  /** Of whole records those that the server may take the next time. */
+  /** Finds the whole records that the server may take the next time, since they have been merged with its own. */
   async #joinedAmong(ids: readonly string[]): Promise<string[]> {
     const computed = (await readComputedFields()).map(({ recordId }) => recordId);
     const joined = new Set([...computed, ...(await readShared(this)), ...(await this.#changedByUser(ids))]);
@@ -195,7 +198,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   #entriesFor(found: SyncRecords, isInsisted = (_id: string) => false): ValueMapEntry[] {
     const { byObject, oldRecords, describe, syncLogRecords } = found;
     const isMerging = this._getState("IsFieldMergeEnabled");
-    // the office may lock an order that is completed: what was done on it goes first
+    // orders go last, since the office may lock completed ones, and then refuse what was done on them
     const isOrder = ([keyPrefix]: [string, unknown]) =>
       describe[keyPrefix]?.name === KLOR.getCustomObjectName("Service_Order");
     const inOrder = Object.entries(byObject).sort((one, other) => Number(isOrder(one)) - Number(isOrder(other)));
@@ -223,7 +226,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     for (const fields of await readComputedFields()) {
       if (!restored.includes(fields.recordId)) continue;
       const change = givenUp.find(({ Id }) => Id === fields.recordId);
-      // the technician's lines are still there; but who gives up nothing but a sum doesn't want it again
+      // the record's sums are computed anew, since the technician's lines are still there. But a technician who has given up
+      // nothing but a sum doesn't want it again
       const values = isOnlyComputed(change, Object.keys(fields.values)) ? undefined : {};
       await noteComputedFields({ ...fields, values });
     }

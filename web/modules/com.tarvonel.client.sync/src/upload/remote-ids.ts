@@ -28,16 +28,16 @@ export interface InsertedRecord {
   object: string;
   localId: string;
   serverId: string;
-  /** The technician has deleted it while it was on its way. */
+  /** The technician has deleted the record while it was on its way. */
   isGone?: boolean;
 }
 
 interface Device {
-  /** The ids of the device that stand among logged values, and in what was written and not saved yet. */
+  /** The ids of the device that are mentioned in logged values and in unsaved input. */
   mentioned: ReadonlySet<string>;
-  /** The places of ids that it has: an org may be without checklists, or hide whose they are. */
+  /** The columns for ids that this device has: an org may have no checklists, or hide what they are about. */
   places: readonly { name: string; field: string }[];
-  /** Their keys. */
+  /** The cache keys of unsaved input. */
   drafts: readonly string[];
   references: readonly NamedRecord[];
 }
@@ -63,9 +63,9 @@ export async function lookAtDevice(read: Read): Promise<Device> {
 }
 
 /**
- * A record that was refused after a sending without an answer may have come down since, and stands here twice. What was typed
- * into either goes on in one: the second one's changes may be on their way, and the first one's queue up behind them. Run before
- * the ids are replaced.
+ * Joins records that stand on the device twice: the answer to their upload got lost, and the server's copy has come down
+ * since. Edits of the first copy go on in the second, behind those of the second, which may be on their way already. Has to
+ * run before the ids are replaced.
  */
 export async function joiningStatements(inserted: readonly InsertedRecord[], read: Read): Promise<string[]> {
   const here = new Set<string>();
@@ -95,7 +95,7 @@ export async function joiningStatements(inserted: readonly InsertedRecord[], rea
 
 const BATCH = 200;
 
-/** Everything goes in one transaction. Where the power goes before, the next start does it: see interrupted-renaming.ts. */
+/** Replaces ids everywhere, in one transaction. If the power fails before that, the next start does it: see interrupted-renaming.ts. */
 export function renamingStatements(
   inserted: readonly InsertedRecord[],
   { mentioned, places, drafts, references }: Device,
@@ -103,7 +103,7 @@ export function renamingStatements(
   const remains = inserted.filter(({ isGone }) => !isGone);
   const ids = Object.fromEntries(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return [
-    // what was changed after the creation may be news to the server
+    // what is left in a new record's log entry was changed since, and goes up as a change
     ...batchesOf(remains, BATCH).map(
       (batch) =>
         `${replaceIds("ClientSyncLog", "Id", batch, "operation = 'update', sent = ''")} AND coalesce(new_values, '') <> ''`,
@@ -156,7 +156,7 @@ export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "lo
   );
 }
 
-/** For the log, where the server has got something that is gone from the device. */
+/** The log entry that has the server delete a record which is gone from the device. */
 export function deletionOf(Id: string): Partial<Row<"ClientSyncLog">> {
   const modified_at = DatetimeUtil.getCurrentDatetimeGMT();
   return { Id, operation: "delete", record_type: "master", parent_id: "", modified_at };

@@ -16,7 +16,7 @@ export interface UploadEntry extends ValueMapEntry {
 export const UPLOAD_PARTS = ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE"] as const;
 export type UploadPart = (typeof UPLOAD_PARTS)[number];
 
-/** What a step sends in this pass. It also handles the answer. */
+/** What a step has prepared for this pass, and the step itself, which handles the answer. */
 export interface PreparedUpload {
   valueMap: UploadEntry[];
   syncEvent: Responder;
@@ -28,18 +28,18 @@ declare module "../api.ts" {
     "ONE_CALL_SYNC.PUT_INSERT"?: PreparedUpload;
     "ONE_CALL_SYNC.PUT_UPDATE"?: PreparedUpload;
     UNSYNCABLE_RECORDS?: References;
-    /** What this pass has held back, and why. */
+    /** The records that this pass has held back, and why. */
     WAITING?: Waiting;
-    /** Where the records stand that have gone up in this run. */
+    /** How far the records are that have gone up in this run. */
     TURNS?: Turns;
     /** Another pass can send what this one couldn't. */
     RECURSIVE_DATA_SYNC?: boolean;
     PUT_INSERT_TIME?: string;
-    /** Lines may be missing here that belong to these orders: their sums wait for the next data sync. */
+    /** Orders of which lines may be missing on the device: their sums wait for the next data sync. */
     ORDERS_LACKING_LINES?: string[];
-    /** Formulas have found something else in what others have done: the upload runs once more for that, and only once. */
+    /** Set when formulas have computed something else from others' changes: the upload runs once more for that, and only once. */
     HAS_COMPUTED_ANEW?: true;
-    /** By object: what the server has taken, to be downloaded again. */
+    /** By object the ids of uploaded records, which are downloaded again. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
   }
 }

@@ -13,15 +13,15 @@ import { UploadStep } from "./upload-step.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;
 
-/** The technician may have deleted a new one since the log was read. */
+/** Removes new files from the log that the technician has deleted since it was read. */
 const FORGET_DELETED_FILES = `DELETE FROM ClientSyncLog
   WHERE record_type = 'attachment' AND operation = 'insert' AND Id NOT IN (SELECT Id FROM SFAttachments)`;
 
-/** Takes up what the technician has done while a sync was running: it goes into the log that this one uploads. */
+/** Moves what was saved while a sync was running into the log that this sync uploads. */
 export class SuccessiveUpdates extends UploadStep {
   protected override async perform(): Promise<void> {
     await SyncData.logInterruptedWrites();
-    // of all records: a save whose sync ended meanwhile has left its change in the log that is uploaded
+    // for all records: if the sync ended during a save, the change is in the log already, but its calls are marked as later ones
     await this._initSQLServiceRequest({
       query: update("DpxWebServiceActionsLog", { sync_type: "" }, { sync_type: "successive" }),
     });
@@ -37,7 +37,7 @@ export class SuccessiveUpdates extends UploadStep {
     await emptyDeadReferences(this, references);
   }
 
-  /** Where the answer to a change got lost and the technician has gone on, only the server knows at what that begins. */
+  /** If the answer to a change got lost, and the technician has changed the record again, only the server knows where that begins. */
   async #askForUnheard(): Promise<void> {
     const unheard = await this._readIds(`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
       AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`);
@@ -49,7 +49,7 @@ export class SuccessiveUpdates extends UploadStep {
     const deletes = changes.filter(({ operation }) => operation === "delete");
     const inserts = changes.filter(({ Id, operation }) => operation === "insert" && isLocalId(Id));
     const updates = changes.filter((change) => !deletes.includes(change) && !inserts.includes(change));
-    // what has been typed since goes on from there
+    // what has been typed since begins at these values
     const continued = rows.flatMap(({ Id, new_values }) => {
       if (!new_values) return [];
       return `UPDATE ClientSuccSyncLog SET old_values = json_patch(old_values, ${sqlLiteral(new_values)})
@@ -70,8 +70,8 @@ export class SuccessiveUpdates extends UploadStep {
   }
 
   /**
-   * Has new records deleted at the server that somebody has deleted in the very moment in which they were sent. Nobody could
-   * know then that the server would have them, and its answer may have got lost.
+   * Has the server delete new records that the technician has deleted at the moment in which they were sent. The device
+   * couldn't know then that the server would have them, and the answer may have got lost.
    */
   async #takeBackDeleted(): Promise<void> {
     const isSent = "operation = 'insert' AND sent = 'true'";
@@ -84,7 +84,7 @@ export class SuccessiveUpdates extends UploadStep {
     }
   }
 
-  /** The technician has given up new records that the server refuses, or files of records. */
+  /** Deletes new records that the server refuses, and files, if the technician has given them up. */
   async _doSyncConflictDeletes(): Promise<void> {
     const conflicts = Object.values(await this._getSyncConflicts("insert"));
     const givenUp = conflicts.filter(({ override_flag }) => override_flag === "CLIENT_DELETE");
@@ -97,7 +97,7 @@ export class SuccessiveUpdates extends UploadStep {
   }
 }
 
-/** Leaves a row that has changed since it was read. Letter case counts, which the column itself would ignore. */
+/** Removes a row, unless it has changed since it was read. That is compared by letter case, too, which the column itself ignores. */
 function removalOf({ Id, operation, new_values }: Waiting): Sql {
   return `DELETE FROM ClientSuccSyncLog WHERE Id = ${sqlLiteral(Id)} AND operation = ${sqlLiteral(operation)}
     AND coalesce(new_values, '') COLLATE BINARY = ${sqlLiteral(new_values ?? "")}`;

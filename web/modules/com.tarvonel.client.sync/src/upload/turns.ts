@@ -1,9 +1,9 @@
-/** What becomes of a record that goes to the server. Where that objects, the record goes once more at most. */
+/** Follows a record through the upload. If the server objects, the record goes once more at most. */
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import type { ServerReply } from "../api.ts";
 import { idsIn, partsOf } from "../sync-step/service-data.ts";
 
-/** Where a record stands in a run of the upload. One that hasn't gone up yet has no turn. */
+/** How far a record is in a run of the upload. One that hasn't gone up yet has no turn. */
 export type Turn =
   | "sent" // and if the server says nothing of it, it waits for the next sync
   | "taken" // what was typed since may go in another pass
@@ -26,14 +26,14 @@ export function whenSent(turn: Turn | undefined): Turn {
   return turn === "again" ? "sent again" : "sent";
 }
 
-/** Where nobody has anything to decide, `needless` says how the record goes on. */
+/** If nobody has to decide about an objection, `needless` says how the record goes on. */
 export function whenAnswered(turn: Turn | undefined, { kind, reason }: Outcome, needless?: Turn): Turn {
   if (kind === "taken") return "taken";
   if (turn !== "sent again") return needless ?? (isInUse(reason) ? "again" : "over");
   return needless === "next sync" || isInUse(reason) ? "next sync" : "over";
 }
 
-/** What the server makes of a record, as far as its answer tells. */
+/** What the server's answer says about a record. */
 export interface Outcome {
   kind: "taken" | "disputed" | "refused";
   /** In the server's words. */
@@ -48,8 +48,9 @@ interface Objections {
 }
 
 /**
- * Reads an answer about uploaded records: `taken` are those that it lists. A reason that names no record is about all that the
- * answer leaves out, and the server hasn't taken before: otherwise they would wait for ever, and nobody would hear of it.
+ * Reads an answer about uploaded records: `taken` are those that it lists. If it gives a reason without naming a record,
+ * that counts for all records that it leaves out, except those that the server has taken before. Otherwise they would wait
+ * for ever, and nobody would know.
  */
 export function readOutcomes(
   { success, message }: Pick<ServerReply, "success" | "message">,

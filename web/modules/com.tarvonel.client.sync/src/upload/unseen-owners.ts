@@ -8,8 +8,9 @@ import type { Failure } from "../syncserviceplugin/request-base.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * A new machine gets the customer of what it is put into, also one that the technician can't see. The server refuses it for good
- * then. Without its customer it goes: the machine or place around it tells whose it is.
+ * Sends refused new machines without their customer if the technician can't see that customer. A new machine gets the
+ * customer of the machine or place that it is put into, and the server refuses one that the technician can't see. Without it
+ * the machine can go: what it is part of tells whose it is.
  */
 export async function leaveOutUnseenOwners(step: UploadStep, { records, describe }: SyncRecords): Promise<void> {
   const machines = KLOR.getCustomObjectName("Installed_Product");

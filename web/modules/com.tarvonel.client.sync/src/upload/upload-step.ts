@@ -17,20 +17,20 @@ import type { UploadPart } from "./run-state.ts";
 import { type Outcomes, type Turn, type Turns, whenAnswered } from "./turns.ts";
 import { type Action, type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
 
-/** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
+/** A step that handles a part of the server's answer to a data sync. */
 export interface Responder extends SyncStep {
-  /** `sent` are the ids that this very request has brought to the server: an upload may go in several. */
+  /** Is resolved when everything is written. `sent` are the ids in this very request: an upload may go in several. */
   responseHandler(content: unknown, sent: readonly string[]): PromiseLike<void>;
 }
 
 /** The base of the steps that carry the technician's work to the server. */
 export class UploadStep extends SyncStep {
-  /** What may go up, and what has to wait, rests on all that these steps read: after a failed read the run sends nothing. */
+  /** These steps decide by what they read what may go up and what has to wait. So after a failed read the run sends nothing. */
   override _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
     return super._initSQLServiceRequest({ isVital: request.query?.startsWith("SELECT"), ...request });
   }
 
-  /** Stores what a step would send by itself. All go as one request, in which the first step for a part also handles its answer. */
+  /** Stores what a step has to send. All parts go in one request. The first step that prepares a part also handles its answer. */
   setStateForSyncRequest(name: UploadPart, { data }: { data: { valueMap: ValueMapEntry[] } }, step: Responder): void {
     if (data.valueMap.length === 0) return;
     const { valueMap = [], syncEvent = step } = this._getState(`ONE_CALL_SYNC.${name}`) ?? {};
@@ -38,7 +38,7 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * Answers with the reason where the org's own code has refused, or stumbled, and where an object is hidden. After any other
+   * Sends a request once. Answers the reason if the org's own code has refused it or failed, or if the object is hidden. After any other
    * failure the request can be repeated.
    */
   _attempt(request: ServerRequest): Promise<{ answer?: ServerReply | null; refusal?: string }> {
@@ -53,12 +53,12 @@ export class UploadStep extends SyncStep {
     });
   }
 
-  /** Takes out the records that can't go in this pass. Answers whether there were any. */
+  /** Removes the records that can't go in this pass. Answers whether there were any. */
   _filterUnsyncableRecords(found: SyncRecords): boolean {
     return this._holdBack([found]).length > 0;
   }
 
-  /** The same for several sets of which one request is made. Answers the records. */
+  /** Does the same for several sets that go in one request. Answers the ids of the removed records. */
   _holdBack(sets: readonly SyncRecords[], facts: Partial<Facts> = {}): string[] {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
     for (const found of sets) noteReferences(found, references);
@@ -83,8 +83,8 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * Notes what the server has made of records that have gone up, and what it has against them. Where nobody has anything to decide
-   * about that, `needless` says how the record goes on.
+   * Notes what has become of uploaded records, and stores the server's objections. If nobody has to decide about one,
+   * `needless` says how the record goes on.
    */
   async _noteOutcomes(outcomes: Outcomes, operation: Operation, needless: Turns = {}): Promise<void> {
     const turns = this._goOn(outcomes.keys(), (turn, id) => whenAnswered(turn, outcomes.get(id)!, needless[id]));
@@ -93,13 +93,13 @@ export class UploadStep extends SyncStep {
       if (turns[id] === "taken" || turns[id] === "again" || needless[id] === "next sync") continue;
       await this._handleServerErrors({ [reason]: [id] }, operation, kind === "disputed");
     }
-    // who has gone on with a refused record meanwhile may have corrected it
+    // a technician who has changed a refused record meanwhile may have corrected it
     const refused = [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind === "refused" && turns[id] === "over");
     const changed = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(refused)})`;
     if (refused.length > 0) await this._askAgain(await this._readIds(changed));
   }
 
-  /** From where each of these records stands, `next` says where it goes. Answers all turns. */
+  /** Moves these records on: `next` answers the new turn of each. Answers the turns of all. */
   _goOn(ids: Iterable<string>, next: (turn: Turn | undefined, id: string) => Turn): Turns {
     const turns = { ...this._getState("TURNS") };
     for (const id of ids) turns[id] = next(turns[id], id);
@@ -107,7 +107,7 @@ export class UploadStep extends SyncStep {
     return turns;
   }
 
-  /** What the server makes of these records comes at the end of the run, whatever this one has fetched of them before. */
+  /** Has these records fetched at the end of the upload, even if this run has fetched them before. */
   async _fetchLater(ids: readonly string[]): Promise<void> {
     const requests = await this._byObject(ids);
     const wanted = { ...this._getState("DATA_PURGE.FETCH_IDS") };
@@ -118,8 +118,8 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. Answers which of
-   * them are still there to be sent.
+   * Marks logged changes as sent, or no longer. While a change is marked, later edits of the record wait behind it, until
+   * the server has said what it holds. Answers the ids of those that are still in the log.
    */
   async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<string[]> {
     if (ids.length === 0) return [];
@@ -128,7 +128,7 @@ export class UploadStep extends SyncStep {
     );
   }
 
-  /** Lets records name others by the ids that the server has given these. Answers what names records without one. */
+  /** Puts the server's ids in references. Answers the references to records that have none yet. */
   async _updateUnsyncableRecords(remoteIds: Readonly<Record<string, string>>): Promise<NamedRecord[]> {
     const references = await readReferences((request) => this._initSQLServiceRequest(request));
     const queryArray = replacingReferences(references, remoteIds);
@@ -136,12 +136,12 @@ export class UploadStep extends SyncStep {
     return references.filter(({ localId }) => !Object.hasOwn(remoteIds, localId));
   }
 
-  /** The calls of web services that saves have asked for. */
+  /** Reads the web service calls that saves have asked for. */
   _getWebserviceActions(kinds: ActionKind[]): PromiseLike<Action[]> {
     return readActions(this, kinds);
   }
 
-  /** Makes them, and calls back whatever has come of it. Answers the ids of the records for which it has called any. */
+  /** Makes these calls, and then calls back, even if some have failed. Answers the ids of the records for which it has called any. */
   async _triggerWebserviceActions(kinds: ActionKind[], callback?: () => void): Promise<string[]> {
     const served = await callWebServices(this, kinds);
     callback?.call(this);
@@ -159,8 +159,8 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * The technician gives up changes: the records become what they are on the server, or go where it has none. Answers which
-   * ones have come; a record of which the server says nothing, or that cannot be stored, keeps its change.
+   * Replaces records whose changes the technician gives up by the server's versions, or deletes them if it has none. Answers
+   * the ids of those that have come. If the server says nothing of a record, or it can't be stored, the change stays.
    */
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
@@ -171,10 +171,10 @@ export class UploadStep extends SyncStep {
       const gone = await deletedAmong(objectName, missing);
       const lines = await linesOf(this, gone);
       await deleteHere(this, [...lines, ...gone]);
-      // the server needs not hear of it
+      // the server needn't hear of these deletions
       await settle(this, lines, { deletedFrom: KLOR.getCustomObjectName("Service_Order_Line") });
       await settle(this, gone, { deletedFrom: objectName });
-      // what else waits for a record that was given to others can go up once it is back
+      // a record that was given to others may come back: whatever else waits for it can go up then
       const hidden = missing.filter((id) => !gone.includes(id));
       await settle(this, hidden, { alongside: [forgettingCalls(hidden)] });
       await takeAway(this, objectName, hidden);
@@ -183,7 +183,7 @@ export class UploadStep extends SyncStep {
   }
 }
 
-/** Not where the technician has gone on with the record: then they are asked anew. */
+/** Selects the records whose changes are given up. If the technician is just saving one again, they are asked anew. */
 function givenUp(ids: readonly string[]): Sql {
   return `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(ids)})
     AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;
@@ -194,7 +194,7 @@ function givingUp(ids: readonly string[]): Sql[] {
   return tables.map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
 }
 
-/** Those that have values to send. */
+/** The records that have values to send. */
 export function filled(records: Record<string, SyncRecord>): [id: string, record: SyncRecord][] {
   return Object.entries(records).filter(([, record]) => Object.keys(record).length > 0);
 }

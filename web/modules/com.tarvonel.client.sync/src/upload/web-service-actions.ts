@@ -17,16 +17,16 @@ const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
   AfterInsert: "After Save/Insert",
 };
 
-/** The org refuses every call then, whatever it is about. */
+/** The beginning of errors by which the org refuses every call, whatever it is about. */
 const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
 
 /**
- * Calls the web services that saves have asked for. A record that the server doesn't have as it is on the device keeps its
- * calls for a later sync, and so does every call that fails, which ends the run as failed. Where the service itself refuses,
- * the technician decides about the record. Answers the ids of those for which it has called any.
+ * Calls the web services that saves have asked for. If the server doesn't have a record as it is on the device, its calls
+ * wait for a later sync. So does a call that fails, which also ends the run as failed. If the service itself refuses, the
+ * technician decides about the record. Answers the ids of the records for which it has called any.
  */
 export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
-  // what a service does for an order that was made and completed, such as billing, it does when the org has it completed
+  // for an order that was made and completed, a service such as billing is called only when the org has it as completed
   const begun = kinds.includes("AfterUpdate") ? [] : await ordersWithStatusToCome(step);
   const isTooEarly = ({ Id, event_type }: Action) => event_type === EVENT_TYPES.AfterInsert && begun.includes(Id);
   const actions = (await readActions(step, kinds)).filter((action) => !isTooEarly(action));
@@ -39,7 +39,7 @@ export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Pr
       callWebService(step, action, excludeIds).catch(async (error: unknown) => {
         haveAllWorked = false;
         step.__logger.error(`Error in executing webservice actions. ${error}`);
-        // before that, what was saved shall go up all the same
+        // calls before that may fail: the saved changes go up all the same
         if (kinds.includes("AfterUpdate") && !excludeIds.includes(action.Id)) await tellOfLostProcess(step, action);
         return false;
       }),
@@ -98,7 +98,7 @@ async function callWebService(step: UploadStep, action: Action, excludeIds: stri
   return true;
 }
 
-/** Without its process nobody can ever make the call: the technician hears of it once, and the record can leave the device. */
+/** If the process of a call is gone, nobody can ever make the call. The technician is told once, and then it is forgotten. */
 async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void> {
   const { Id, dpx_process_id } = action;
   const isGone = `SELECT 1 WHERE ${sqlLiteral(dpx_process_id)} NOT IN (SELECT process_unique_id FROM SFProcess)`;
@@ -109,8 +109,8 @@ async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void
 }
 
 /**
- * For records in which the technician gives up their changes. What a service has to do for a new record doesn't depend on what
- * was changed in it later, unless it is the service that has refused it. It can't do it without its process.
+ * Forgets the calls for records whose changes the technician gives up. Calls that follow the creation of a record stay, since they don't
+ * depend on later changes, unless the service has refused the record, or the process is gone.
  */
 export function forgettingCalls(ids: readonly string[]): Sql {
   return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)})
@@ -120,7 +120,7 @@ export function forgettingCalls(ids: readonly string[]): Sql {
 
 async function forgetCall(step: UploadStep, action: Action): Promise<void> {
   const { Id, dpx_process_id, event_type, method_name, action_time } = action;
-  // a save that came meanwhile wants a call of its own
+  // a save since then has changed the time, and wants a call of its own
   const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name, action_time });
   const retried = { Id, operation: "update", error_type: "error", override_flag: "CLIENT_OVERRIDE" } as const;
   await step._initSQLServiceRequest({ queryArray: [done, deleteFrom("ClientSyncConflict", retried)] });

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { UploadStep } from "./upload-step.ts";
 import type { ActionKind } from "./web-service-actions.ts";
 
-/** Calls the web services of one kind, in runs that take their steps one by one. */
+/** Makes a step that calls the web services of one kind. `OneCallSync` calls them all, but office modules may run these steps. */
 function stepFor(kind: ActionKind): typeof UploadStep {
   return class extends UploadStep {
     protected override async perform(): Promise<void> {
