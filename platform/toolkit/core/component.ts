@@ -381,6 +381,11 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return left !== undefined || top !== undefined || centered === true || this.#floating?.isPlaced === true;
   }
 
+  /** Whether the back key closes the component before it leads to another screen. */
+  get isTransient(): boolean {
+    return this.getModal() === true || this.getHideOnMaskTap() === true;
+  }
+
   get floating(): Floating {
     this.#floating ??= new Floating(this as unknown as Component);
     return this.#floating;

@@ -13,6 +13,23 @@ export interface FloatingOptions {
   hideOnMaskTap?: boolean;
 }
 
+/** What the back key closes before it leads to another screen. A console keeps a list, with the newest on top. */
+export interface TransientState {
+  /** The popup itself. */
+  state: Component;
+  type: "open" | "close";
+  /** Does what the Escape key does. */
+  handler?: () => void;
+  scope?: unknown;
+}
+
+let tellScreen: (state: TransientState) => void = () => {};
+
+/** Has the screen hear of all popups, also of those that stand in no screen. */
+export function followPopups(tell: typeof tellScreen): void {
+  tellScreen = tell;
+}
+
 interface Anchor {
   target: HTMLElement;
   alignment: string;
@@ -78,9 +95,9 @@ export class Floating {
 
     if (layer instanceof HTMLDialogElement) {
       // who refuses the Escape key can't do so twice in a row: then the browser closes the layer, whatever it is told
-      layer.addEventListener("cancel", (event) => event.cancelable && this.#leave(event, "escape"), { signal });
+      layer.addEventListener("cancel", (event) => event.cancelable && this.#leave("escape", event), { signal });
       layer.addEventListener("close", (event) => this.#leaveForced(event, layer), { signal });
-      layer.addEventListener("click", (event) => event.target === layer && this.#leave(event, "masktap"), { signal });
+      layer.addEventListener("click", (event) => event.target === layer && this.#leave("masktap", event), { signal });
       layer.addEventListener("keydown", (event) => goRound(event, layer), { signal });
       layer.showModal();
     } else {
@@ -92,6 +109,19 @@ export class Floating {
     window.addEventListener("resize", () => this.#place(), { signal });
     this.#place();
     this.#watchOwner(signal);
+    this.#tell("open");
+  }
+
+  #tell(type: TransientState["type"]): void {
+    const { component } = this;
+    if (!component.isTransient) return;
+    const leave = () => {
+      this.#tell("open"); // the key takes it off the list, but it may ask first, and stay
+      this.#leave("escape");
+    };
+    const state = { state: component, type, handler: leave, scope: component };
+    component.fire("transientState", state);
+    tellScreen(state);
   }
 
   #watchOwner(signal: AbortSignal): void {
@@ -117,24 +147,25 @@ export class Floating {
     layer?.remove();
     for (const guest of layer?.querySelectorAll<HTMLElement>(":scope > .x-floating") ?? []) raise(guest);
     if (hadFocus && this.#focused?.isConnected) this.#focused.focus({ preventScroll: true });
+    if (layer) this.#tell("close");
   }
 
   /** The component decides what leaving means; without a word from it, a tap beside it hides it if it may. */
-  #leave(event: Event, how: "escape" | "masktap"): void {
-    event.preventDefault();
+  #leave(how: "escape" | "masktap", event?: Event): void {
+    event?.preventDefault();
     const { component } = this;
     if (component.fire(how, component) && component.getHideOnMaskTap()) component.hide();
   }
 
   #leaveForced(event: Event, layer: HTMLDialogElement): void {
     layer.showModal();
-    this.#leave(event, "escape");
+    this.#leave("escape", event);
   }
 
   /** What lies below would go in its place. */
   #leaveByKey(event: KeyboardEvent): void {
     const isOnTop = this.#layer?.parentElement === homeOfPopovers() && !event.defaultPrevented;
-    if (event.key === "Escape" && isOnTop && this.component.getHideOnMaskTap()) this.#leave(event, "escape");
+    if (event.key === "Escape" && isOnTop && this.component.getHideOnMaskTap()) this.#leave("escape", event);
   }
 
   /** The tap closes the component and does nothing else, whatever it hits. */

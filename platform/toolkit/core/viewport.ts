@@ -1,6 +1,7 @@
 import type { Component, Edge } from "./component.ts";
 import { Container } from "./container.ts";
 import { missDoubleTaps } from "./double-taps.ts";
+import { followPopups } from "./floating.ts";
 import { keepPlace } from "./kept-place.ts";
 import { define } from "./registry.ts";
 import { missStrayKeys, missWordKeys } from "./stray-keys.ts";
@@ -87,6 +88,7 @@ let current: Viewport | undefined;
 export function viewport(): Viewport {
   if (!current || current.isDestroyed) {
     current = Viewport.create();
+    followPopups((state) => current?.fire("transientState", state));
     missDoubleTaps(current.lifetime);
     missStrayKeys(current.lifetime);
     missWordKeys(current.lifetime);

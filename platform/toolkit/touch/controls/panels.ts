@@ -15,9 +15,7 @@ import {
   Spacer,
   type TitleBarOptions,
   Toolbar,
-  viewport,
 } from "#toolkit/toolkit";
-import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -36,17 +34,7 @@ declare module "#lib/utils" {
 
 export class KLORContainer<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {}
 
-/** Where it floats and a tap beside it closes it, the back key does so too. */
-export class KLORPanel<Options extends PanelOptions = PanelOptions> extends Panel<Options> {
-  protected override initialize(): void {
-    super.initialize();
-    const report = () => {
-      if (this.isFloating() && this.getHideOnMaskTap()) reportOpen(this, () => this.hide(), viewport());
-    };
-    this.on("show", report, undefined, { own: true });
-    this.on("hide", () => reportClose(this), undefined, { own: true });
-  }
-}
+export class KLORPanel<Options extends PanelOptions = PanelOptions> extends Panel<Options> {}
 
 type Alignment = "start" | "center" | "middle" | "end" | "full";
 

@@ -3,7 +3,6 @@ import { KLOR } from "#lib/utils";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { Field, TextFieldOptions } from "#toolkit/toolkit";
 import { offerAsOptions } from "#toolkit/toolkit";
-import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 import { type MomentPicker, type MomentPickerOptions, PICKER_SETTINGS } from "./moment-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
@@ -68,7 +67,6 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   protected override initialize(): void {
     Object.assign(this.input, { readOnly: false, inputMode: "none" }); // a finger gets the picker, and no keyboard
     super.initialize();
-    this.enableBubble("transientState");
     this.input.addEventListener("blur", () => this.#tidy(), { signal: this.lifetime });
   }
 
@@ -199,12 +197,10 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   onPickerOpen(): void {
     this.showAsOpen(true);
-    reportOpen(this, () => this.closePicker());
   }
 
   onPickerClose(): void {
     this.showAsOpen(false);
-    reportClose(this);
   }
 
   /** Closes the picker without a change. */

@@ -1,6 +1,5 @@
 import { type Panel, SelectField, type SelectFieldOptions } from "#toolkit/toolkit";
 import { KLORModel } from "../data/lists.ts";
-import { reportTransientState } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 import type { Reference } from "./lookup-field.ts";
 
@@ -24,13 +23,7 @@ export class KLORPicklistModel extends KLORModel {
 /** The code that stands for no choice. */
 export const NO_VALUE = "noValue";
 
-export class KLORSelect<Options extends SelectFieldOptions = SelectFieldOptions> extends SelectField<Options> {
-  protected override createOverlay(...args: Parameters<SelectField["createOverlay"]>): Panel {
-    const overlay = super.createOverlay(...args);
-    reportTransientState(overlay, () => overlay.hide(), this);
-    return overlay;
-  }
-}
+export class KLORSelect<Options extends SelectFieldOptions = SelectFieldOptions> extends SelectField<Options> {}
 
 export interface PicklistOptions extends SelectFieldOptions {
   /** Stands for no choice; for the field's users. */

@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
 import { type Component, type Item, type PanelOptions, viewport } from "#toolkit/toolkit";
-import { reportClose, reportOpen } from "../transient-state.ts";
 import type { KLORSheet } from "./messages.ts";
 
 declare module "#lib/utils" {
@@ -32,18 +31,15 @@ function showDialog(component: Item, dialogConfig: DialogConfig = {}): Dialog {
   const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig;
   const settings = { width: WIDTH, height: "80%", layout: "fit", items: [component], ...others };
   const dialog = KLOR.create<KLORSheet>(xtype, settings);
-  const screen = viewport();
 
   const leave = () => {
     if (maskTapHandler) maskTapHandler(dialog);
     else dialog.destroy();
   };
-  dialog.on("destroy", () => reportClose(dialog));
   dialog.on("escape", leave);
   if (hideOnMaskTap) setTimeout(() => dialog.isDestroyed || dialog.on("masktap", leave), SETTLED);
 
-  reportOpen(dialog, leave, screen);
-  screen.add(dialog);
+  viewport().add(dialog);
   dialog.show();
   return Object.assign(dialog, { maskTapHandler: leave });
 }

@@ -2,7 +2,6 @@ import type { AbstractApplication } from "#lib/api";
 import type { Klor } from "#lib/utils";
 import { Component, type PanelOptions } from "#toolkit/toolkit";
 import { releaseOrientation } from "../orientation.ts";
-import { reportTransientState } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 import { KLORSheet, makeWay } from "./messages.ts";
 
@@ -74,7 +73,6 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
     });
     this.#page.element.append(this.#frame);
     // the back key stays with the page in the window: what lies below must not change unseen
-    reportTransientState(this, () => this.#guest?.goBack());
     this.on("escape", () => this.#guest?.goBack());
   }
 

@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
 import { type Edge, moveByKeys, offerAsOptions, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
-import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -41,7 +40,6 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
   protected override initialize(): void {
     super.initialize();
     this.writeOption("hidden", true);
-    this.enableBubble("transientState");
     this.on("show", () => this.onMenuOpen(), undefined, { own: true });
     this.on("hide", () => this.onMenuClose(), undefined, { own: true });
     const leave = () => {
@@ -58,14 +56,10 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     );
   }
 
-  /** From here on the back key closes the menu. */
-  onMenuOpen(): void {
-    reportOpen(this, () => this.closeMenu());
-  }
+  /** For classes of other modules, which hear by these two that the menu has come and gone. */
+  onMenuOpen(): void {}
 
-  onMenuClose(): void {
-    reportClose(this);
-  }
+  onMenuClose(): void {}
 
   showMenu(): void {
     const screen = viewport();
@@ -128,6 +122,10 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
   override readonly side: Edge = "top";
   readonly dismissOnTap: boolean = true;
 
+  override get isTransient(): boolean {
+    return true;
+  }
+
   protected override initialize(): void {
     super.initialize();
     this.element.addEventListener("click", () => this.dismissOnTap && this.hideMenu(), { signal: this.lifetime });
@@ -147,9 +145,9 @@ export class KLORToast extends KLORInfoDropDown {
   readonly duration: number = 5000;
 
   /** Who goes back while a notice is shown means the screen. */
-  override onMenuOpen(): void {}
-
-  override onMenuClose(): void {}
+  override get isTransient(): boolean {
+    return false;
+  }
 
   protected override initialize(): void {
     super.initialize();

@@ -12,7 +12,6 @@ import {
   viewport,
 } from "#toolkit/toolkit";
 import type { KLORLabel } from "../controls/panels.ts";
-import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 import type { KLORToast } from "./menus.ts";
 
@@ -118,7 +117,6 @@ const Msg = {
     const close = (buttonId: string, value?: string) => {
       if (isClosed) return;
       isClosed = true;
-      reportClose(box);
       box.hide();
       // whoever continues finds the box gone
       setTimeout(() => {
@@ -136,7 +134,6 @@ const Msg = {
     };
 
     viewport().add(box);
-    box.enableBubble("transientState");
     box.on("escape", leave);
     box.ask({
       title,
@@ -153,7 +150,6 @@ const Msg = {
         }
       },
     });
-    reportOpen(box, leave);
     return outcome.promise();
   },
 

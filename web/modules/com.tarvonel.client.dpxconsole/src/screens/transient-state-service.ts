@@ -1,5 +1,5 @@
 import { Event, EventDispatcher } from "#lib/api";
-import type { TransientState } from "#toolkit/touch/transient-state";
+import type { TransientState } from "#toolkit/core/floating";
 
 declare module "#lib/core" {
   interface Services {

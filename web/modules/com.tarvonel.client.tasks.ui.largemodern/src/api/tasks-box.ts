@@ -14,7 +14,6 @@ import {
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { define, type Item, type Model, type PickerOptions, viewport } from "#toolkit/toolkit";
-import { reportTransientState } from "#toolkit/touch/transient-state";
 import { askToDelete } from "./deletion-question.ts";
 
 declare module "#lib/utils" {
@@ -57,7 +56,6 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     this.setToolbar(this.#header());
     this.add(this.#fields());
     super.initialize();
-    reportTransientState(this, () => this.cancel());
     this.on("show", () => this.#letType(), undefined, { own: true });
     this.#start = this.#read();
     void this.#takeUpDraft();

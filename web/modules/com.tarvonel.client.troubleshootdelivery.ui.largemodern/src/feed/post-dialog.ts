@@ -2,7 +2,6 @@ import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/scre
 import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { translateSearchWords } from "#toolkit/core/texts";
 import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";
-import { reportTransientState } from "#toolkit/touch/transient-state";
 import type { PostDraft } from "./post-draft.ts";
 
 declare module "#lib/utils" {
@@ -64,7 +63,6 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
       },
     });
     super.initialize();
-    reportTransientState(this, () => this.cancel());
     this.on("show", () => this.#text.focusElement.focus(), undefined, { own: true });
     void this.#takeUpDraft();
   }

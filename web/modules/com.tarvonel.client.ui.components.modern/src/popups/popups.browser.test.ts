@@ -1,10 +1,10 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
+import type { TransientState } from "#toolkit/core/floating";
 import { openPicker } from "#toolkit/testing/pointers";
 import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
 import { NotificationManager } from "#toolkit/touch/notifications";
-import type { TransientState } from "#toolkit/touch/transient-state";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 /** What the console does: it keeps what is open, and the back key closes the last of it. */
