@@ -1,3 +1,4 @@
+// takes a minute or more
 import { beforeAll, expect, it } from "vitest";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { browser, org } from "./demonstration.ts";

@@ -28,10 +28,6 @@ function tap(name: string): Promise<void> {
   return page.getByRole("button", { name, exact: true }).tap();
 }
 
-function goBack(): Promise<unknown> {
-  return page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
-}
-
 const row = (name: string): Locator => page.getByRole("option").filter({ hasText: name, visible: true });
 const heading = (text: string): Locator => page.getByRole("heading", { name: text, exact: true });
 const pressure = (): Locator => page.getByLabel("Pressure in bar", { exact: true });
@@ -100,7 +96,7 @@ it("takes a checklist up where it was left, and accepts it once every required q
   expect(checklist).toMatchObject({ status: "Completed", answers: expect.stringContaining('"Q4":12.5') });
   expect(checklist!.safeSince).toMatch(/^\d{4}-/);
 
-  await goBack();
+  await tablet.pressBack();
   await page.getByText("Husum", { exact: true }).filter({ visible: true }).first().waitFor();
   await tap("Actions");
   await tap("Checklists");
@@ -115,12 +111,12 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
     await missing().tap({ trial: true }); // it can be answered now
   };
   await start();
-  await goBack();
+  await tablet.pressBack();
   await page.getByText("Save Changes?").waitFor();
-  await goBack(); // the question goes, the checklist stays
+  await tablet.pressBack(); // the question goes, the checklist stays
   await page.getByText("Save Changes?").waitFor({ state: "detached" });
   await page.waitForTimeout(100); // no hand presses the key again in the millisecond in which the question ends
-  await goBack();
+  await tablet.pressBack();
   await tap("Discard Changes");
   await row("Van stock").waitFor();
   expect(await stored()).toHaveLength(before);
@@ -130,7 +126,7 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   await page.getByRole("option", { name: "Filter" }).tap();
   await tap("Apply");
   await page.getByRole("option", { name: "Filter" }).waitFor({ state: "hidden" });
-  await goBack();
+  await tablet.pressBack();
   await tap("Save");
   await expect.poll(() => row("Van stock").innerText()).toContain("In Progress");
   await row("Van stock").tap();
@@ -169,7 +165,7 @@ it("still has the answers of an open page after a power cut, until they are disc
   await tap("OK");
   await lost.waitFor({ state: "hidden" });
   await expect.poll(() => missing().inputValue()).toBe("Oil");
-  await goBack();
+  await tablet.pressBack();
   await tap("Discard Changes");
   await row("Van stock").waitFor();
   await start();
@@ -186,7 +182,7 @@ it("lets finished checklists be read, and nothing else", async () => {
     const query = "UPDATE ZAVAZ__Checklist__c SET ZAVAZ__Completed_On__c = NULL WHERE Id = 'a5C000000000002EAA'";
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });
-  await goBack();
+  await tablet.pressBack();
   await tap("Actions");
   await tap("Checklists");
   await row("Van stock").tap();
@@ -203,9 +199,9 @@ it("lets finished checklists be read, and nothing else", async () => {
   await tap("Show Completed");
   await page.getByText("Completed Checklists").first().waitFor();
   await expect.poll(() => page.getByRole("option").filter({ visible: true }).allInnerTexts()).toHaveLength(4);
-  await goBack();
+  await tablet.pressBack();
   await row("Site safety").getByText("1 Complete").waitFor();
-  await goBack();
+  await tablet.pressBack();
   await page.getByRole("button", { name: "Actions" }).waitFor();
 });
 

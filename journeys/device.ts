@@ -147,6 +147,17 @@ export class Device {
     });
   }
 
+  /** Takes a phone's or tablet's connection away, or gives it back, and waits until the page has noticed. */
+  async setNetwork(isOn: boolean): Promise<void> {
+    this.container.switches.noNetwork = !isOn;
+    await this.page.waitForFunction((isOn) => (nativeBridge.connection !== "none") === isOn, isOn);
+  }
+
+  /** Presses the device's back key. */
+  pressBack(): Promise<void> {
+    return this.page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
+  }
+
   showRecord(key: string): Promise<void> {
     return this.page.evaluate((key) => {
       void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });

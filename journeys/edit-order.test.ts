@@ -1,3 +1,4 @@
+// takes a minute or more
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
 import type { Device } from "./device.ts";

@@ -1,3 +1,4 @@
+// takes a minute or more
 import { it } from "vitest";
 import type { LoadVersion } from "#lib/core";
 import { browser, org } from "./demonstration.ts";

@@ -24,11 +24,6 @@ const names = () => shown(".klor-collapsible-grid .x-row > .x-cell:first-child")
 const item = (name: string | RegExp) => shown(".klor-collapsible-grid .x-row").filter({ hasText: name });
 const waitForOrder = () => button("Summary").waitFor();
 
-async function setNetwork(isOn: boolean): Promise<void> {
-  tablet.container.switches.noNetwork = !isOn;
-  await page.waitForFunction((isOn) => (nativeBridge.connection !== "none") === isOn, isOn);
-}
-
 async function chooseTab(name: string): Promise<void> {
   await button(name).tap();
   await button(name).and(page.locator("[aria-pressed=true]")).waitFor();
@@ -56,7 +51,7 @@ async function openRecord(key: string): Promise<void> {
 }
 
 it("makes an order in a cellar, and mends from the recent items what the office refuses", async () => {
-  await setNetwork(false);
+  await tablet.setNetwork(false);
   await goTo("Create New");
   await expect.poll(choices).toEqual(["New event", "New work order"]);
   await page.getByText("New work order").tap();
@@ -67,7 +62,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
 
   await goTo("Recents");
   await expect.poll(names).toEqual(["New Record"]);
-  await setNetwork(true);
+  await tablet.setNetwork(true);
   await sync();
   await page.getByText("Unresolved").waitFor();
 

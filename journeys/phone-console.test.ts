@@ -1,3 +1,4 @@
+// takes a minute or more
 import type { Locator } from "playwright-core";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
@@ -19,15 +20,6 @@ afterEach(async () => {
 const button = (name: string | RegExp): Locator =>
   phone.page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const seen = (text: string | RegExp): Locator => phone.page.getByText(text).filter({ visible: true }).first();
-
-/** The page hears of it a little later. */
-async function setConnection(isThere: boolean): Promise<void> {
-  phone.container.switches.noNetwork = !isThere;
-  await phone.page.waitForFunction((isThere) => (nativeBridge.connection !== "none") === isThere, isThere);
-}
-
-/** The device's own key. */
-const pressBack = () => phone.page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
 
 /** Which application is on screen, and how many screens lie below it. */
 const place = () =>
@@ -59,14 +51,14 @@ it("begins without a connection, and goes on once it is there", async () => {
   phone.container.switches.noNetwork = true;
   await phone.page.reload();
   await seen("Connection Error").waitFor();
-  await pressBack();
+  await phone.pressBack();
   await seen("Connection Error").waitFor(); // nothing else could be done
   const question = () =>
     phone.page.getByRole("alertdialog").evaluateAll(([dialog]) => dialog?.getAttribute("aria-describedby"));
   const first = await question();
   await button("Retry").tap();
   await expect.poll(question).not.toBeOneOf([first, undefined]);
-  await setConnection(true);
+  await phone.setNetwork(true);
   await phone.page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Retry").tap();
   await phone.waitUntilReady();
@@ -90,13 +82,13 @@ it("closes by the back key what was opened last, and then goes back", async () =
   const open: [string, () => Promise<unknown>][] = [
     ["the menu", () => button("Menu").tap()],
     ["the actions", () => button("Actions").tap()],
-    ["a question", pressBack],
+    ["a question", () => phone.pressBack()],
   ];
   const closes = async (what: string, opening: () => Promise<unknown>) => {
     const before = await place();
     await opening();
     await expect.poll(popups, { message: what }).toBe(1);
-    await pressBack();
+    await phone.pressBack();
     await expect.poll(popups, { message: what }).toBe(0);
     expect(await place(), what).toBe(before);
   };
@@ -115,8 +107,8 @@ it("closes by the back key what was opened last, and then goes back", async () =
   await field("Problem Description").tap();
   await button("Update").waitFor();
   const discard = async (what: string) => {
-    await closes(`the question about ${what}`, pressBack);
-    await pressBack();
+    await closes(`the question about ${what}`, () => phone.pressBack());
+    await phone.pressBack();
     await button("Discard Changes").tap();
   };
   await discard("a text");
@@ -141,21 +133,21 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
   await phone.sync();
 
   await phone.editOrder("WO-00006", "Priority", "High");
-  await setConnection(false);
+  await phone.setNetwork(false);
   await sync("ONECALLSYNC");
   await seen("Connection Error").waitFor();
-  await setConnection(true);
+  await phone.setNetwork(true);
   await button("Retry").tap();
   await expect.poll(() => waitingChanges(phone.page)).toEqual([]); // the sync begins a second after the tap
   await phone.waitUntilSynced();
   expect(await place()).toBe(opened);
 
-  await setConnection(false);
+  await phone.setNetwork(false);
   await sync("CONFIG");
   await seen("Connection Error").waitFor();
-  await pressBack(); // as "Cancel"
+  await phone.pressBack(); // as "Cancel"
   await expect.poll(popups).toBe(0);
-  await setConnection(true);
+  await phone.setNetwork(true);
   expect(await place()).toBe(opened);
 
   await sync("CONFIG"); // replaces what the open order is drawn from
@@ -210,12 +202,12 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   await button("Service report").tap();
   await page.getByRole("heading", { name: "Service report WO-00006" }).waitFor();
   await isPutOff();
-  await pressBack();
+  await phone.pressBack();
   await button("Details").waitFor();
   await isPutOff();
-  await pressBack();
+  await phone.pressBack();
   await button("Save").waitFor();
-  await pressBack();
+  await phone.pressBack();
   await button("Discard Changes").tap();
   await button("Details").waitFor();
 
@@ -223,7 +215,7 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   await beDue();
   await button("Clean Up Now").tap();
   await seen("Purge Data in Progress").waitFor();
-  await pressBack();
+  await phone.pressBack();
   expect(await popups()).toBe(1);
   container.switches.networkDelay = 0;
   await expect.poll(popups).toBe(0);
@@ -239,7 +231,7 @@ it("says in the menu that the office has changed the same order", async () => {
   await button("Actions").tap();
   await phone.sync();
   expect(await popups()).toBe(1);
-  await pressBack();
+  await phone.pressBack();
   await seen("Resolution Needed").waitFor();
   await button("Menu").tap();
   await button(/Tools.*1 sync conflicts/).tap();

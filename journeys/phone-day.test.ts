@@ -36,17 +36,10 @@ const button = (name: string | RegExp): Locator => visible(page.getByRole("butto
 const seen = (text: string | RegExp): Locator => visible(page.getByText(text, { exact: true })).first();
 const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").innerText();
 
-const pressBack = (): Promise<void> => page.evaluate(() => document.hardwareBackHandler!());
-
 async function takeStep(name: RegExp): Promise<void> {
   await page.waitForTimeout(THUMB); // "Save" stood in the same corner
   await visible(page.locator(".ui-klor-contextmenu")).tap();
   await button(name).tap();
-}
-
-async function setSignal(isThere: boolean): Promise<void> {
-  phone.container.switches.noNetwork = !isThere;
-  await page.waitForFunction((isThere) => (nativeBridge.connection !== "none") === isThere, isThere);
 }
 
 it.each([
@@ -70,7 +63,7 @@ it.each([
       .nth(user === GERMAN.user ? 0 : 2)
       .tap();
     await expect.poll(title).toBe("WO-00003");
-    await setSignal(false);
+    await phone.setNetwork(false);
     await takeStep(/^(Edit work order|Arbeitsauftrag bearbeiten)$/);
     const city = visible(page.getByLabel(/^(City|Ort)$/).and(page.locator("input, textarea")));
     await city.tap(); // once the page lets a finger in
@@ -93,7 +86,7 @@ it.each([
     await page.setViewportSize({ width: 390, height: 844 });
 
     org.happen("somebody else changes WO-00003");
-    await setSignal(true);
+    await phone.setNetwork(true);
     await button(menu).tap();
     await button(tools).tap();
     await button(/^Sync.Status/).tap();
@@ -103,7 +96,7 @@ it.each([
     await page.getByLabel(/^(Keep My Changes|Meine Änderungen behalten)$/).tap();
     await button(apply).tap();
     await button(apply).waitFor({ state: "hidden" });
-    await pressBack();
+    await phone.pressBack();
     await page.waitForTimeout(THUMB);
     await button(/^(Sync Data|Daten abgleichen)$/).tap();
     const query = "SELECT ZAVAZ__City__c, ZAVAZ__Priority__c FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'";
@@ -112,7 +105,7 @@ it.each([
       .poll(() => office.query(query))
       .toEqual([expect.objectContaining({ ZAVAZ__City__c: "Plön", ZAVAZ__Priority__c: "High" })]);
 
-    await pressBack();
+    await phone.pressBack();
     await button(signOut).tap();
     await page.getByRole("alertdialog").getByRole("button", { name: signOut }).tap();
     await phone.signIn(colleague);

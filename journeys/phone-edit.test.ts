@@ -1,3 +1,4 @@
+// takes a minute or more
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
 import type { Device } from "./device.ts";
@@ -40,8 +41,6 @@ async function waitForOrder(): Promise<void> {
   await button("Summary").waitFor();
   await page.waitForTimeout(SECOND_TAP);
 }
-
-const pressBack = () => page.evaluate(() => document.hardwareBackHandler!());
 
 /** All at once: nothing has come to its end when the next follows. */
 function tapAndPressBack(names: string[], times: number): Promise<void> {
@@ -277,9 +276,9 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await button("Calendar").tap();
   await button("Continue Editing").tap();
   await seen("Discard Changes?").waitFor({ state: "hidden" });
-  await pressBack();
+  await device.pressBack();
   await expect.poll(depth).toBe(page1 + 1);
-  await pressBack();
+  await device.pressBack();
   await button("Discard Changes").tap();
   await expect.poll(depth).toBe(page1);
 
@@ -328,9 +327,9 @@ it("leaves the files alone where an order is only shown, since another page edit
     await button("Actions").tap();
     await button("Select").waitFor();
     const count = await button("Add").count();
-    await pressBack(); // from the menu
+    await device.pressBack(); // from the menu
     await button("Select").waitFor({ state: "hidden" });
-    await pressBack();
+    await device.pressBack();
     return count > 0;
   };
   expect(await offersToAdd()).toBe(false);
@@ -373,7 +372,7 @@ it("forgets at once a long text that was given up in a line", async () => {
   await button(/^Work Description/).tap();
   await field("Work Description").fill("Meant for another order");
   await expect.poll(() => device.readDrafts()).toContain("Meant for another order");
-  await pressBack();
+  await device.pressBack();
   await button("Discard Changes").tap();
   await expect.poll(() => device.readDrafts()).not.toContain("Meant for another order");
   await field("Activity Type").waitFor();

@@ -22,8 +22,6 @@ const button = (name: string | RegExp): Locator =>
 const row = (name: string): Locator => page.locator(".klor-list .x-row:visible", { hasText: name });
 const names = () => page.locator(".klor-list .x-row-name:visible").allTextContents();
 const field = (name: string): Locator => page.getByLabel(name, { exact: true }).filter({ visible: true });
-/** The device's own key. */
-const pressBack = () => page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
 
 async function atOrg(query: string): Promise<object[]> {
   const office = await signIn(org);
@@ -40,7 +38,7 @@ it("fills a field with the record that was found by its name or its barcode, in 
   await expect.poll(names).toEqual(["Anna Brandt", "Ben Carlsen", "Clara Dietz"]);
   await field("Search").pressSequentially("iet");
   await expect.poll(names).toEqual(["Clara Dietz"]);
-  await pressBack();
+  await phone.pressBack();
   await expect.poll(() => field("Contact").inputValue()).toBe("Anna Brandt");
 
   await field("Contact").tap();
@@ -144,7 +142,7 @@ it("gives a picture to the order that is being made, and not to the one that it 
   await question.waitFor();
   await button("Continue Editing").tap();
   await question.waitFor({ state: "detached" });
-  await pressBack();
+  await phone.pressBack();
   await button("Attached Images/Video (1)").waitFor();
   await button("Save").tap();
   await button("Summary").waitFor();

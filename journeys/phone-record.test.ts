@@ -18,8 +18,6 @@ const button = (name: string): Locator => page.getByRole("button", { name, exact
 const seen = (text: string): Locator => page.getByText(text, { exact: true }).filter({ visible: true }).first();
 const rows = (): Promise<string[]> => page.locator(".x-row-body").filter({ visible: true }).allInnerTexts();
 const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").innerText();
-/** The device's own key. */
-const pressBack = () => page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
 
 async function open(order: number): Promise<void> {
   const name = `WO-${String(order).padStart(5, "0")}`;
@@ -42,7 +40,7 @@ it("leads from the day to the customer: when, where, and whom to call", async ()
     .toMatch(/8:00 AM.*Northfield Dairy.*Gate 2\nHolstenstrasse 10.*Anna Brandt.*Breakdown.*Machine stops/s);
   await button("Call").tap();
   await page.getByRole("button", { name: "+49 170 5550111" }).waitFor();
-  await pressBack();
+  await phone.pressBack();
   await seen("Select Number").waitFor({ state: "hidden" });
   await button("Call").tap();
   await page.getByRole("button", { name: "+49 431 5550111" }).tap();
@@ -51,7 +49,7 @@ it("leads from the day to the customer: when, where, and whom to call", async ()
   await summary.getByRole("link", { name: "Anna Brandt" }).tap();
   await expect.poll(title).toBe("Contact");
   expect(await button("Sections").isDisabled()).toBe(true); // nothing belongs to a contact
-  await pressBack();
+  await phone.pressBack();
   await expect.poll(title).toBe("WO-00001");
 });
 
@@ -81,9 +79,9 @@ it("leads to the lines of an order, to each line, and back by the device's key",
   await seen("Dosing Pump P-4").dblclick();
   await expect.poll(title).toBe("WD-00000003");
   await seen("480.00").first().waitFor();
-  await pressBack();
+  await phone.pressBack();
   await expect.poll(title).toBe("Parts");
-  await pressBack();
+  await phone.pressBack();
   await expect.poll(title).toBe("WO-00001");
   await seen("Labour (1)").waitFor();
 });
@@ -103,7 +101,7 @@ it("offers the steps of an order also among its lines, and says which of them a 
 });
 
 it("keeps up with what is saved while somebody reads the lines", async () => {
-  await pressBack();
+  await phone.pressBack();
   await seen("Parts (3)").tap();
   await seen("Dosing Pump P-4").tap();
   await seen("480.00").first().waitFor();
@@ -118,7 +116,7 @@ it("keeps up with what is saved while somebody reads the lines", async () => {
   await button("Yes").tap();
   await button("Save").tap();
   await seen("500.00").first().waitFor();
-  await pressBack();
+  await phone.pressBack();
   await expect.poll(rows).toEqual(["Seal Kit SK-1\nComponent:", "Dosing Pump P-4\nComponent: Seal Kit"]);
 });
 

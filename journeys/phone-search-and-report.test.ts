@@ -21,7 +21,6 @@ const title = () => page.locator(".dpx-console-titlebar").innerText();
 const keyword = () => page.getByLabel("Search", { exact: true }).filter({ visible: true });
 /** The results as they read, with their headings. */
 const results = () => shown(".dpx-search .klor-list").locator(".x-group-header, .x-row-name").allInnerTexts();
-const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
 
 async function openSearch(name: string): Promise<void> {
   await button("Menu").tap();
@@ -49,10 +48,10 @@ it("finds a record where there is no signal, by a few letters or its barcode", a
   await shown(".x-row").filter({ hasText: "WO-00003" }).dblclick();
   await expect.poll(title).toContain("WO-00003");
   await phone.editOrder("WO-00003", "Company", "001000000000002AAA");
-  await goBack();
+  await phone.pressBack();
   await shown(".x-row").filter({ hasText: "Harbour Clinic" }).waitFor();
   expect(await keyword().inputValue()).toBe("WO-00003");
-  await goBack();
+  await phone.pressBack();
   await expect.poll(title).toContain("Lists");
 });
 

@@ -1,3 +1,4 @@
+// takes a minute or more
 import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
@@ -32,13 +33,7 @@ const button = (name: string | RegExp): Locator =>
   phone.page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const answer = (name: string): Promise<void> =>
   phone.page.getByRole("alertdialog").getByRole("button", { name, exact: true }).tap();
-const pressBack = (): Promise<void> => phone.page.evaluate(() => document.hardwareBackHandler!());
 const progress = (): Locator => phone.page.getByText(/^\d+ \/ \d+ completed$/);
-
-async function setConnection(isOn: boolean): Promise<void> {
-  phone.container.switches.noNetwork = !isOn;
-  await phone.page.waitForFunction((isOn) => (nativeBridge.connection !== "none") === isOn, isOn);
-}
 
 async function goToTools(): Promise<void> {
   await button("Menu").tap();
@@ -72,11 +67,11 @@ it("goes on with the first sync where the connection broke", async () => {
   phone.container.switches.networkDelay = 50;
   await phone.signIn();
   await progress().waitFor();
-  await pressBack();
+  await phone.pressBack();
   await answer("No"); // stays in the application
-  await setConnection(false);
+  await phone.setNetwork(false);
   await phone.page.getByText("Connection Error").waitFor();
-  await setConnection(true);
+  await phone.setNetwork(true);
   phone.container.switches.networkDelay = 0;
   await answer("Retry");
   await phone.waitUntilReady();
@@ -100,10 +95,10 @@ it("lets a technician decide about conflicts, and brings the decision to the org
     await page.getByLabel(choice).tap();
     await button("Apply").tap();
     await page.getByText("Resolution Selected").waitFor();
-    await pressBack();
+    await phone.pressBack();
     await button("1 Sync issues need your attention (view)").tap();
     await page.getByText("Resolution Selected").filter({ visible: true }).waitFor();
-    await pressBack();
+    await phone.pressBack();
     await button("Sync Data").tap();
     await dataSyncHasSucceeded();
     expect([await atOrg("Priority"), await onPhone("Priority")]).toEqual([result, result]);
@@ -150,12 +145,12 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
   await scheduled;
   container.switches.networkDelay = POOR_CONNECTION;
   await progress().waitFor();
-  await pressBack();
+  await phone.pressBack();
   await answer("Yes"); // stops it
   await begin();
-  await setConnection(false);
+  await phone.setNetwork(false);
   await answer("Cancel");
-  await setConnection(true);
+  await phone.setNetwork(true);
   await begin();
   await phone.stop();
   await phone.start();
@@ -177,10 +172,10 @@ it("loses nothing that was typed, however often a data sync was interrupted", as
   await page.getByText("1 record has changes that were never sent").waitFor();
   await answer("Cancel");
 
-  await setConnection(false);
+  await phone.setNetwork(false);
   await button("Sync Data").tap();
   await answer("Cancel");
-  await setConnection(true);
+  await phone.setNetwork(true);
   container.switches.networkDelay = POOR_CONNECTION;
   await button("Sync Data").tap();
   await phone.stop();
@@ -220,11 +215,11 @@ it("hands the phone over to a German colleague", async () => {
   await phone.waitUntilReady();
   await goToTools();
   await page.getByText("tech@demo.example").waitFor();
-  await setConnection(false);
+  await phone.setNetwork(false);
   await button("Sign Out").tap();
   await page.getByText("You will not be able to sign back in.").waitFor();
   await answer("Cancel");
-  await setConnection(true);
+  await phone.setNetwork(true);
   await phone.editOrder("WO-00003", "City", "Rome");
   await button("Sign Out").tap();
   await page.getByText("wait on this device until you sign in").waitFor();

@@ -71,10 +71,6 @@ async function billed(order: string): Promise<unknown[]> {
   return [total, lines.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
 }
 
-function goBack(): Promise<unknown> {
-  return page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
-}
-
 async function leave(): Promise<void> {
   await button("Cancel").tap();
   await button("Discard Changes").tap();
@@ -116,7 +112,7 @@ it("prices an order under contract, line by line, with its travel", async () => 
 
 it("asks for the entitlement check first, by whichever way the technician leaves the message", async () => {
   await openPrices(7);
-  for (const close of [() => button("OK").tap(), goBack]) {
+  for (const close of [() => button("OK").tap(), () => filled.device.pressBack()]) {
     await button("Get Price").tap();
     await page.getByText(NOT_CHECKED).waitFor();
     await close();

@@ -1,3 +1,4 @@
+// takes a minute or more
 import { expect, it, type TestContext, vi } from "vitest";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Happening } from "#org/switches/happenings";

@@ -1,3 +1,4 @@
+// takes a minute or more
 import { execFile } from "node:child_process";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";

@@ -1,3 +1,4 @@
+// takes a minute or more
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser, Locator } from "playwright-core";
@@ -170,7 +171,7 @@ it("keeps a document open until it is signed and stored", async () => {
   const { page } = device;
   await place("Customer").getByText("(tap to sign)").tap();
   await pad().waitFor();
-  await page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await device.pressBack();
   await pad().waitFor({ state: "detached" }); // and the document stays
   await sign("Customer");
   await place("Customer").locator("img").tap();
@@ -204,10 +205,10 @@ it("has nobody sign or type twice because of the back key or an empty battery, u
   await askForRemarks();
   const remarks = () => device.page.getByLabel("Remarks");
   await remarks().fill("Two seals");
-  await device.page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await device.pressBack();
   await button("Continue Editing").tap();
   await sign("Customer");
-  await device.page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await device.pressBack();
   await button("Stay").tap();
   await device.stop();
 
@@ -274,11 +275,10 @@ it("opens a document again that another one has pushed aside, with what was type
   await page.locator("#document_page").evaluate(fixHeader);
   await button("Cancel").tap();
   await file("WO-00003").first().waitFor();
-  const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
-  await goBack();
+  await device.pressBack();
   await heading("WO-00001").waitFor();
   await expect.poll(() => page.getByLabel("Remarks").inputValue()).toBe("Two seals");
-  await goBack();
+  await device.pressBack();
   await button("Discard Changes").tap();
   await file("WO-00001").first().waitFor();
 });

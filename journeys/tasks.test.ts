@@ -147,7 +147,7 @@ it("has what was typed before the battery was empty", async () => {
   await button("Tasks").tap();
   await task("Clean tools").tap();
   await expect.poll(() => description().inputValue()).toBe("Clean tools and van");
-  await page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await filled.device.pressBack();
   await button("Continue Editing").tap();
   expect(await description().inputValue()).toBe("Clean tools and van");
   await button("Cancel").tap();

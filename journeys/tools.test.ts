@@ -1,3 +1,4 @@
+// takes a minute or more
 import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { Network } from "#container/network";

@@ -28,11 +28,6 @@ async function takeStep(name: string): Promise<void> {
   await button(name).tap();
 }
 
-async function setSignal(isThere: boolean): Promise<void> {
-  tablet.container.switches.noNetwork = !isThere;
-  await page.waitForFunction((isThere) => (nativeBridge.connection !== "none") === isThere, isThere);
-}
-
 async function sign(): Promise<void> {
   await seen("(tap to sign)").tap();
   const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
@@ -63,7 +58,7 @@ it("leads through a day with a cellar in it, and leaves the office with all that
   await manual.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
   await goBack();
 
-  await setSignal(false);
+  await tablet.setNetwork(false);
   await takeStep("Edit work order");
   await visible(page.getByLabel("City", { exact: true }).and(page.locator("input, textarea"))).fill("Plön");
   await button("Save").tap();
@@ -100,7 +95,7 @@ it("leads through a day with a cellar in it, and leaves the office with all that
   await goTo("Calendar");
   await visit.filter({ hasText: "Plön" }).waitFor();
 
-  await setSignal(true);
+  await tablet.setNetwork(true);
   await goTo("Tools");
   await button("Process Now").tap();
   await button("Start Sync").tap();

@@ -1,3 +1,4 @@
+// takes a minute or more
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { Event } from "#lib/api";

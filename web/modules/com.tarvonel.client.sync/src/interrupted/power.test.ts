@@ -1,3 +1,4 @@
+// takes a minute or more
 import { interruptSyncs } from "./interrupt.ts";
 
 interruptSyncs("the power goes");
