@@ -1,4 +1,4 @@
-/** Each request of transaction pages with its command. Most of them need nothing but their operation. */
+/** The command for each request of transaction pages. Most commands only run an operation. */
 import { KLOR } from "#lib/utils";
 import { type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import "./commands/get-page-layout.ts";
@@ -50,7 +50,7 @@ const relayed = {
   OpenSMS: "DPXDELIVERY.OPEN_SMS",
   OpenEmail: "DPXDELIVERY.OPEN_EMAIL",
   GetUrlAndParameters: "DPXDELIVERY.GET_URL_AND_PARAMETERS",
-  // for operations that others add
+  // for operations that other modules add
   LookupItemSelected: "DPXDELIVERY.LOOKUP_ITEM_SELECTED",
   SaveTargetRecordWarning: "DPXDELIVERY.SAVE_TARGETRECORD_WARNING",
 } satisfies Record<string, RequestName>;

@@ -5,7 +5,7 @@ import { translatePage } from "#toolkit/core/texts";
 /** Milliseconds. */
 const FADING = 250;
 
-/** Texts and effects for pages that others add. */
+/** Texts and effects for the pages of other modules. */
 export class DPXUtils extends BaseObject {
   static fadeIn(elementId: string): void {
     fade(elementId, 1);
@@ -28,7 +28,7 @@ export class DPXUtils extends BaseObject {
     return `${translatePage("TAG0046", "Exceeds maximum length: ")} ${fieldLabel}`;
   }
 
-  /** Texts as cells of lines take them. */
+  /** Escapes a text for a cell of a grid. */
   static prepareDataForDisplay(data: unknown, type: string): unknown {
     if (typeof data !== "string" || !["textarea", "string"].includes(type)) return data;
     return data.replaceAll("<", "&lt;").replaceAll(">", "&gt;").replaceAll('"', "&quot;");

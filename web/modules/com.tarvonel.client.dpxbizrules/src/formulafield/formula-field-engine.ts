@@ -13,18 +13,18 @@ declare module "#lib/utils" {
 
 type Members = Record<string, unknown>;
 
-/** The root under which formulas find records by their alias. */
+/** Formulas find records under this name, by their alias. */
 export const DATA = "$D";
 
 export const FORMULA_ERROR = { error: "Warning: Error found in configured formula." };
 
-/** Works out formulas such as `$SUMOF($D.WO_PARTS,"Price__c")` over named records and lists of lines. */
+/** Computes formulas such as `$SUMOF($D.WO_PARTS,"Price__c")`, which read records and lists of lines by name. */
 export class FormulaFieldEngine extends BaseObject {
   #roots: Record<string, Members> = {};
   readonly #properties = new Map<string, unknown>();
   readonly #failed = new Set<string>();
 
-  /** Begins anew, with these names for formulas to start from. */
+  /** Forgets all records. Formulas can begin with the given names from now on. */
   initialize({ contextRoots }: { contextRoots: string[] }): void {
     this.#roots = Object.fromEntries(contextRoots.map((name) => [name, {}]));
   }
@@ -38,13 +38,13 @@ export class FormulaFieldEngine extends BaseObject {
     return this.#roots[DATA]?.[alias];
   }
 
-  /** Changes a field that the record has. */
+  /** Changes a field, if the record has it. */
   updateValue(alias: string, field: string, value: unknown): void {
     const record = this.getContext(alias) as Members | undefined;
     if (record && Object.hasOwn(record, field)) record[field] = value;
   }
 
-  /** Kept for whoever uses the engine; formulas don't read it. */
+  /** For callers only: formulas don't read it. */
   setProperty(key: string, value: unknown): void {
     this.#properties.set(key, value);
   }
@@ -53,7 +53,7 @@ export class FormulaFieldEngine extends BaseObject {
     return this.#properties.get(key);
   }
 
-  /** The value of a formula, or an object that says that there is none. What is divided by 0 is empty. */
+  /** The value of a formula, or an object with an error. Dividing by 0 gives an empty text. */
   resolveFormula(formula: string): unknown {
     try {
       const value = this.#valueOf(parseExpression(formula));
@@ -64,7 +64,7 @@ export class FormulaFieldEngine extends BaseObject {
     }
   }
 
-  /** Whether a formula reads a field that the technician may not see: without its value there is no result, and no 0 either. */
+  /** Whether a formula reads a field that is hidden from the technician. It can't be computed then, and 0 would be wrong. */
   readsHidden(formula: string, fields: FieldTypes): boolean {
     const isHidden = (record: unknown, field: string) => {
       const types = fields[(record as TransactionRecord | undefined)?.attributes?.type ?? ""];
@@ -74,7 +74,7 @@ export class FormulaFieldEngine extends BaseObject {
       if ("path" in expression) {
         const [root, section] = expression.path as [string, string];
         const members = this.#roots[root] ?? {};
-        if (section in members && members[section] === undefined) return true; // none of its lines
+        if (section in members && members[section] === undefined) return true; // the lines of this section are hidden
         return isHidden(this.#find(expression.path.slice(0, -1)), expression.path.at(-1)!);
       }
       if ("value" in expression) return false;
@@ -87,7 +87,7 @@ export class FormulaFieldEngine extends BaseObject {
     try {
       return reads(parseExpression(formula));
     } catch {
-      return false; // resolving it says why
+      return false; // `resolveFormula` reports it
     }
   }
 
@@ -95,7 +95,7 @@ export class FormulaFieldEngine extends BaseObject {
     if ("value" in expression) return expression.value;
     if ("path" in expression) {
       if (!Object.hasOwn(this.#roots, expression.path[0]!)) throw new Error(`There is no ${expression.path[0]}`);
-      return this.#find(expression.path) ?? ""; // as stored: an editor leaves nothing in a field that is empty
+      return this.#find(expression.path) ?? ""; // an empty field counts as an empty text, as editors store it
     }
     const run = functions.get(expression.name);
     if (!run) throw new Error(`There is no function ${expression.name}`);
@@ -106,7 +106,7 @@ export class FormulaFieldEngine extends BaseObject {
     return path.reduce<unknown>(memberOf, this.#roots);
   }
 
-  /** Formulas also ask whether a check box is "true" or "false". */
+  /** Formulas may compare a check box with the text "true" or "false". */
   #operandsOf({ name, operands }: Call): unknown[] {
     const values = operands.map((operand) => this.#valueOf(operand));
     if (!/[$.](NOT)?EQUAL$/.test(name) || !values.some((value) => typeof value === "string")) return values;
@@ -115,7 +115,7 @@ export class FormulaFieldEngine extends BaseObject {
     );
   }
 
-  /** Once, however many lines there are. */
+  /** Reports a formula once, however many lines it fails for. */
   #log(formula: string, error: unknown): void {
     if (this.#failed.has(formula)) return;
     this.#failed.add(formula);
@@ -123,7 +123,7 @@ export class FormulaFieldEngine extends BaseObject {
   }
 }
 
-/** Nothing where a record lacks the member; throws where there is no record. */
+/** Answers nothing if the record lacks the member. Fails if there is no record. */
 function memberOf(holder: unknown, name: string): unknown {
   return Object.hasOwn(holder as object, name) ? (holder as Members)[name] : undefined;
 }

@@ -51,11 +51,11 @@ const TABLE: Record<string, FormulaFunction> = {
   MINOF: overLines((numbers) => Math.min(...numbers)),
 };
 
-/** What formulas can do, by both names that most functions have: `$ADD` and `$F.ADD`. */
+/** The functions for formulas. Most have two names, such as `$ADD` and `$F.ADD`. */
 export const functions = new Map<string, FormulaFunction>([["$FLOAT", numberIn]]);
 for (const [name, run] of Object.entries(TABLE)) functions.set(`$${name}`, run).set(`$F.${name}`, run);
 
-/** The number that a text begins with; whatever else counts as 0. */
+/** The number with which a text begins, else 0. */
 function numberIn(value: unknown): number {
   const number = Number.parseFloat(String(value));
   return Number.isFinite(number) ? withoutRoundingErrors(number) : 0;
@@ -64,13 +64,13 @@ function numberIn(value: unknown): number {
 const DATE_LIKE = /[12]\d{3}[-:/.](0?[1-9]|1[0-2])[-:/.](0?\d|[12]\d|3[01])(?!\d)/;
 const NUMBER_LIKE = /^(-?\d+(\.\d+)?|\.\d+)$/;
 
-/** 0 is not: it compares like any value. */
+/** Whether both are compared as numbers. 0 isn't: it compares like any other value. */
 function areNumbers(...values: unknown[]): boolean {
   return values.every((value) => value && NUMBER_LIKE.test(String(value)) && !DATE_LIKE.test(String(value)));
 }
 
 function isEqual(a: unknown, b: unknown): boolean {
-  if (isEmpty(a) && isEmpty(b)) return true; // formulas ask for null, too
+  if (isEmpty(a) && isEmpty(b)) return true; // formulas compare with null and with an empty text
   if (areNumbers(a, b)) return numberIn(a) === numberIn(b);
   if (typeof a === typeof b) return a === b;
   return (typeof a === "boolean" || typeof b === "boolean") && Boolean(a) === Boolean(b);
@@ -100,8 +100,8 @@ function partOf(date: unknown, index: number): number | "" {
 }
 
 /**
- * Within a day counts what has passed: a night in which the clocks change is shorter or longer. Days are all alike, also those of
- * a hire that such a night lies in.
+ * A duration below a day is the time that has really passed, also in a night in which the clocks change. Longer ones are
+ * counted in days of equal length.
  */
 function durationBetween(start: DateValue, end: DateValue) {
   const duration = DatetimeUtil.getDurationBetween(start, end);

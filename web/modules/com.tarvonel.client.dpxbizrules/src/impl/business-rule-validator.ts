@@ -12,9 +12,12 @@ declare module "#lib/utils" {
 
 type BrokenRule = RuleEntry & Pick<Issue, "line">;
 
-/** Checks a record and its lines against rules. A rule describes what is wrong: where its conditions hold, it is broken. */
+/** Checks a record and its lines against rules. A rule describes what must not be: it is broken when its conditions hold. */
 export class BusinessRuleValidator extends BaseObject {
-  /** Answers each message once, in the order of the rules. The first error in a section ends the check of its lines. */
+  /**
+   * Answers each message once, in the order of the rules. The first line with an error is the last that is checked in its
+   * section.
+   */
   evaluateBusinessRules({ rules, data, fields, recordTypeMaps, isLocked }: RulesRequest): Verdicts {
     const errors = new Map<string, BrokenRule>();
     const warnings = new Map<string, BrokenRule>();

@@ -21,7 +21,7 @@ declare module "#lib/utils" {
 }
 
 export interface FormulasRequest extends RulesRequest {
-  /** How many the server keeps of a number. */
+  /** The number of decimals that the server keeps. */
   decimalsOf?: (objectName: string, field: string) => number | undefined;
   /** Whether a field stays as it is, whatever its formula finds. */
   isKept?: (record: TransactionRecord, field: string) => boolean;
@@ -33,11 +33,11 @@ export interface FormulasRequest extends RulesRequest {
 }
 
 export interface ComputedFields extends Verdicts {
-  /** The records with their new values in the form that formulas use: `parseResult` makes of them what is stored. */
+  /** The records with their new values, in the form that formulas use. `parseResult` turns them into what is stored. */
   response: TransactionRecord;
 }
 
-/** The fields that formulas may change: the header's, and under `details` those of the lines, by section. */
+/** The fields that formulas fill: those of the header, and under `details` those of the lines, by section. */
 export type UpdatableFields = Record<string, unknown> & { details: Record<string, Record<string, true>> };
 
 /** Computes the fields of a transaction that follow from others. */
@@ -46,9 +46,9 @@ export class FieldUpdateRuleValidator extends BaseObject {
   #types: { fields: FieldTypes; recordTypes: RecordTypeNames } = { fields: {}, recordTypes: {} };
 
   /**
-   * Begins with the lines, whose formulas see their own line and none of the header; the header's see all lines. Where a
-   * formula fails, or finds a text for a number or a name for a lookup, its field stays as it is; also, without a warning, where
-   * the technician may not see what it reads.
+   * Computes the lines first. Their formulas see only their own line, while those of the header see all lines. A field stays as
+   * it is if its formula fails, or if the result doesn't fit, such as a text for a number. The same goes, without a warning,
+   * for formulas that read a hidden field.
    */
   evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
     const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept, isRepeated } = request;
@@ -65,8 +65,8 @@ export class FieldUpdateRuleValidator extends BaseObject {
       for (const { field, text } of formulas) {
         if (isKept?.(record, field) || engine.readsHidden(text, fields)) continue;
         const value = engine.resolveFormula(text);
-        if (value === record[field]) continue; // a lookup's own name, too
-        const type = field === "RecordTypeId" ? undefined : types?.[field]; // which goes by its name
+        if (value === record[field]) continue; // also a reference, which formulas see by its name
+        const type = field === "RecordTypeId" ? undefined : types?.[field]; // formulas know record types by name, not by id
         if ((typeof value === "object" && value) || !isStorable(value, type)) {
           hasFailed = true;
           continue;
@@ -98,25 +98,25 @@ export class FieldUpdateRuleValidator extends BaseObject {
     return { response, errors: [], warnings: hasFailed ? [{ message: FORMULA_ERROR.error }] : [] };
   }
 
-  /** Of the last evaluation. */
+  /** The fields that the last evaluation could fill. */
   getUpdatableFields(): UpdatableFields {
     return this.#updatableFields;
   }
 
-  /** A page's data with plain values, on demand in the form that formulas use. What belongs to no page is no copy. */
+  /** Copies a page's data with plain values, with `convert` in the form for formulas. Other data are answered as they are. */
   getRawData(data: TransactionRecord, pageModel?: object | null, convert = false): TransactionRecord {
     if (!pageModel) return data;
     const { fields, recordTypes } = this.#types;
     return copyOf(data, convert ? fields : undefined, recordTypes);
   }
 
-  /** The same for a record alone; its lines stay as they are. */
+  /** The same for a record without its lines, which stay as they are. */
   getRawValues({ details, ...record }: TransactionRecord, fieldTypes: FieldTypes, convert = false): TransactionRecord {
     const copy = copyOf(record, convert ? fieldTypes : undefined, this.#types.recordTypes);
     return details ? { ...copy, details } : copy;
   }
 
-  /** One record of a result, with its updatable fields as they are stored. */
+  /** A record of the result, with the values of its updatable fields in the form in which they are stored. */
   parseResult(record: TransactionRecord, updatableFields: object, fieldTypes: FieldTypes): TransactionRecord {
     const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
     const copy = { ...record };
@@ -127,7 +127,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
   }
 }
 
-/** A record and its lines with plain values; where the types of the fields are given, in the form that formulas use. */
+/** Copies a record and its lines with plain values; if the fields' types are given, in the form for formulas. */
 function copyOf(
   record: TransactionRecord,
   fieldTypes: FieldTypes | undefined,
@@ -144,7 +144,7 @@ function copyOf(
     copy[field] = fieldTypes ? converted : plain;
   }
   if (details) {
-    // sections may overlap: their formulas work on the same line
+    // a line that stands in several sections is copied once, so that all formulas work on the same copy
     const copies = new Map<unknown, TransactionRecord>();
     const copyOnce = (line: TransactionRecord) => {
       const key = currentIdOf(line.Id) || line;
@@ -162,7 +162,7 @@ function fieldsOf(formulas: Formula[]): Record<string, true> {
   return Object.fromEntries(formulas.map(({ field }) => [field, true]));
 }
 
-/** By which name formulas find the records of a section. */
+/** The name by which formulas find the records of a section. */
 function aliasOf(rules: RuleSet | undefined): string {
   return (rules?.id ?? "").replace(/[\\\][\-~!@#$%^&*()+=|/{}:"';<>,.? ]/g, "_");
 }

@@ -8,30 +8,30 @@ const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
 /** A stored value as formulas see it: times on the user's clock, without seconds, and check boxes as truth values. */
 export function forFormulas(value: unknown, type: string | undefined): unknown {
   if (type === "boolean") return isTrue(value);
-  if (NUMBER_TYPES.includes(type!) && !isEmpty(value)) return Number(value); // mappings bring texts: "0" would be more than 0
+  if (NUMBER_TYPES.includes(type!) && !isEmpty(value)) return Number(value); // a mapping may have left a text
   if (!isTime(value, type)) return textOrDay(value, type);
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
 }
 
-/** Whether a field of this type has room for what a formula has found. */
+/** Whether a field of this type can hold what a formula has found. */
 export function isStorable(value: unknown, type = ""): boolean {
   return !wantedBy(type, value);
 }
 
-/** What a formula has found, as formulas see it once it is stored: else a total would differ from the lines that it adds up. */
+/** What a formula has found, as others read it once it is stored. Otherwise a total would differ from its rounded lines. */
 export function asReadAgain(value: unknown, type: string | undefined, decimals?: number): unknown {
   const read = forFormulas(forStorage(value, type), type);
   return typeof read === "number" && decimals !== undefined ? rounded(read, decimals) : read;
 }
 
-/** As the server does it. */
+/** Rounds as the server does. */
 function rounded(value: number, decimals: number): number {
   const [digits, exponent = 0] = Math.abs(value).toString().split("e");
   const shifted = Math.round(Number(`${digits}e${Number(exponent) + decimals}`));
   return Math.sign(value) * Number(`${shifted}e${-decimals}`);
 }
 
-/** What a formula has found, as records store it: an unchanged result must not look like a change. */
+/** What a formula has found, in the form in which records store it: an unchanged result must not look like a change. */
 export function forStorage(value: unknown, type: string | undefined): unknown {
   if (type === "boolean" && !isEmpty(value)) return isTicked(value);
   if (isTime(value, type)) return DatetimeUtil.convertToTimezone(String(value), null, true).replace(/\d\d$/, "00");

@@ -5,9 +5,9 @@ import { type Comparison, comparisonFor } from "./comparison.ts";
 import { shown, withSafeMarkup } from "./rule-message.ts";
 import { type FieldTypes, fixedNameOf, type RecordTypeNames, type RuleEntry } from "./rules.ts";
 
-/** A rule of one section, made ready once for all its records. */
+/** A rule of one section, prepared once for all its records. */
 export class RuleCheck {
-  /** Empty for a rule that reports nothing. */
+  /** "Error" or a kind of warning. A rule without it reports nothing. */
   readonly messageType: string;
   readonly #types?: Readonly<Record<string, string>>;
   readonly #recordTypes: RecordTypeNames[string];
@@ -32,8 +32,8 @@ export class RuleCheck {
   }
 
   /**
-   * Whether a record is as it must not be. What can't be found out counts as broken, so that nothing wrong slips through; but
-   * not where it hangs on a field that the office hides, since nobody here could mend that.
+   * Whether a record breaks the rule. If that can't be found out, it counts as broken, so that nothing wrong slips through. But
+   * where it depends on a hidden field, it isn't broken: nobody here could correct that.
    */
   isBrokenBy(record: TransactionRecord): boolean {
     const texts = this.#comparisons.map(({ text }) => text);
@@ -52,7 +52,7 @@ export class RuleCheck {
     }
   }
 
-  /** The message, with what the record has in fields that it names, such as "{{Scheduled Date Time}}". */
+  /** The message, with the record's values in place of fields such as "{{Scheduled Date Time}}". */
   messageFor(record: TransactionRecord): string {
     return this.#message.replace(/{{(.*?)}}/gs, (_, label: string) => {
       if (!this.#types) return "{error}";
@@ -71,7 +71,7 @@ export class RuleCheck {
     return this.#types !== undefined && !(field in this.#types) && !Object.hasOwn(record, field);
   }
 
-  /** An empty value is none, however it is stored. */
+  /** Every empty value is null, however it is stored. */
   #valueIn(record: TransactionRecord, field: string): unknown {
     const value = unwrapByName(record[field]);
     if (value === "" || value === undefined) return null;

@@ -2,17 +2,17 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { formatNumber } from "#toolkit/fields/number-format";
 
-/** What a browser takes for a tag, whole or cut off. */
+/** Everything that a browser takes for a tag, also one that is cut off. */
 const TAG = /<(?=[a-z/!?])(?:(\/?)([a-z][a-z\d]*)?[^>]*>)?/gi;
 const FORBIDDEN = /^(object|script|style|link|embed)/i;
-/** The screens' own styles take the marks off lists. */
+/** The styles of the screens remove the marks of lists: these bring them back. */
 const LIST_STYLES = new Map([
   ["li", "list-style: inherit; margin: 0.25em 0"],
   ["ol", "list-style: decimal; margin: 0.5em 0 0.5em 2em"],
   ["ul", "list-style: disc; margin: 0.5em 0 0.5em 2em"],
 ]);
 
-/** Leaves a message its bold words and lists, and takes everything out that could run. */
+/** Keeps bold words and lists in a message, and removes everything that could run. */
 export function withSafeMarkup(message: string): string {
   return message.replace(TAG, (found, slash: string | undefined, name: string | undefined) => {
     if (found === "<") return "&lt;";
@@ -22,7 +22,7 @@ export function withSafeMarkup(message: string): string {
   });
 }
 
-/** A value as screens show it. A page without screens has no formats, and tells what is stored. */
+/** A value as screens show it. Without screens there are no formats: the value stays as it is stored. */
 export function shown(value: unknown, type: string | undefined): string {
   const text = String(value ?? "");
   if (!text || !KLOR.getCreateHelper("klor.store")) return text;

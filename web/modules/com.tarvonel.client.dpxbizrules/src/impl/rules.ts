@@ -1,4 +1,4 @@
-/** Rules as the configuration describes them, and what comes of checking them. */
+/** The types of rules, as the configuration describes them, and of the results of checking them. */
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 
 declare module "#lib/utils" {
@@ -21,9 +21,9 @@ declare module "#lib/utils" {
   }
 }
 
-/** A rule in the place where a process uses it. */
+/** A rule as a process uses it. */
 export interface RuleEntry {
-  /** The line section by its name in rules; null for the header. */
+  /** The name that rules have for the line section; null for the header. */
   aliasName: string | null;
   /** A whole number: messages are shown in this order. */
   sequence: string | number;
@@ -39,18 +39,18 @@ export interface RuleEntry {
 
 /** The rules of the header or of one line section. */
 export interface RuleSet {
-  /** Under which the page data keep the lines; empty for the header. */
+  /** The name under which the page's data hold the lines; empty for the header. */
   key?: string;
-  /** By which formulas name the records. */
+  /** The name by which formulas find the records. */
   id?: string;
-  /** What the technician calls the section. */
+  /** The section's title. */
   name?: string;
-  /** The technician may not see such lines: whatever the page has of them says nothing. */
+  /** The technician may not see such lines, so the page may not have all of them. */
   isHidden?: boolean;
   rules: RuleEntry[];
 }
 
-/** By "header", and by the name of each line section in rules. */
+/** The sets for "header", and for each line section by the name that rules have for it. */
 export type RuleSets = Record<string, RuleSet>;
 
 /** By object and field: "string", "double", "datetime" and so on. */
@@ -59,7 +59,7 @@ export type FieldTypes = Record<string, Record<string, string>>;
 /** By object: what record types are called, in the technician's language and in the configuration. */
 export type RecordTypeNames = Record<string, { recordTypeId: string; name?: string; fixedName?: string }[] | undefined>;
 
-/** Rules call a record type what the configuration calls it, records also by its id or in the technician's language. */
+/** Rules use the configuration's name for a record type. Records may hold its id, or its name in the technician's language. */
 export function fixedNameOf(recordType: unknown, types: RecordTypeNames[string]): unknown {
   const known = types?.find(({ recordTypeId, name, fixedName }) =>
     [recordTypeId, name, fixedName].includes(recordType as string),
@@ -76,7 +76,7 @@ export interface RulesRequest {
   /** The transaction that the data belong to, if they belong to one. */
   pageModel?: object | null;
   recordTypeMaps?: RecordTypeNames | null;
-  /** Whether nobody can correct a line here: what is wrong with it must not stop everything else. */
+  /** Whether the technician can't correct a line. An error in it must not stop the save. */
   isLocked?: (line: TransactionRecord) => boolean;
 }
 

@@ -2,11 +2,11 @@ import { KLOR, packageFields, packageName } from "#lib/utils";
 import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { translatePageWords } from "#toolkit/core/texts";
 
-/** With this parameter the application's configuration names another page that explains checklists. */
+/** The application's configuration may name another help page with this parameter. */
 const HELP_PARAMETER = "klor-dpx-checklist-help-url";
 const HELP_URL = "https://docs.tarvonel.example/TarvonelHelp/Summer14/en_us/klor_redirector.htm?uid=DPX01_16";
 
-/** The page with the checklists of a record, for which no process is configured: one section, and the list in it. */
+/** The layout of the page that lists a record's checklists: one section with the list. No process is configured for it. */
 export function checklistListLayout(): PageLayoutDocument {
   const processTitle = translatePageWords("Checklists");
   const headerLayout = {
@@ -20,7 +20,7 @@ export function checklistListLayout(): PageLayoutDocument {
   };
   const section = packageFields({ Title__c: "List", Sequence__c: 1, No_Of_Columns__c: 1, Detail_Type__c: "Section" });
   const list = {
-    Id: "LIST_SECTION_FIELD_ID", // where the data of the page have the checklists
+    Id: "LIST_SECTION_FIELD_ID", // the name of the field in which the page's data have the checklists
     ...packageFields({ DataType__c: "reference", Detail_Type__c: "List", Sequence__c: 1 }),
   };
   return {

@@ -24,7 +24,7 @@ export class GetPageLayout extends Command<Request> {
     const data = await this.operate("DPXDELIVERY.GET_PAGEDATA", question);
     const layout = KLOR.toObject<PageLayoutDocument | null>(data.getValueFromPath(packageName("ChecklistMetaJSON__c")));
     if (!layout?.page) throw data.getError() ?? new Error("Unable to parse Checklist page layout.");
-    addMissingLists(layout.page); // it may have been begun elsewhere than on a device
+    addMissingLists(layout.page); // a checklist that was begun elsewhere may lack some lists
     return layout;
   }
 }

@@ -18,7 +18,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
         data: DPXDeliveryData;
         metadata: PageLayoutDocument;
         deliveryEngine?: DeliveryEngineImpl;
-        /** The caller sees to the page: its records know already what the editors hold. */
+        /** The caller has written the editors' values into the records already, and runs the formulas afterwards itself. */
         bypassSave?: boolean;
         additionalInfo: EventContext;
       };
@@ -39,7 +39,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     responderOf(responder).result(undefined);
   }
 
-  /** Somebody is at work on the page. */
+  /** Runs the events on an open page: the records take the editors' values before, and the formulas run after them. */
   async #runOnPage(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, deliveryEngine: DeliveryEngineImpl): Promise<void> {
     deliveryEngine.saveToModel(false);
     const isOpening = ask.events.every(({ eventType }) => eventType === "On Load");
@@ -50,7 +50,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     const values = ask.data.getRawValues();
     await this.#run(ask);
     const rules = deliveryEngine.getPageMetaData()?.rules;
-    // else new prices stand beside the old tax; if it fails, a save does it, and the page mustn't stay blocked
+    // else a new price stands beside the old tax. If this fails, the page must not stay blocked, and a save does it again
     await rules?.computeAgain(values).catch(() => undefined);
     if (before && before === valuesIn(ask)) page?.noteSaved();
   }
@@ -64,7 +64,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
   }
 }
 
-/** Without the texts that are shown for them: those may change with the first event. */
+/** The records' values as a text. It leaves out the texts that are shown for them, which an event may change without need. */
 function valuesIn({ data, metadata, additionalInfo }: Ask<"DPXDELIVERY.INVOKE_EVENTS">): string {
   const { headerRecord, detailRecords } = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
   return JSON.stringify([headerRecord, detailRecords], (name, value) => (name === "value1" ? undefined : value));

@@ -1,4 +1,4 @@
-/** What a transaction has to tell reaches its engine, or the console where no transaction is meant. */
+/** Messages and states that a transaction reports go to its engine, or to the console if no engine is named. */
 import { KLOR } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import type { ApplicationError, StateRequest } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
@@ -17,7 +17,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** Pages also fire the same event without a request, as a notice to their screens. */
+/** Pages fire the same event without a request to tell their screens. There is nothing to do here then. */
 export class ChangeApplicationState extends Command<"DPXDELIVERY.CHANGE_APP_STATE"> {
   override executeAsync(ask?: Ask<"DPXDELIVERY.CHANGE_APP_STATE">): void {
     if (ask) (ask.deliveryEngine ?? console().getApplicationStateHandler()).changeApplicationState(ask.state);

@@ -12,7 +12,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** A checklist may be put away half answered. It keeps its page, so that it opens again as it was. */
+/** Saves a checklist, which may be half answered. Its layout is stored with it, so that it opens again as it was. */
 export class SaveChecklistTargetRecord extends SaveTargetRecord {
   protected override takeInput(save: PageSave, responder: Responds<SaveState>): boolean {
     if (!save.additionalInfo.toModelOnly) return super.takeInput(save, responder);
@@ -20,7 +20,7 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     return true;
   }
 
-  /** The answers are stored as one text. They also stay where their editors find them: the save may fail. */
+  /** Writes all answers into one text. They also stay in the record one by one, since the page needs them if the save fails. */
   protected override complete(save: PageSave): void {
     const { eventType = "", activeSectionIndex, sfProcessId } = save.additionalInfo;
     const page = save.deliveryEngine.getPageMetaData() as DPXChecklistPageMetaModel;
@@ -34,7 +34,7 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     if (!unwrap(record[packageName("What_Id__c")])) record[packageName("What_Id__c")] = save.sourceRecordId;
     record[packageName("ChecklistProcessID__c")] = sfProcessId;
     record[packageName("Status__c")] = isSubmitted ? "Completed" : "In Process";
-    // a submit may have failed before, and left them behind
+    // a submit that failed before may have left them behind
     const completedBy = isSubmitted ? page.getUserInfo().UserId : undefined;
     record[packageName("Completed_By__c")] = completedBy ?? null;
     record[packageName("Completed_On__c")] = completedBy ? DatetimeUtil.getTimestampWithSaveFormat() : null;

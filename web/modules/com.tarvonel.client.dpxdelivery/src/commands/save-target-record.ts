@@ -15,23 +15,23 @@ export interface PageSave extends SaveQuestion {
   additionalInfo: {
     processId?: string;
     eventType?: "save" | "quick save" | "submit" | "validated save" | "saveNoValidation" | "checklist quick save";
-    /** Takes the editors' values as they are. */
+    /** Writes the editors' values into the records without checking them. */
     toModelOnly?: boolean;
-    /** Warnings of fields stop the save together with the errors. */
+    /** Warnings about fields stop the save as errors do. */
     returnWarningsWithErrors?: boolean;
     /** The server's id of a checklist's process. */
     sfProcessId?: string;
     /** The section of a checklist that is open. */
     activeSectionIndex?: number;
   };
-  /** The technician has read the warnings of fields, or those of rules, and saves all the same. */
+  /** The technician has read the warnings about fields, or those of rules, and wants to save nevertheless. */
   fieldValidatioConfirmed?: boolean;
   confirmed?: boolean;
-  /** The same for formulas that can't be computed; `confirmed` covers them, too. */
+  /** The same for formulas that have failed. `confirmed` covers these, too. */
   formulasConfirmed?: boolean;
 }
 
-/** By page the latest save that hasn't ended. */
+/** By engine the latest save that hasn't ended. */
 const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
 
 /**
@@ -42,7 +42,7 @@ const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
 export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-SAVE_TARGETRECORD");
 
-  /** One save of a page after another: beside the first, a second would take old values for news, or unwritten ones for stored. */
+  /** Saves of a page run one after another. A second one beside the first would not know which values are stored already. */
   override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
     const { deliveryEngine } = save;
     const begin = () => this.#save(save, responderOf(waiting));
@@ -71,7 +71,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     this.complete(save);
     const before = data.getRawValues();
     await this.#runEvent("Before Save", save);
-    // customers sign the sum before any sync comes
+    // the customer may sign the sum before the next sync
     await page.rules.computeAgain(before);
     const { draft } = deliveryEngine;
     save.draft = draft;
@@ -79,12 +79,12 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
     if (!state.error || state.syncInsertRecords.length > 0) deliveryEngine.noteStored();
     if (!state.error) {
-      draft.forget(); // what follows may take its time, and nothing must be saved twice
+      draft.forget(); // before anything else: what is saved must not come back as unsaved input
       deliveryEngine.tellOfLostTexts(lost);
-      // nobody can compute anew what was added up over copied lines: only this page knows which they are
+      // only this page knows which lines were copied: nobody can run the formulas again without it
       const isCopying = save.metadata.response.dpxProcessType.startsWith("SOURCE TO TARGET");
       const { values, lines } = (!isCopying && page.rules.computed) || {};
-      // the sync that needs it comes after it in any case
+      // nobody waits: the next sync reads it, and that begins later
       const computed = { recordId: state.data.Id, processId: save.additionalInfo.processId, values, lines };
       void noteComputedFields(computed, state.syncUpdateRecords);
       await this.#runEvent("After Save", save);
@@ -92,7 +92,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     responder.result(state);
   }
 
-  /** Takes the editors' values over into the records, if they are valid. */
+  /** Writes the editors' values into the records if they are valid. Answers whether the save goes on. */
   protected takeInput(save: PageSave, responder: Responds<SaveState>): boolean {
     const { returnWarningsWithErrors, toModelOnly } = save.additionalInfo;
     const { canContinue, errors, warnings, validations } = save.deliveryEngine.saveToModel(true);
@@ -108,10 +108,12 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     return false;
   }
 
-  /** What is left to be done to the records before they are written. */
+  /** Last changes to the records before they are written. */
   protected complete(_save: PageSave): void {}
 
-  /** Looks up what was typed into lookup fields, but not chosen: fields that others depend on first, and lines last. */
+  /**
+   * Looks up what was typed into lookup fields without choosing a record. Lines come last, fields that depend on others later.
+   */
   async #resolveLookups({ deliveryEngine }: PageSave): Promise<boolean> {
     if (KLOR.getClient().getApplicationParameter("klor-dpx-disable-lookup-autoresolve")) return true;
     const open = deliveryEngine.resolveModel().filter(({ isResolved }) => !isResolved);
@@ -187,7 +189,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
         additionalInfo: { processId, nextStepId },
       });
     } catch (reason) {
-      this.#logger.error(reason); // what others do beside it stops no save, and makes none fail that is written
+      this.#logger.error(reason); // an error in an office's own event doesn't stop the save
     }
   }
 

@@ -20,8 +20,9 @@ export abstract class BoundRecord extends BaseObject {
   }
 
   /**
-   * Shows the record, if wanted without what somebody has begun to change. The fields that others depend on come first: an
-   * editor may drop a value when its choices change, but not when it is shown.
+   * Shows the record in its editors. With `keepsInput` it leaves those alone in which somebody has begun to change something. A
+   * field on which others depend is shown before them: their editors drop their values when their choices change, and get them
+   * back when they are shown.
    */
   executeBinding(keepsInput = false): void {
     const leadersFirst = this.bindings.filter((binding) => !keepsInput || binding.isOpenToRecord);
@@ -50,7 +51,7 @@ export abstract class BoundRecord extends BaseObject {
     return (value as { fieldvalue?: unknown } | null | undefined)?.fieldvalue ?? value;
   }
 
-  /** What filters of lookups compare with: of a reference its id. */
+  /** The value that a lookup's filter compares with; for a reference its id. */
   getRelatedValue(fieldName: string, _source?: ValueSource): unknown {
     return storedValue(this.getHeldValue(fieldName)) ?? "";
   }
@@ -59,7 +60,7 @@ export abstract class BoundRecord extends BaseObject {
   abstract get isOpen(): boolean;
   /** Whether the org has the record, and takes no changes of it from the technician. */
   abstract get isLocked(): boolean;
-  /** As the record holds it. */
+  /** The value in the form in which the record holds it. */
   abstract getReferenceValueFromPath(path: string): unknown;
   abstract setReferenceValueToPath(path: string, value: unknown): void;
   /** Takes a plain value, or a pair. */

@@ -56,7 +56,7 @@ const DPXDeliveryEngineEventBus = declareEventBus("com.tarvonel.client.dpxdelive
 
 /** Runs one configured process on one record at a time: it loads the page, holds its data, and leads on to other processes. */
 export class DeliveryEngineImpl extends TellingEngine {
-  /** All that are there. A save in one may concern the others. */
+  /** All engines that are open. A save in one may change what others show. */
   static readonly engines: DeliveryEngineImpl[] = [];
 
   protected override readonly viewName = "DPXDELIVERY.VIEW";
@@ -78,14 +78,14 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   readonly #navigationStack: LeftProcess[] = [];
   #phase: Phase = "closed";
-  /** A new phase ends it, and so does a new reading of the page's records: what comes back later is not shown any more. */
+  /** Each new phase, and each new reading of the page's records, aborts the work before: its late answers are not shown. */
   #work = new AbortController();
-  /** Of the page that is shown. */
+  /** Reads the records of the page that is shown. */
   #reader?: PageReader;
   #settings = new Settings();
   #sourceRecordId?: string;
   #rootContainerId = "";
-  /** Of the records that this engine has shown, those that the technician has been warned of. */
+  /** The ids of the records in conflict of which the technician has been warned here. */
   readonly #conflicts = new Set<string | undefined>();
 
   static addEngine(engine: DeliveryEngineImpl): void {
@@ -119,7 +119,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#leavePage();
     this.#syncs?.unbindContext(this);
     DeliveryEngineImpl.removeEngine(this);
-    // the engine that is left takes over what this one did for the console
+    // the latest engine that is still open handles states and errors for the console from now on
     const successor = DeliveryEngineImpl.engines.at(-1) ?? null;
     if (this.application?.getApplicationStateHandler() === this) this.application.setApplicationStateHandler(successor);
     if (this.application?.getApplicationErrorHandler() === this) this.application.setApplicationErrorHandler(successor);
@@ -137,7 +137,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#phase === "destroyed") return;
     const { recordId, record, processId, nextStepId, returnUrl } = options;
     const { onEngineReady, onEngineRendered, requestClose, onLoadFailed } = options;
-    const additionalInfo = { ...options.additionalInfo }; // this page adds what counts for itself alone
+    const additionalInfo = { ...options.additionalInfo }; // a copy: what this page notes there concerns no other
     Object.assign(this, { recordId, record, processId, additionalInfo, nextStepId, returnUrl });
     Object.assign(this, { onEngineReady, onEngineRendered, requestClose, onLoadFailed });
     this.#sourceRecordId = recordId;
@@ -162,7 +162,10 @@ export class DeliveryEngineImpl extends TellingEngine {
     const isChecklist = this.additionalInfo.dpwActionType === "CHECKLIST";
     const input = isChecklist ? undefined : await this.#takeUpDraft(page, signal);
     signal.throwIfAborted();
-    if (!page) return this.#refuse(refusal, input);
+    if (!page) {
+      this.logger.error("Not qualified!");
+      return this.#refuse(refusal, input);
+    }
 
     if (settings) this.#settings = settings;
     this.#releaseRecords();
@@ -177,10 +180,10 @@ export class DeliveryEngineImpl extends TellingEngine {
     }
 
     this.#rootContainerId ||= `klor_dpx_delivery_root_container${nextRootContainerId++}`;
-    // a page that holds no records open can have them read while the views build the editors that will show them
+    // the records of a page that only shows them are read while the views build its editors
     const reading = this.holdsRecords ? undefined : this.#reader.read();
-    reading?.then(undefined, () => undefined); // whoever waits for it hears of a failure
-    if (reading) await new Promise((sent) => setTimeout(sent)); // else it would wait until the editors are built
+    reading?.then(undefined, () => undefined); // `processPageData` sees to a failure
+    if (reading) await new Promise((sent) => setTimeout(sent)); // sends the request before the editors are built
     signal.throwIfAborted();
     await this.onEngineReady?.handler.call(this.onEngineReady.context);
     signal.throwIfAborted();
@@ -191,7 +194,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   /** Answers what was typed on the page before the power went. */
   async #takeUpDraft(page: DPXPageMetaModel | undefined, signal: AbortSignal): Promise<UnsavedInput | undefined> {
-    // a record that is made from nothing has one page, wherever it is opened
+    // wherever the page for a new record without a source is opened, it has the same draft
     const recordId = page?.getProcessType() === "STANDALONE CREATE" ? undefined : this.#sourceRecordId;
     const drafted = { recordId, processId: this.processId };
     const stored = await storedDrafts(drafted);
@@ -206,7 +209,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#fail([reason, ...textOfUnsavedInput(input)].join("<br>"), "WARN");
   }
 
-  /** The one end of everything that can't be shown: back to where the technician came from. */
+  /** Tells the technician why a page can't be shown, and then leads back to where they came from. */
   #fail(text?: string, type: MessageOptions["type"] = "ERROR"): void {
     KLOR.getClient().getProgressMonitor().finish();
     this.unblockApplication();
@@ -220,8 +223,8 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   /**
-   * Reads the page's records, also again after somebody has changed them. A page in which somebody has begun to type keeps
-   * what it has: its save writes only what was changed there.
+   * Reads the page's records, and again after somebody has changed them elsewhere. If the technician has begun to type here,
+   * the page keeps what it shows: a save writes only what was changed on it.
    */
   async processPageData(reading?: PromiseLike<DPXDeliveryData>, isAskedFor = true): Promise<void> {
     const reader = this.#reader;
@@ -237,16 +240,16 @@ export class DeliveryEngineImpl extends TellingEngine {
       this.logger.error(reason);
       if (isWanted()) this.#fail(textOf(reason));
     }
-    // the page has closed while its records were being taken
+    // reading them has marked the records as open, though the page has closed meanwhile
     if (this.#phase !== "open") this.#releaseRecords();
   }
 
-  /** For saves and events: no sum or price may miss what others have changed since. What was changed on the page stays. */
+  /** Takes over what others have changed since the page was read: no price may miss it. What was changed here stays. */
   async catchUp(): Promise<void> {
     await this.#reader?.catchUp();
   }
 
-  /** Nobody else is kept from a record that is only shown, or that this page has given back. */
+  /** Whether the page keeps others from editing its records. One that only shows them doesn't. */
   get holdsRecords(): boolean {
     return this.#phase !== "closed" && (this.#navigationStack.length > 0 || !this.#page?.isDisplayOnly);
   }
@@ -268,7 +271,7 @@ export class DeliveryEngineImpl extends TellingEngine {
       for (const notice of notices) this.showMessage(notice);
     }
     this.getEventBus().triggerEvent(new News("DATA_LOADED", this, page.getDataModel()));
-    // what it has done has been saved or has come back with the input, and somebody may have corrected it
+    // it has run for a saved record, and for input that has come back: somebody may have corrected its result since
     if (!input && !this.additionalInfo.savedId) void this.#runOnLoadEvent(page);
     this.updateConflictState();
     this.triggerViewLoadedEvent(page.isDisplayOnly, true);
@@ -333,7 +336,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.destroy();
   }
 
-  /** Whether nothing would be lost that was typed here. */
+  /** Calls back whether the page can close without losing input. */
   onCanClose(callback: (canClose: boolean) => void): void {
     callback(!this.getTargetData()?.hasUnsavedInput());
   }
@@ -352,7 +355,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.#navigationStack;
   }
 
-  /** Opens a process in the place of this one, which is remembered. */
+  /** Opens a process in the place of this one, to which the technician returns afterwards. */
   handleInplaceForwardNavigation(target: Target): void {
     if (this.#phase === "loading") return; // a second tap
     const { record, processId, additionalInfo } = this;
@@ -423,7 +426,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#reader) this.#reader.isOutdated = true;
   }
 
-  /** The page goes on with what it has made, also where some of its lines could not be saved. */
+  /** After a save the page goes on with the records that it has made, also if some of its lines could not be saved. */
   noteStored(): void {
     const data = this.getTargetData()?.getData();
     const [savedLines, origins] = [lineIdsIn(data), data && originsOf(data)];
@@ -434,10 +437,10 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (engine === this) return void this.#page?.getDataModel().noteSaved();
     const page = this.#page;
     const isList = page?.getProcessType() === "CHECKLIST LIST";
-    // whoever reads a record also reads its lines, and the names and numbers of what it refers to
+    // a page that only shows a record also shows its lines, and names and numbers of other records
     const shown = page?.isDisplayOnly ? page.getDataModel().getShownIds() : undefined;
     const isConcerned = changedData.some(({ Id }) => this.#isShown(Id) || (Id && shown?.has(currentIdOf(Id))));
-    // it may lie below others, and the office may have taken its record away: who comes back to it hears of that
+    // such a page may lie below others: if its record is gone, the technician hears of it when they come back
     if (isList || isConcerned) void this.processPageData(undefined, !page?.isDisplayOnly);
   }
 
@@ -456,7 +459,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (recordId === this.recordId) this.setConflictState(answer);
   }
 
-  /** Tells the technician once, if they are about to change the record. */
+  /** Warns a technician who is editing a record in conflict, once. */
   setConflictState(isInConflict: boolean): void {
     const isNew = isInConflict && !this.#conflicts.has(this.recordId);
     if (isInConflict) this.#conflicts.add(this.recordId);
@@ -498,7 +501,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.#page?.getDataModel();
   }
 
-  /** Takes what the editors hold over into the page's records. */
+  /** Writes what the editors hold into the page's records. */
   saveToModel(validate: boolean): ReadResult {
     return this.#page!.getDataModel().readBindings(validate);
   }
@@ -511,7 +514,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.#settings;
   }
 
-  /** The page as the owner of the records that it holds open. */
+  /** The id under which the page holds records open. */
   getRootContainerId(): string {
     return this.#rootContainerId;
   }
@@ -524,7 +527,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.recordId;
   }
 
-  /** The record that the page's files belong to. One that is made from another's page gets its id with the page's data. */
+  /** The record that gets the files that are added here. A page that makes a record has none before its data are read. */
   get fileOwnerId(): string | undefined {
     const isSource = MAKING.includes(this.#page?.getProcessType() ?? "") && this.recordId === this.#sourceRecordId;
     return isSource ? undefined : this.recordId;
@@ -556,7 +559,7 @@ function lineIdsIn(data?: DPXDeliveryData): Record<string, string[]> {
   return Object.fromEntries(sections.map(([alias, { lines }]) => [alias, lines.flatMap(({ Id }) => Id ?? [])]));
 }
 
-/** As messages take it. */
+/** As markup for a message. */
 function textOf(error: unknown): string {
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : JSON.stringify(error);
   return escapeMarkup(text);

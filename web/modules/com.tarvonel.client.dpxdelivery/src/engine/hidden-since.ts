@@ -16,7 +16,7 @@ export async function textsHiddenSince(page: DPXPageMetaModel): Promise<string[]
   const texts: string[] = [];
   for (const objectName of new Set(records.map(({ attributes }) => attributes?.type ?? ""))) {
     const lengths = new Map((await shareFields(objectName)).map(({ name, length }) => [name, Number(length)]));
-    if (lengths.size === 0) continue; // the save itself speaks of objects that are gone
+    if (lengths.size === 0) continue; // the save tells of objects that are gone
     const changed = (page.getObjectInfo(objectName)?.fields ?? []).filter(
       ({ name, length }) => !lengths.has(name) || lengths.get(name)! < Number(length),
     );

@@ -17,13 +17,13 @@ export interface LoadOptions extends Target {
   nextStepId?: string;
   returnUrl?: string;
   onEngineReady?: Callback;
-  /** Hears what kind of record the page shows, and its title, as markup. */
+  /** Called with the kind of record that the page shows and the page's title, both as markup. */
   onEngineRendered?: Callback;
   requestClose?: Callback;
   onLoadFailed?: Callback;
 }
 
-/** A console app is launched with options; a page of its own has the same in its address. */
+/** A console app gets options from whoever launches it; a page outside the console has them in its address. */
 export function loadOptionsFrom(options: EngineOptions): LoadOptions {
   const given = (name: string) => {
     const value = (options[name] as string | undefined) || KLOR.getUrlParameter(name);

@@ -51,7 +51,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     this.isDisplayOnly =
       specialProcessType === "VIEW" || ["VIEW RECORD", "CHECKLIST LIST"].includes(this.root.getProcessType());
 
-    // whoever saves the page reads there which events the server has to run
+    // the save reads in this record which events the server has to run
     for (const event of pageEvents) {
       if (!packageField(event, "Event_Call_Type__c")) setPackageField(event, "Event_Call_Type__c", "WEBSERVICE");
     }
@@ -60,7 +60,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
       eventType: event.eventType.replace(/^(Before|After) Save\/(Insert|Update)$/, "$1 Save"),
     }));
 
-    // a clock stands in a section without fields
+    // the clock for service levels stands in a section without fields
     const hasClock = KLOR.getClient().getApplicationParameter("enable-sla-clock");
     const shown = sections.filter(({ fields }) => hasClock || fields.length > 0);
     this.addHiddenFields(shown.flatMap(({ fields }) => fields));
@@ -80,12 +80,12 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     return !packageField(this._data.headerLayout, "Enable_Attachments__c") || !platform().getAttachmentsEnabled();
   }
 
-  /** Those of the object, whether the page shows them or not. */
+  /** All fields of the object, whether the page shows them or not. */
   getAllFields(): TransactionField[] {
     return this.root.getObjectInfo(this.objectName)?.fields ?? [];
   }
 
-  /** Of all fields of the object, by name. */
+  /** The types of all fields of the object, by name. */
   getFieldTypes(): FieldTypes[string] {
     return this.root.getFieldTypes()[this.objectName] ?? {};
   }
@@ -104,7 +104,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
   }
 }
 
-/** A button of a page, with what it sets off. One without events is not for this device. */
+/** A button of a page, with the events that it runs. If it has none, it isn't for this device. */
 export class DPXPageAction extends CompositionMetaModel<ButtonDescription> {
   override readonly title = packageField(this._data.buttonDetail, "Title__c") ?? "";
   readonly events = supportedEvents(this._data.buttonEvents);

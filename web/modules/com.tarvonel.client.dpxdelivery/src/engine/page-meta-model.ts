@@ -29,7 +29,7 @@ import { fieldTypesOf, isBusinessRule, isFormula, ruleSets, rulesIn } from "./ru
 
 /** The page of an open process: its header, its line sections, and what the objects in them are like. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
-  /** By object. Screens may have more objects described. */
+  /** The describes of objects, by name. Screens may add more with `describeObject`. */
   readonly objMetadataMap: Record<string, TransactionDescribe | undefined> = {};
   readonly #fields = new Map<TransactionDescribe, Map<string, TransactionField>>();
   readonly #recordTypes: Record<string, RecordType[] | undefined> = {};
@@ -66,7 +66,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     this.#logger.info("triggering request to get record types");
     await Promise.all(
       objectNames.map(async (objectName) => {
-        // answered from what the describes have left
+        // the describes have brought them along
         this.#recordTypes[objectName] = await request(this.deliveryEngine, "DPXDELIVERY.GET_RECORD_TYPES", {
           objectName,
         });
@@ -124,7 +124,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
 
   // Objects and their fields
 
-  /** Sees to it that an object can be asked about; lookups need the object that they search. */
+  /** Fetches the describe of an object, unless it is here. Lookups need that of the object that they search. */
   async describeObject(objectName: string, callback?: Callback): Promise<TransactionDescribe> {
     this.objMetadataMap[objectName] ??= await request(this.deliveryEngine, "DPXDELIVERY.DESCRIBE_OBJECT", {
       objectName,
@@ -224,7 +224,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#recordTypes[objectName] ?? [];
   }
 
-  /** By object, as business rules take them. */
+  /** By object, for business rules. */
   getRecordTypeMaps(): Record<string, RecordType[] | undefined> {
     return this.#recordTypes;
   }
@@ -246,8 +246,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   }
 
   /**
-   * Fills other fields from the record that was chosen in a lookup field: those of the header, unless others are named. What
-   * no editor shows goes into the given store, or else into the page's record.
+   * Fills other fields from the record that was chosen in a lookup field: those of the header, unless `bindings` names others.
+   * The value of a field without an editor goes into `values`, or else into the page's record.
    */
   executeFieldMappings(
     { fieldMappingId }: { fieldMappingId?: string | null },
@@ -267,7 +267,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     this.#fieldMappings.fill(target, fieldMappingId, chosen);
   }
 
-  /** When records are loaded: computes the fields that follow from others. */
+  /** Runs the formulas on the records that have just been loaded. */
   evaluateFieldUpdateRules(): void {
     this.rules.computeOnLoad();
   }
@@ -288,7 +288,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return rulesIn(this._data.page, isBusinessRule);
   }
 
-  /** By the header or the line section that they are about. */
+  /** By the part of the page that they are about: the header or a line section. */
   getBusinessRulesHash(): RuleSets {
     return ruleSets(this._data.page, isBusinessRule);
   }
@@ -318,7 +318,7 @@ export class DPXPageAssociatedViewProcesses extends BaseObject {
   }
 }
 
-/** The hosting page may name all its transactions. */
+/** The web page that hosts the transaction may give it a title. */
 export function pageTitle(usual = ""): string {
   const { klor_dpx_delivery_process_title: title } = globalThis as { klor_dpx_delivery_process_title?: string };
   return KLOR.getClient().getApplicationParameter("klor-dpx-hide-title-bar") ? "" : title || usual;

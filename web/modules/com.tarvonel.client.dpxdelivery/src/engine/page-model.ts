@@ -23,7 +23,7 @@ import { completeNewLines } from "./lines/new-line-values.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { storedValue } from "./values.ts";
 
-/** What came of taking over the editors' values. */
+/** What `readBindings` has found. */
 export interface ReadResult {
   /** False when something isn't valid: nothing was taken over then. */
   canContinue: boolean;
@@ -44,7 +44,7 @@ interface AddedLines {
 /** The records of an open page, tied to the editors that show them. */
 export class DPXPageModel extends BoundRecord {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL");
-  /** Whether input was taken over into the records since they were loaded. */
+  /** Whether the technician has changed the records since they were loaded or saved. */
   #isChanged = false;
   #data?: DPXDeliveryData;
 
@@ -73,19 +73,19 @@ export class DPXPageModel extends BoundRecord {
     return this.#data;
   }
 
-  /** Takes the records of a load. Formulas have their say before anything is shown. */
+  /** Takes the records that were loaded. The formulas run before anything is shown. */
   setData(data: DPXDeliveryData, executeBindings = false): void {
     this.#data?.unbindContext(this);
     this.#data = data;
     this.#isChanged = false;
     this.parent.evaluateFieldUpdateRules();
-    data.bind("MODEL_UPDATED", () => this.executeBinding(true), this); // a code snippet may take its time
+    data.bind("MODEL_UPDATED", () => this.executeBinding(true), this); // the technician may type while a code snippet runs
     data.bind("DETAIL_RECORDS_ADDED", this.#addLines, this);
     data.bind("DETAIL_RECORDS_DELETED", this.#deleteLines, this);
     if (executeBindings) this.executeBinding();
   }
 
-  /** Those of the record, of its lines, and of all that they refer to. */
+  /** The ids of the record, of its lines, and of the records to which they refer. */
   getShownIds(): Set<unknown> {
     const { details = {}, ...header } = this.#data?.getRawValues() ?? {};
     const lines = Object.values(details).flatMap((section) => section.lines);
@@ -95,17 +95,17 @@ export class DPXPageModel extends BoundRecord {
 
   /** Whether the technician has done something here that would be lost if the records were read anew. */
   hasUnsavedInput(): boolean {
-    if (this.parent.isDisplayOnly) return false; // but a grid may have been sorted
+    if (this.parent.isDisplayOnly) return false; // though a grid may have been sorted, which looks like a change
     const isTyped = this.bindings.some((binding) => binding.isChanged);
     return this.#isChanged || isTyped || this.parent.lineSections.some(({ record }) => record.isOpen);
   }
 
-  /** Whether somebody is at work here, even if nothing has come of it yet. */
+  /** Whether the technician is changing something here, also if they are still choosing a value. */
   get isInUse(): boolean {
     return this.hasUnsavedInput() || this.bindings.some((binding) => binding.isChoosing);
   }
 
-  /** The technician has set off something that changes the records in a while. */
+  /** For whoever changes the records without an editor, now or in a moment. */
   noteChange(): void {
     this.#isChanged = true;
   }
@@ -166,7 +166,7 @@ export class DPXPageModel extends BoundRecord {
     this.setReferenceValueToPath(path, isPair ? { fieldvalue: value } : value);
   }
 
-  /** What is shown for a value; of the record type its id. */
+  /** The text that is shown for a value; for the record type its id. */
   getValueFromPath(path: string): unknown {
     const value = this.getReferenceValueFromPath(path);
     return path === Constants.RECORD_TYPE_ID ? storedValue(value) : unwrap(value);
@@ -206,7 +206,7 @@ export class DPXPageModel extends BoundRecord {
     }
   }
 
-  /** Puts what is shown beside what is stored, in place. */
+  /** Changes the line itself: a field then holds what is shown, and the pair with the stored value stands beside it. */
   flatten(line: TransactionRecord, path: string): FlatLine {
     const section = this.parent.getDetailMetaModel()?.getDetail(path);
     for (const [name, value] of Object.entries(line)) {
@@ -223,7 +223,7 @@ export class DPXPageModel extends BoundRecord {
     const { newRecords, bindingPath, onSuccess } = data!;
     await completeNewLines(this, newRecords.lines, bindingPath);
     const lines = newRecords.lines.map((line) => this.flatten(line, bindingPath));
-    this.setDetailValueToPath(bindingPath, { lines }); // a grid hands back only what is changed there
+    this.setDetailValueToPath(bindingPath, { lines }); // a grid writes back only fields that are changed there
     this.#sectionAt(bindingPath)?.onNewRecordsAdded({ lines });
     onSuccess?.();
   }
@@ -239,7 +239,9 @@ export class DPXPageModel extends BoundRecord {
   }
 }
 
-/** Lines find each other by id. Those that the grid knows without one follow in order: a save may have given them theirs. */
+/**
+ * Finds a grid's lines by their ids. Those without one in the grid are taken in order: a save may have given them ids since.
+ */
 function updateLines(lines: TransactionRecord[], fromGrid: FlatLine[]): void {
   const known = new Set(fromGrid.map(({ Id }) => Id).filter((id) => id));
   const byId = new Map(lines.map((line) => [line.Id, line]));

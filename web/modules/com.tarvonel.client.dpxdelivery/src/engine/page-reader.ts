@@ -31,7 +31,7 @@ export class PageReader {
     return this.#request(Boolean(earlierInput), earlierInput && editedLinesIn(earlierInput));
   }
 
-  /** Before saves and events: no sum or price may miss what others have changed. What was changed on the page stays. */
+  /** Takes over what others have changed since the records were read. What was changed on the page stays. */
   catchUp(): Promise<void> {
     const isSyncing = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")?.getIsRunning();
     if ((this.isOutdated || isSyncing) && this.#hasStoredRecord) {

@@ -5,11 +5,11 @@ import type { SectionDescription } from "#modules/com.tarvonel.client.offline.sa
 import type { FieldOwner } from "./fields/field-owner.ts";
 import type { DPXPageField } from "./fields/page-field.ts";
 
-/** Some fields of the header, below a title of their own. */
+/** A group of header fields with a title. */
 export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
   override readonly title = packageField(this._data.sectionDetail, "Title__c") ?? "";
   readonly sequence = packageField(this._data.sectionDetail, "Sequence__c") ?? 0;
-  /** The address of the page may ask for another number. */
+  /** A parameter in the page's address goes before the layout. */
   readonly colCount =
     Number.parseInt(KLOR.getUrlParameter("column-count") ?? "", 10) ||
     packageField(this._data.sectionDetail, "No_Of_Columns__c") ||
@@ -55,7 +55,7 @@ delegate<DPXPageSection, FieldOwner>(
   ({ header }) => header,
 );
 
-/** Where labels stand, and their style, if the configuration or the theme has a wish. */
+/** Where labels stand, and their style; empty unless the configuration or the theme says so. */
 export function labelSetting(name: "align" | "style"): string {
   return KLOR.getClient().getApplicationParameter<string>(`klor-dpx-section-label-${name}`) ?? "";
 }

@@ -12,7 +12,7 @@ export class Settings extends BaseObject {
   }
 
   getSetting(key: string): string | undefined;
-  /** With "bool" a text becomes a flag; a setting that is missing or empty stays as it is. */
+  /** With "bool" it answers true or false; a missing or empty setting is answered as it is. */
   getSetting(key: string, type: "bool"): boolean | "" | undefined;
   getSetting(key: string, type?: "bool"): string | boolean | undefined {
     const value = this.#values.get(key);

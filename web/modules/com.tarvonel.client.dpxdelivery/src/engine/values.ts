@@ -6,7 +6,7 @@ import type { Pair } from "./fields/binding.ts";
 const TO_THE_MINUTE = "YYYY-MM-DD HH:mm";
 const DAY = "YYYY-MM-DD";
 
-/** Whether a field of this type means the same by both. Formulas know no seconds, and numbers may come as texts. */
+/** Whether two values are the same in a field of this type: numbers may be texts, and formulas know no seconds. */
 export function isSameValue(one: unknown, other: unknown, type?: string): boolean {
   if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other);
   if (typeof one === "number" || typeof other === "number") return Number(one) === Number(other);
@@ -16,7 +16,7 @@ export function isSameValue(one: unknown, other: unknown, type?: string): boolea
   return first === second;
 }
 
-/** What is stored and what is shown, in whatever form a record or an editor holds it. */
+/** The stored value and the shown one, from any form in which a record or an editor holds them. */
 export function pairOf(value: unknown): Pair {
   const { fieldvalue = value } = (value ?? {}) as Partial<WrappedValue>;
   const isPair = typeof fieldvalue === "object" && fieldvalue && !Array.isArray(fieldvalue);

@@ -1,4 +1,4 @@
-/** What checklists have in the place of fields: their questions, and the list of a record's checklists. */
+/** What stands on checklist pages in place of fields: questions, and the list of a record's checklists. */
 import { KLOR } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Choice, LayoutField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -6,7 +6,7 @@ import { DPXPageModelBinding } from "../fields/binding.ts";
 import { DPXPageField } from "../fields/page-field.ts";
 import type { Question } from "./questions.ts";
 
-/** No object says whether it can or must be answered, only the layout does. */
+/** Only the layout says whether it can or must be answered: it belongs to no object. */
 class ChecklistField extends DPXPageField {
   override isDisplayOnly = this.readOnly;
 
@@ -36,7 +36,7 @@ export class DPXPageQuestionField extends ChecklistField {
     return "question";
   }
 
-  /** In small letters, such as "number" or "multi-select picklist". */
+  /** In lower case, such as "number" or "multi-select picklist". */
   getQuestionType(): string {
     return (this.info as Question | undefined)?.questionType ?? "";
   }

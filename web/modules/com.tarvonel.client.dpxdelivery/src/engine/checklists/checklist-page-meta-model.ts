@@ -25,14 +25,14 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return new DPXChecklistPageModel(this);
   }
 
-  /** Nobody has to be asked: the layout has everything. */
+  /** Asks the device for no describes: everything about the questions stands in the layout. */
   override async initialize(): Promise<void> {
     const { header, processTitle } = this._data.page;
     KLOR.getLoggingService().getLogger("DPXD-PAGE-META-MODEL").info("initializing the meta model...");
     this.title = pageTitle(processTitle);
     if (!header.sections?.length) console.warn("Checklist Page Layout Missing Sections");
     for (const [index, section] of (header.sections ?? []).entries()) {
-      section.fields ??= []; // another program may have begun this checklist
+      section.fields ??= []; // a checklist that was begun elsewhere may lack the list
       if (section.fields.length === 0) console.warn(`Checklist Page Layout Section '${index}' Missing Questions`);
       for (const field of section.fields) {
         const question = questionIn(field);
@@ -51,22 +51,22 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     this.getHeaderMetaModel().initialize();
   }
 
-  /** In the order of the page. */
+  /** In the order in which the page asks them. */
   getQuestions(): Question[] {
     return [...this.#questions.values()];
   }
 
-  /** Under these the answers stand in the record. */
+  /** The names under which the answers stand in the record. */
   getQuestionNames(): string[] {
     return this.getQuestions().map(({ name }) => name);
   }
 
-  /** In small letters, by question. */
+  /** By the question's name, in lower case. */
   getQuestionTypes(): Record<string, string> {
     return Object.fromEntries(this.getQuestions().map(({ name, questionType }) => [name, questionType]));
   }
 
-  /** Leaves a checklist as the org stores it: its answers stand in one text there. */
+  /** Removes the answers that stand in the record one by one: the org stores them all in one text. */
   removeQuestionData(record: TransactionRecord): void {
     for (const name of this.getQuestionNames()) delete record[name];
   }
@@ -80,7 +80,7 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return this.getObjectInfo(objectName)?.label || "Unknown";
   }
 
-  /** What was answered is shown as it was given: a formula may name the day on which it is read. */
+  /** Answers that are only shown stay as they were given. Formulas would change them, as where one names today. */
   override evaluateFieldUpdateRules(): void {
     if (!this.isDisplayOnly) super.evaluateFieldUpdateRules();
   }

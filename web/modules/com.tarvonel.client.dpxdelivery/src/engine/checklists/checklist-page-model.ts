@@ -12,9 +12,9 @@ declare module "#lib/utils" {
   }
 }
 
-/** The answers of a checklist, each in its record as if it were a field; or the checklists that a record has. */
+/** The record of a checklist, in which each answer stands like a field; or the list of a record's checklists. */
 export class DPXChecklistPageModel extends DPXPageModel {
-  /** Where the latest answers are. */
+  /** The record with the latest answers. */
   #record: TransactionRecord = {};
 
   constructor(private readonly page: DPXChecklistPageMetaModel) {
@@ -29,7 +29,7 @@ export class DPXChecklistPageModel extends DPXPageModel {
     super.setData(data, executeBindings);
   }
 
-  /** A code snippet hands back the fields of the object only; the answers outlive it. */
+  /** A code snippet gives back a record with the object's own fields only: the answers are added to it again. */
   override executeBinding(keepsInput = false): void {
     const record = this.getData()?.getRawValues() ?? {};
     for (const { name } of this.page.getQuestions()) if (!(name in record)) record[name] = this.#record[name];

@@ -1,8 +1,8 @@
 import { translatePage } from "#toolkit/core/texts";
 
-/** A checklist of a record, or a process by which one may be started. */
+/** A checklist of a record, or a process with which a new one can be started. */
 export interface ChecklistRow {
-  /** "Qualified" for a process. A checklist that was made elsewhere may have none. */
+  /** "Qualified" stands for a process. A checklist from elsewhere may have no status. */
   status?: string | null;
   processId: string;
   processName?: string | null;
@@ -10,18 +10,18 @@ export interface ChecklistRow {
   [detail: string]: unknown;
 }
 
-/** As the list shows it. */
+/** A row as the list shows it. */
 export interface ShownChecklist extends ChecklistRow {
   status: string;
   statusLabel: string;
   actionLabel: string;
-  /** Whether a new checklist of its process may be started. */
+  /** Whether a new checklist of the same process can be started. */
   allowNew: boolean;
 }
 
 const ORDER = ["In Process", "Qualified"];
 
-/** A process is listed until it has its first checklist. The next one starts from those that are completed. */
+/** Lists a process as long as it has no checklist. Later the technician starts a new one from the completed checklists. */
 export function checklistsToShow(rows: ChecklistRow[]): ShownChecklist[] {
   const known = rows.map((row) => ({ ...row, status: statusOf(row) }));
   const statesOf = (process: string) => known.filter(({ processId }) => processId === process).map((row) => row.status);
@@ -41,7 +41,7 @@ export function checklistsToShow(rows: ChecklistRow[]): ShownChecklist[] {
     );
 }
 
-/** "In Progress" is what the technician reads, but also what a missing status arrives as. */
+/** Answers the stored status. A missing one may arrive as "In Progress", which is the label of "In Process". */
 function statusOf({ status }: ChecklistRow): string {
   return !status || status === "In Progress" ? "In Process" : status;
 }

@@ -1,4 +1,4 @@
-/** A checklist's questions. They stand in its layout, each in the place of a field. */
+/** A checklist's questions. They stand in its layout in place of fields. */
 import { isEmpty, KLOR, packageField } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type {
@@ -6,16 +6,16 @@ import type {
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 
-/** Its name is the question's id, its label the question. */
+/** A question described like a field: its name is the question's id, its label the text of the question. */
 export interface Question extends TransactionField {
   dataType: "question";
-  /** In small letters, such as "number" or "radio button". */
+  /** In lower case, such as "number" or "radio button". */
   questionType: string;
   /** The answers to choose from. */
   picklistValues: { label: string; value: string }[];
 }
 
-/** As the layout holds it. Numbers may be texts. */
+/** The question as the layout holds it. Numbers may be texts. */
 interface QuestionInfo {
   question: {
     questionID: string;
@@ -25,14 +25,14 @@ interface QuestionInfo {
     precision?: string | number | null;
     scale?: string | number | null;
   };
-  /** Some that were begun elsewhere than on a device have none where nobody chooses. */
+  /** Checklists from elsewhere may have none for questions without choices. */
   questionResponses?: { response: string; sequence?: number }[] | null;
 }
 
-/** What rules and formulas take the answers for. All others are texts. */
+/** The types that rules and formulas see, by kind of question. All other answers are texts. */
 const TYPES: Record<string, string> = { number: "double", date: "date", datetime: "datetime" };
 
-/** Nothing for a field that asks nothing. */
+/** Answers nothing for a field without a question. */
 export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
   const { question, questionResponses } = KLOR.toObject<Partial<QuestionInfo>>(
     packageField(fieldDetail, "QuestionInfoJSON__c") || {},
@@ -54,16 +54,16 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
   };
 }
 
-/** At least: readings have decimals, also where the office has planned for whole numbers. */
+/** Answers keep at least two decimals, since readings have some even where the office has planned whole numbers. */
 export const DECIMALS_OF_READINGS = 2;
 
-/** To how many decimals a field's numbers are stored; nothing where they stay as they are. */
+/** The number of decimals with which a field is stored; nothing if its value isn't rounded. */
 export function decimalsIn({ dataType, type, scale }: TransactionField): number | undefined {
   if (dataType !== "question") return scale;
   return type === "double" ? Math.max(DECIMALS_OF_READINGS, scale ?? 0) : undefined;
 }
 
-/** An answer as it is stored. A zero and an empty box are answers, too; those of radio buttons are stored as pairs. */
+/** An answer in the form in which it is stored. A zero and an unticked box are answers, too. Radio buttons store a pair. */
 export function answerTo({ questionType }: Question, value: unknown): unknown {
   const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
   if (!fieldvalue || questionType === "radio button") return value ?? "";

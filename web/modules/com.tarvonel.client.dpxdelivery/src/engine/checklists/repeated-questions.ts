@@ -6,12 +6,14 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { questionIn } from "./questions.ts";
 
-/** By the names under which questions are asked first: how they are called this time, and in which section that is. */
+/**
+ * One of the times that the same questions are asked. By a question's name at the first time: its name and section this time.
+ */
 type Time = Map<string, { name: string; section: string | null }>;
 
 /**
- * What must not be answered on the first floor must not be answered on the second either, and what is worked out there, too.
- * A checklist is stored with its page, which has no room for the same rules again and again.
+ * A checklist may ask the same questions in several sections, such as one for each floor. Its page holds their rules and
+ * formulas once, since it is stored with each checklist. This repeats them for the other sections.
  */
 export function withRulesAgain({ header, businessRules }: PageDescription): RuleEntry[] {
   const rules = businessRules ?? [];
@@ -39,7 +41,9 @@ function timesAsked({ sections }: HeaderDescription): Time[] {
   return times;
 }
 
-/** Nothing for a rule of questions that aren't asked this time. Its message says which of the answers is meant. */
+/**
+ * The rule for the questions as they are asked this time, with the section in its message; nothing if it is about none of them.
+ */
 function ruleAt(time: Time, rule: RuleEntry): RuleEntry[] {
   const askedBy = (condition: object) => time.get(packageField(condition, "Field_Name__c") ?? "");
   const isConcerned = (condition: object) => !packageField(condition, "Formula__c") || askedBy(condition);

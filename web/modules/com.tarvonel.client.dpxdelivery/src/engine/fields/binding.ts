@@ -7,15 +7,15 @@ import type { BoundRecord } from "../bound-record.ts";
 import type { DPXPageModel } from "../page-model.ts";
 import { storedValue } from "../values.ts";
 
-/** What shows a field, and lets it be changed. */
+/** The widget that shows a field and lets the technician change it. */
 export interface Editor {
-  /** The field's node. */
+  /** The field in the page's model. */
   compositionMetamodel?: { datatype?: string; lookupContext?: string | null };
   /** A picklist refuses values that are not among its choices. */
   forceSelection?: boolean;
-  /** Somebody is choosing, and has the value before their eyes that the field had when they began. */
+  /** The technician is choosing a value, and still sees the one that the field had when they began. */
   isChoosing?: boolean;
-  /** Whether no record can take what stands there. */
+  /** Whether the input can't be stored in any record. */
   getIsInvalid?(): boolean;
 }
 
@@ -31,9 +31,9 @@ export interface Handler<Result> {
 export interface Validation {
   isValid: boolean;
   message?: string;
-  /** Makes a warning of a valid result. */
+  /** With it a valid result is a warning. */
   additionalInfo?: { isWarning?: boolean };
-  /** Brings the cause into view. */
+  /** Scrolls to the cause. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
   [detail: string]: unknown;
 }
@@ -78,7 +78,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   #context?: unknown;
   #validator?: Handler<Validation>;
   #resolver?: Handler<Resolution>;
-  /** What the editor has made of the record's value. */
+  /** What the editor held after it was given the record's value: it may write that in a form of its own. */
   #shown?: string;
   /** The record's value when it was shown. */
   #read?: string;
@@ -87,7 +87,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     protected readonly model: Model,
     /** The name of the field, or "details." and the layout id of a line section. */
     readonly path: string,
-    /** How many others decide what the field may hold. */
+    /** How many fields decide, one through the other, what this one may hold. Lower ranks are shown first. */
     readonly rank = 1,
   ) {
     super();
@@ -97,7 +97,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return super.toString(this.path);
   }
 
-  /** Takes the place of the editor before. Without a getter the field is only shown. */
+  /** Ties another editor to the field. Without a getter the field is only shown. */
   attach(setter: Setter, getter?: Getter | null, context?: unknown): this {
     this.#setter = setter;
     this.#getter = getter;
@@ -111,7 +111,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return Boolean(this.#getter);
   }
 
-  /** Editors write some values in a form of their own, which is no change yet. */
+  /** Whether the editor holds something else than after it was given the record's value. */
   get isChanged(): boolean {
     return this.#shown !== undefined && this.#shown !== this.#held();
   }
@@ -125,8 +125,8 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   }
 
   /**
-   * Whether the record's value can be shown anew without taking away what somebody has begun to change. To a field without an
-   * editor only another value is news: those that depend on it would drop choices that are no longer offered.
+   * Whether the record's value can be shown anew without overwriting what the technician has begun to change. A field that has
+   * no editor is shown anew only with another value: otherwise fields that depend on it would drop choices for no reason.
    */
   get isOpenToRecord(): boolean {
     return this.isEdited ? !this.isChanged && !this.isChoosing : this.#isOutdated;
@@ -167,7 +167,10 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     logger.info(`Executing (set)${kind} for => ${this.path}`);
   }
 
-  /** Takes over what was changed in the editor. Where the record has nothing, a check box without a tick is a value, too. */
+  /**
+   * Writes what was changed in the editor into the record. An empty record field also takes an unchanged value: a check box
+   * without a tick is stored as false.
+   */
   persistBinding(): void {
     if (!this.isEdited || !(this.isChanged || (isEmpty(this.read()) && !this.#isOutdated))) return;
     this.store(this.getValue());
@@ -178,7 +181,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return this.#getter ? this.#getter.call(this.#context as never) : this.read();
   }
 
-  /** Changes what the editor holds; without one, the record itself. */
+  /** Changes the value in the editor, or in the record if the field has no editor. */
   setValue(value: unknown, params?: unknown): void {
     if (this.isEdited) {
       this.show(value, params);
@@ -204,12 +207,12 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     this.#setter?.call(this.#context as never, value as never, params as never);
   }
 
-  /** Tells the record's values from each other. */
+  /** A text by which two values of the record are compared. */
   protected textOf(value: unknown): string {
     return JSON.stringify([value]);
   }
 
-  /** What is stored counts: code snippets may leave an old text beside a new value. */
+  /** The stored value counts, since a code snippet may change it and leave the old text beside it. */
   protected read(): unknown {
     return storedValue(this.model.getReferenceValueFromPath(this.path));
   }
@@ -232,7 +235,7 @@ export class DPXPageModelPicklistBinding extends DPXPageModelBinding {
   }
 }
 
-/** Lookups exchange pairs of id and name. */
+/** For lookups, whose values are pairs of id and name. */
 export class DPXPageModelReferenceBinding extends DPXPageModelBinding {
   protected override noteExecution(): void {
     super.noteExecution(" reference binding");
@@ -262,13 +265,13 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel>
     this.model.setDetailValueToPath(this.path, value as FlatLines);
   }
 
-  /** What is typed into an open line would go to a row that the grid no longer has. */
+  /** A grid must not be filled anew while one of its lines is open: what is typed there would go to a row that is gone. */
   override get isOpenToRecord(): boolean {
     const section = this.model.getModelRoot().getDetailMetaModel()?.getDetail(this.path);
     return !(this.isEdited && section?.record.isOpen) && super.isOpenToRecord;
   }
 
-  /** A grid that edits its lines knows what has changed: there may be hundreds, which take long to write down. */
+  /** A grid that edits its lines knows itself what has changed. Comparing texts of hundreds of lines would take long. */
   protected override textOf(value: unknown): string {
     return this.isEdited ? "" : super.textOf(value);
   }

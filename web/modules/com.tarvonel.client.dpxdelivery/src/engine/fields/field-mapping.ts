@@ -21,7 +21,7 @@ export type ChosenRecord = Record<string, unknown>;
 export interface MappedField {
   name: string;
   pair: Pair;
-  /** What an editor takes: references the pair, all others the plain value. */
+  /** In the form for an editor: the pair for a reference, else the plain value. */
   value: unknown;
 }
 
@@ -29,12 +29,12 @@ export interface MappedField {
 export interface MappingTarget {
   bindings: Readonly<Record<string, { readonly rank: number; setValue(value: unknown): void } | undefined>>;
   types: FieldTypes[string];
-  /** Takes over what no editor shows. */
+  /** Called for fields that no editor shows. */
   store(field: MappedField): void;
 }
 
 interface Source {
-  /** The first of these that holds something. */
+  /** The value comes from the first of these fields that isn't empty. */
   fields: string[];
   fixed?: string | null;
   referredName?: string;
@@ -47,7 +47,7 @@ export interface MappingEntry {
   value?: string | null;
 }
 
-/** What a choice in a lookup brings to other fields, by the id of the lookup's mapping. */
+/** The mappings by which a record that was chosen in a lookup fills other fields. */
 export class DPXFieldMappingModel extends BaseObject {
   readonly #mappings: Map<string, Map<string, Source>>;
 
@@ -56,7 +56,7 @@ export class DPXFieldMappingModel extends BaseObject {
     this.#mappings = new Map(page.lstObjectMapInfo?.map((mapping) => [mapping.mapId, sourcesIn(mapping)]));
   }
 
-  /** The fields that a search has to bring along. */
+  /** The fields of the chosen record that the mapping reads: the search has to fetch them. */
   getFieldList(mapId?: string | null): string[] {
     return [...this.#sources(mapId).values()].flatMap(({ fields }) => fields);
   }
@@ -69,7 +69,7 @@ export class DPXFieldMappingModel extends BaseObject {
     }
   }
 
-  /** The fields that others depend on come first: these would drop what goes only with the new value of those. */
+  /** Fills the fields on which others depend first. Otherwise the others would drop values that go only with the new ones. */
   fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
     const rankOf = (name: string) => bindings[name]?.rank ?? 0;
     const leadersFirst = [...this.#sources(mapId)].sort(([one], [other]) => rankOf(one) - rankOf(other));
@@ -104,12 +104,12 @@ function sourcesIn({ objectMap }: FieldMapping): Map<string, Source> {
   );
 }
 
-/** An id may also come from a field that is no reference. */
+/** The id may also stand in a field that is no reference. */
 function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
   const ofTechnician = source.fixed && mappedReference(source.fixed);
   if (ofTechnician) return ofTechnician;
   if (source.referredName) return { key: source.fixed, value: source.referredName };
-  // the technician may not see the first field: of the next ones, too, the id is wanted and not the name
+  // the first field may be hidden from the technician: the others, too, give their id and not their name
   const pairs = source.fields.map((field) => (chosen[`${field}__key`] as Pair | undefined) ?? pairOf(chosen[field]));
   const { key, value } = pairs.find((pair) => pair.key) ?? pairOf(source.fixed ?? "");
   return { key, value };
@@ -121,7 +121,10 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
   return copiedTo(type, values.find((value) => !isEmpty(value)) ?? "");
 }
 
-/** No page could be saved with a text in a number, and what an earlier choice has brought counts no more. */
+/**
+ * Says in the log why a value doesn't fit its field. The field is emptied then: a page with a text in a number field can't be
+ * saved, and the value of an earlier choice is wrong by now.
+ */
 function isStorable(name: string, { key }: Pair, type?: string): boolean {
   const wanted = wantedBy(type, key, name);
   if (!wanted) return true;

@@ -14,13 +14,13 @@ import { createField } from "./field-types.ts";
 import type { DPXPageField } from "./page-field.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 
-/** Whose fields they are: the header, or the lines of a section. The fields of one record find each other here. */
+/** The fields of one record, the header or a line, which find each other here. */
 export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Data> {
   abstract readonly objectName: string;
   /** The record that the fields are bound to. */
   abstract readonly record: BoundRecord;
   readonly #fields: DPXPageField[] = [];
-  /** Where a name stands twice, the first one counts. */
+  /** Of two fields with the same name the first one counts. */
   readonly #byName = new Map<string, DPXPageField>();
   #recordTypeId?: string | null;
 
@@ -32,7 +32,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     super(data, parent);
   }
 
-  /** Where the value stands that limits a lookup. */
+  /** The fields among which stands the one that limits a lookup. */
   abstract contextOf(field: Pick<DPXPageReferenceField, "contextSource">): FieldOwner;
 
   /** The field whose value limits a lookup. */
@@ -66,7 +66,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     return this.getFieldInfo(Constants.RECORD_TYPE_ID);
   }
 
-  /** Those that only decide what others offer. */
+  /** The fields that no layout places, and that are here because they decide what others offer. */
   getControllingPicklistFields(): DPXPageField[] {
     return this.#fields.filter((field) => !field.isPlaced && field.fieldName !== Constants.RECORD_TYPE_ID);
   }
@@ -117,7 +117,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     this.#recordTypeId = recordTypeId;
   }
 
-  /** Of the record that is shown, unless another type is named. */
+  /** The record type of the record that is shown, unless another one is named. */
   getCurrentRecordTypeInfo(recordTypeId = this.#recordTypeId): RecordType | undefined {
     return this.root.getCurrentRecordTypeInfo(recordTypeId, this.objectName);
   }

@@ -15,13 +15,13 @@ const BY_TYPE: Record<string, typeof DPXPageField | undefined> = {
   reference: DPXPageReferenceField,
 };
 
-/** Questions stand in layouts as references. */
+/** Checklists: a layout names their questions and lists as references, with one of these detail types. */
 const BY_DETAIL: Record<string, typeof DPXPageField | undefined> = {
   Question: DPXPageQuestionField,
   List: DPXPageListField,
 };
 
-/** Makes the field that its type calls for. */
+/** Makes a field of the class that its type needs. A new kind of field is entered above. */
 export function createField(record: FieldRecord, owner: FieldOwner): DPXPageField {
   const { fieldDetail } = record as Partial<LayoutField>;
   const name = fieldNameOf(record);

@@ -15,9 +15,9 @@ import type { DPXPageReferenceField } from "./reference-field.ts";
 export interface Search
   extends Pick<LookupQuestion, "callType" | "filtersToQuery" | "userTrunk" | "searchOnlineRecord" | "grvtChecked"> {
   keyword?: string;
-  /** "contains" unless told. */
+  /** "contains" if it is missing. */
   searchOperator?: LookupQuestion["SearchOperator"] | "";
-  /** Only with false the field's context limits the search. */
+  /** With false only records are found that go with the field's context, such as those of the chosen customer. */
   bOverrideRelatedLookup?: boolean;
 }
 
@@ -79,7 +79,7 @@ export class DPXPageLookupModel extends BaseObject {
     return KLOR.sort(columns, "fieldSequence")!;
   }
 
-  /** By column. Picklists show their labels; what is stored stands under the name with "__m". */
+  /** By column name. A picklist's column has the label, and the stored value stands under the name with "__m". */
   getResultData(): Record<string, unknown>[] {
     const labels = new Map<string, Map<string, string> | undefined>();
     const labelsOf = (name: string) => {
@@ -97,7 +97,7 @@ export class DPXPageLookupModel extends BaseObject {
     });
   }
 
-  /** The column that stands for the chosen record. */
+  /** The column whose value the field shows for the chosen record. */
   getDefaultColumnName(): string {
     const [search] = this.__lookupData?.namesearchinfo.namedSearch ?? [];
     return packageField(search?.namedSearchHdr, "Default_Lookup_Column__c") || this.field.nameFieldName;

@@ -43,7 +43,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return fieldNameOf(this._data);
   }
 
-  /** Others are there only because fields of the page depend on them. */
+  /** False for a field that is here only because fields of the page depend on it. */
   get isPlaced(): boolean {
     return "fieldDetail" in this._data;
   }
@@ -118,18 +118,18 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return this.owner.isFieldAccessible(this._data);
   }
 
-  /** For fields without choices of their own. */
+  /** Fields with choices override it. Others keep it for screens that still ask them. */
   getPicklistValues(_change?: FieldChange): Choice[] {
     KLOR.getLoggingService().getLogger().warning("DPXPageField::getPicklistValues() is deprecated!");
     return KLOR.cloneObject(this.choices());
   }
 
-  /** "Field Change" is what editors ask for. */
+  /** Editors ask for the event "Field Change". */
   getEventInfoFor(eventType: string): EventInfo | undefined {
     return this.fieldEvents.find((event) => event.eventType === eventType);
   }
 
-  /** Ties an editor to the field, in the place of the one before. */
+  /** Ties an editor to the field. It takes the place of an earlier one. */
   createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
     return this.#binding.attach(setter, getter, context);
   }
@@ -142,14 +142,14 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return this.#binding;
   }
 
-  /** What a grid shows. Only of references the pair keeps a text of its own; all others are shown by what is stored. */
+  /** The text that a grid shows. It comes from the stored value, except for references, which keep a text of their own. */
   display(pair: Pair): unknown {
     if (isLeftAlone() && DATES.includes(this.datatype)) return pair.value;
     pair.value = storedValue(pair);
     return pair.value;
   }
 
-  /** Hears of another field's changes, and passes them on. */
+  /** Follows the changes of another field, and passes them on to fields that depend on this one. */
   protected follow(leader?: DPXPageField): void {
     const passOn = ({ data }: Event<FieldChange>) => {
       this.triggerEvent(new Event("PARENT_CHANGED", this, data));
@@ -173,7 +173,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return this.owner.getPicklistValues(this._data);
   }
 
-  /** How the layout wants the field. */
+  /** A setting of the field in the layout. */
   protected layout<Name extends keyof PackageFields & string>(name: Name): PackageFields[Name] | undefined {
     return packageField((this._data as Partial<LayoutField>).fieldDetail, name);
   }
@@ -181,7 +181,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
 
 const DATES = ["date", "datetime"];
 
-/** Some offices have the dates of lines left as the server has sent them. */
+/** An office may set that grids show dates as the server has sent them. */
 function isLeftAlone(): boolean {
   return Boolean(KLOR.getClient().getApplicationParameter("klor-dpx-disable-translate-dates"));
 }
@@ -192,7 +192,7 @@ export class DPXPageBooleanField extends DPXPageField {
     this.follow(this.owner.getFieldInfo(Constants.RECORD_TYPE_ID));
   }
 
-  /** One that nobody has ticked yet is unticked. */
+  /** An empty check box counts as unticked. */
   protected override announce(value: unknown): void {
     super.announce(value || false);
   }

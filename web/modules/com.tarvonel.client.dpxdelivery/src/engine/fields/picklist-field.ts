@@ -16,7 +16,7 @@ import { DPXPageField, type FieldChange } from "./page-field.ts";
 
 /** A field with choices. Which of them the technician may make depends on the record type, and often on another field. */
 export class DPXPagePicklistField extends DPXPageField {
-  /** For each cell of a grid: a search through the choices would take too long. */
+  /** By value. Grids ask for every cell, and searching the choices each time would take too long. */
   #labels?: Map<unknown, string>;
 
   /** The field on which the choices depend. */
@@ -28,7 +28,7 @@ export class DPXPagePicklistField extends DPXPageField {
     return Boolean(this.controllingPicklist);
   }
 
-  /** A field that depends on another one hears of a new record type from that, if the page knows it. */
+  /** Follows the field on which this one depends, which also passes on a new record type. All others follow the record type. */
   override resolveDependencies(): void {
     const leaders = [this.controllingPicklist, Constants.RECORD_TYPE_ID].map((name) =>
       this.owner.getFieldInfo(name ?? ""),
@@ -43,10 +43,10 @@ export class DPXPagePicklistField extends DPXPageField {
     return this.owner.getFieldInfo(this.controllingPicklist ?? "")?.getDataBinding();
   }
 
-  /** Begins with the empty choice. A dependent field offers what goes with the given change of the other one. */
+  /** Begins with the empty choice. A dependent field offers the choices that go with the new value in `change`. */
   override getPicklistValues(change?: FieldChange): Choice[] {
     const all = this.choices();
-    // where nobody can choose anew, nothing may take the choice away that is there
+    // nobody can choose here, so the choice that is there must stay among them
     if (this.isDisplayOnly || this.info?.updateable === false) return withEmptyChoice(all);
     const offered = this.isDependentPickList ? choicesAt(this.#positionsFor(change?.value), all) : all;
     const ofRecordType = choicesAt(this.#positionsOfRecordType(), all);
@@ -54,7 +54,7 @@ export class DPXPagePicklistField extends DPXPageField {
     return withEmptyChoice(allowed);
   }
 
-  /** Empty for a value that is no choice. */
+  /** The label of a choice; empty for any other value. */
   getPicklistEntryLabelFor(value: unknown): string {
     return this.labelOf(value) ?? "";
   }
@@ -100,7 +100,7 @@ delegate<DPXPagePicklistField, FieldOwner>(
 
 /** Its value is a text such as "A;C". */
 export class DPXPageMultiPicklistField extends DPXPagePicklistField {
-  /** Grids also ask for what they show already. */
+  /** Grids also ask with the labels that they show already: these stay as they are. */
   override getPicklistEntryLabelFor(value: unknown): string {
     return labelled(value, (part) => this.labelOf(part) ?? part);
   }
@@ -130,7 +130,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
     return withEmptyChoice(this.choices());
   }
 
-  /** From now on the choices of other fields are those of the new record type. */
+  /** Other fields offer the choices of the new record type from now on. */
   triggerRecordTypeChanged(event: Event<FieldChange>): void {
     const value = event.data?.value;
     this.owner.setCurrentRecordType(value === Constants.NO_VALUE ? null : (value as string));
@@ -146,7 +146,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
     this.triggerRecordTypeChanged(new Event("CHANGED", this, { value }));
   }
 
-  /** The office may give a record a type that the technician can't choose. */
+  /** A record may have a type that only the office can choose. */
   protected override labelOf(value: unknown): string | undefined {
     return super.labelOf(value) ?? this.#describeType(value)?.name;
   }
@@ -177,7 +177,7 @@ class RecordTypeBinding extends DPXPageModelPicklistBinding {
   }
 }
 
-/** One more than that of the field on which it depends. */
+/** The rank is one more than that of the field on which this one depends. */
 function rankOf(field: TransactionField | undefined, owner: FieldOwner): number {
   if (!field?.dependentPicklist || !field.controllerName) return 1;
   return 1 + rankOf(owner.root.getFieldInfoFromName(owner.objectName, field.controllerName), owner);
@@ -188,7 +188,7 @@ function withEmptyChoice(choices: Choice[]): Choice[] {
   return [none, ...choices.map(({ label, value }) => ({ label, value }))];
 }
 
-/** In the field's own order; a record type may name them in another. */
+/** The choices at these positions, in the field's own order. */
 function choicesAt(positions: Positions | undefined, choices: Choice[]): Choice[] {
   const allowed = new Set(positions?.split(";"));
   return choices.filter((_choice, position) => allowed.has(String(position)));

@@ -28,7 +28,7 @@ export class DPXPageReferenceField extends DPXPageField {
     return this.layout("Field_Mapping__c") || undefined;
   }
 
-  /** Only records that go with the value of this field are found, unless the technician may switch that off and does. */
+  /** The field whose value limits the search. The technician may switch that off if the layout allows it. */
   get lookupContext(): string | undefined {
     return this.layout("Lookup_Context__c") || undefined;
   }

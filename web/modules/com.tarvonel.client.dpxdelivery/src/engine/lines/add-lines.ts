@@ -11,7 +11,7 @@ import type { DPXPageDetail } from "./page-detail.ts";
 export interface LineGrid {
   /** Needed only where a lookup adds lines. */
   getStore?(): { getCount(): number; getAt(index: number): LineRow | undefined };
-  /** The lines are there already; after a failure there are none. */
+  /** Called when the lines stand in the page's data; after a failure with none. */
   onAddRecordsComplete(count: number, records: PageDataSet[]): void;
 }
 
@@ -38,7 +38,7 @@ export async function addLines(
     records = await request(engine, "DPXDELIVERY.ADD_RECORDS", question);
     fillFromChoice(section, grid, records, chosen);
     root.getDataModel().getBindingHash()[`details.${layoutId}`]?.persistBinding();
-    await root.rules.computeAgain(); // a customer may read the sum before anybody opens the new lines
+    await root.rules.computeAgain(); // the customer may be shown the sum before anybody opens the new lines
     await runAddedEvent(section);
   } catch (reason) {
     KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-DETAIL-MODEL").error(reason);
@@ -48,7 +48,7 @@ export async function addLines(
   grid.onAddRecordsComplete(records.length, records);
 }
 
-/** The new lines are in the order of the choice, but the grid may sort them. */
+/** Fills the new lines from the records that were chosen. Both are in the same order, but the grid may have sorted its rows. */
 function fillFromChoice(section: DPXPageDetail, grid: LineGrid, records: PageDataSet[], chosen: ChosenRecord[]): void {
   const lookup = section.getFieldInfo(section.multiAddSearchField ?? "");
   const store = grid.getStore?.();

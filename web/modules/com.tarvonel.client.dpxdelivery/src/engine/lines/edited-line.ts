@@ -11,13 +11,13 @@ import type { DPXPageDetail } from "./page-detail.ts";
 /** A line in the store of its grid. */
 export interface LineRow {
   data: Record<string, unknown>;
-  /** The grid takes what it doesn't show from here when the page is saved. A line that is only shown has none. */
+  /** Also holds the fields that the grid doesn't show: a save reads them here. A line that can't be edited has none. */
   raw?: Record<string, unknown>;
-  /** Also shows the value. */
+  /** Sets a value and shows it. */
   set?(fieldName: string, value: unknown): void;
 }
 
-/** A line as its row shows it. One that was copied from another record gets no id there before the page is read anew. */
+/** A line as its grid knows it. One that was copied from another record has no id there until the page is read anew. */
 export interface ShownLine {
   Id?: string;
   sourceRecordId?: string;
@@ -27,7 +27,7 @@ export function isSameLine(row: ShownLine, line: ShownLine): boolean {
   return row.Id ? currentIdOf(row.Id) === currentIdOf(line.Id) : row.sourceRecordId === line.sourceRecordId;
 }
 
-/** The line that a section's editors show. What is changed reaches it when the technician confirms, and not before. */
+/** The line that a section's editors show. It takes their changes only when the technician confirms them. */
 export class EditedLine extends BoundRecord {
   #row?: LineRow;
   #isLocked = false;
@@ -43,12 +43,12 @@ export class EditedLine extends BoundRecord {
     this.#changes.clear();
   }
 
-  /** As it was when the line was opened: a sync in between must not swallow what is typed. */
+  /** As it was when the line was opened: if a sync locks the line meanwhile, what is being typed must not get lost. */
   override get isLocked(): boolean {
     return this.#isLocked;
   }
 
-  /** Whether the org has the line by now, and takes no changes of it. */
+  /** Whether the org has the line by now and takes no changes of it from the technician. */
   get isTaken(): boolean {
     const { root, objectName } = this.section;
     return !hasRight("updateable", this.#row?.data["Id"] as string, root.getObjectInfo(objectName));
@@ -62,13 +62,13 @@ export class EditedLine extends BoundRecord {
     return this.bindings.some((binding) => binding.isChanged);
   }
 
-  /** A line of the page: sections may overlap. */
+  /** Whether this line of the section `alias` is the one in the editors. A stored line may stand in several sections. */
   isLine(line: TransactionRecord, alias: string): boolean {
     const row: ShownLine = this.#row?.data ?? {};
     return isSameLine(row, line) && Boolean(row.Id || alias === this.section.layoutId);
   }
 
-  /** What confirming would put into the line now. Once the line is closed, nothing checks it any more. */
+  /** What the line would get if it were confirmed now. Invalid input is left out, since nothing would check it again later. */
   get input(): TransactionRecord {
     const typed = this.bindings.filter((binding) => binding.isChanged && !binding.isInvalid);
     const changes = [...this.#changes, ...typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const)];
@@ -91,7 +91,7 @@ export class EditedLine extends BoundRecord {
     this.section.root.getDataModel().shareLine({ Id, values: this.#changes }, this.section.layoutId);
   }
 
-  /** A line also looks to the header. */
+  /** A lookup in a line may compare with a field of the header. */
   override getRelatedValue(fieldName: string, source?: ValueSource): unknown {
     if (source !== "CURRENTRECORDHEADER") return super.getRelatedValue(fieldName);
     return this.section.root.getDataModel().getRelatedValue(fieldName);
@@ -101,7 +101,7 @@ export class EditedLine extends BoundRecord {
     this.#change(name, pairOf(value));
   }
 
-  /** Without a line, what those will have that a lookup adds. */
+  /** While no line is open, lookups ask here for the values of the lines that they are about to add. */
   override getReferenceValueFromPath(name: string): unknown {
     const pair = this.#changes.get(name) ?? this.#row?.data[`${name}__key`];
     if (pair) return { fieldvalue: pair };
@@ -112,7 +112,7 @@ export class EditedLine extends BoundRecord {
     this.#change(name, pairOf(value));
   }
 
-  /** Every line keeps a record type. */
+  /** A line always keeps a record type. */
   #change(name: string, pair: Pair): void {
     if (name !== Constants.RECORD_TYPE_ID || pair.key) this.#changes.set(name, pair);
   }

@@ -35,24 +35,24 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   override readonly record = new EditedLine(this);
   override readonly objectName = this.#layout("Object_Name__c") ?? "";
   override title = this.#layout("Name__c") ?? "";
-  /** The lines stand under this name in the page data. */
+  /** The name under which the page's data hold the lines. */
   readonly layoutId = this._data.dtlLayoutId;
-  /** Whether the org takes new lines from the technician, whatever the page says. */
+  /** Whether the org lets the technician add such lines, whatever the page says. */
   readonly isCreateable = this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
   readonly allowNewLines = this.isCreateable && Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
-  /** The editor of a line has one column. */
+  /** Of the editor for one line. */
   readonly colCount = 1;
   readonly labelAlignment = labelSetting("align");
   readonly labelStyle = labelSetting("style");
-  /** Those that can be opened from a line. */
+  /** The processes that can be opened from a line. */
   readonly linkedProcesses = (this._data.linkedProcesses ?? []).map(
     (process) => new DPXPageDetailLinkedProcess(process),
   );
-  /** Those that run on this device. */
+  /** The events that run on this device. */
   readonly events = supportedEvents(this._data.events);
-  /** The lookup field through which several lines are added at once, unless the technician may not see it. */
+  /** The lookup field through which several lines are added at once. Nothing if the technician may not see it. */
   readonly multiAddSearchField = this.#findSearchField();
 
   initialize(): void {
@@ -67,7 +67,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.#layout("Sequence__c") ?? 0;
   }
 
-  /** Saves count the sections by it. */
+  /** A save numbers the sections by it. */
   set sequence(sequence: number) {
     setPackageField(this._data.DetailLayout, "Sequence__c", sequence);
   }
@@ -82,12 +82,12 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this._data.fields;
   }
 
-  /** Those that the technician may see. */
+  /** The fields that the technician may see. */
   get shownFields(): DPXPageField[] {
     return this.getAllFieldData().filter((field) => field.isFieldAccessible());
   }
 
-  /** What a new line knows of the record that it belongs to. */
+  /** The field of a new line that names the header, with its value. */
   get parent(): TransactionRecord {
     const { stringMap } = this.root.getRawPageMetaData().response;
     const field = stringMap.find(({ key }) => key === this.layoutId)?.value;
@@ -128,7 +128,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.root.getDataModel().getBindingHash()[`details.${this.layoutId}`];
   }
 
-  /** What a grid shows for a value. Of most fields the pair has the same text then. */
+  /** The text that a grid shows for a value. Most fields also write it into the pair. */
   translate(fieldName: string, value: unknown, pair: Pair = pairOf(value)): unknown {
     const field = this.getFieldInfo(fieldName);
     return field ? field.display(pair) : pair.value;
@@ -142,7 +142,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     row.set?.(fieldName, shown);
   }
 
-  /** Of all fields of the object, by name. */
+  /** The types of all fields of the object, by name. */
   getAllFieldTypes(): FieldTypes[string] {
     return this.root.getFieldTypes()[this.objectName] ?? {};
   }
@@ -151,7 +151,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getAllFieldTypes();
   }
 
-  /** Of those that the layout places, as it has them. */
+  /** The types of the fields that the layout places, as the layout names them. */
   getFieldTypes(): FieldTypes[string] {
     const { fields } = this._data;
     return Object.fromEntries(
@@ -163,12 +163,12 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.root.getDetailMetaModel()!.isFieldRequired(this.objectName, field);
   }
 
-  /** Also one that no screen shows. */
+  /** The field may be one that no screen shows. */
   getControllingFieldInfo(fieldName: string): DPXPageField | undefined {
     return this.getFieldInfo(fieldName);
   }
 
-  /** What filters of lookups compare with, in the given line or else in the one that is being edited. */
+  /** The value that a lookup's filter compares with, in the given line or else in the one that is being edited. */
   getRelatedBindingValue(fieldName: string, source?: ValueSource, line?: LineRow["data"]): unknown {
     if (source === "CURRENTRECORDHEADER" || !line) return this.record.getRelatedValue(fieldName, source);
     return storedValue(line[`${fieldName}__key`] ?? line[fieldName]) ?? "";
@@ -200,7 +200,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     this.setCurrentRecordType();
   }
 
-  /** For a dialog that closes: nobody should ask its editors any more. */
+  /** For a dialog that closes: the page no longer asks its editors. */
   resetRowBindingContext(): void {
     for (const field of this.getAllFieldData()) field.releaseEditor();
     this.setExtendedEditRowBindingContext();
@@ -210,7 +210,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     this.record.executeBinding();
   }
 
-  /** What isn't valid. */
+  /** The fields whose input isn't valid. */
   validateFields(): Validation[] {
     return this.record.validateBindings().filter(({ isValid }) => !isValid);
   }
@@ -219,7 +219,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     this.extendedEditPersistBindings();
   }
 
-  /** Takes what was changed over into the line. */
+  /** Writes what was changed in the editors into the line. */
   extendedEditPersistBindings(): void {
     if (!this.isDisplayOnly && !this.record.isLocked) this.record.confirm();
   }
@@ -245,14 +245,14 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
       bindings: {},
       types,
       store: ({ name, pair }) => {
-        // the line may refer to something that the chosen record doesn't know
+        // an empty reference in the chosen record doesn't clear the one that the line has
         if (pair.key || types[name] !== "reference") this.fill(row, name, pair);
       },
     };
     this.root.getFieldMappings().fill(target, field.fieldMappingId, chosen);
   }
 
-  /** Without a choice the line has the record type that it had. */
+  /** Without a new choice the line keeps its record type. */
   override setCurrentRecordType(recordTypeId?: string | null): void {
     const own = storedValue(this.record.getReferenceValueFromPath(Constants.RECORD_TYPE_ID));
     super.setCurrentRecordType(recordTypeId || (own as string));
@@ -263,7 +263,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.root.getFieldInfoFromName(this.objectName, name)?.name;
   }
 
-  /** The lines need not show what they are added for. */
+  /** The lookup through which lines are added needs a field, also where the lines don't show it. */
   #addSearchField(): void {
     const name = this.multiAddSearchField;
     if (!name || this.getFieldInfo(name)) return;

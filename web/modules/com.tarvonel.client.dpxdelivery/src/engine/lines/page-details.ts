@@ -21,7 +21,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     super(data, root);
   }
 
-  /** Saves need the sections numbered from 1 without a gap. */
+  /** Numbers the sections from 1 without a gap, as saves need it. */
   initialize(): void {
     const sections = this._data.map((section) => new DPXPageDetail(section, this.root, this));
     this._children["details"] = KLOR.sort(sections, "sequence");
@@ -36,17 +36,17 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     return this.root;
   }
 
-  /** With it begin the paths of all sections. */
+  /** The beginning of all sections' paths. */
   getPath(): string {
     return "details";
   }
 
-  /** By "details." and the section's layout id. */
+  /** Finds a section by its path: "details." and its layout id. */
   getDetail(path: string): DPXPageDetail | undefined {
     return this.#sections.get(path.split(".")[1] ?? "");
   }
 
-  /** The object may do without a value that the layout asks for. */
+  /** The layout may require a value that the object doesn't. */
   isFieldRequired(objectName: string, field: FieldRecord): boolean {
     const { fieldDetail } = field as Partial<LayoutField>;
     return this.root.isFieldRequired(objectName, field) || Boolean(packageField(fieldDetail, "Required__c"));
@@ -57,7 +57,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     return this.root.getFieldInfoFromName(objectName, fieldName);
   }
 
-  /** Sections also ask for fields that they don't show. */
+  /** The field may be one that the section doesn't show. */
   getControllingPicklistFieldDataFromName(objectName: string, fieldName: string): TransactionField | undefined {
     return this.getFieldMetaInfoFromName(objectName, fieldName);
   }

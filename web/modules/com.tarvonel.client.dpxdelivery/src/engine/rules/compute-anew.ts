@@ -20,8 +20,8 @@ import { noteNames } from "./record-names.ts";
 import { fieldsIn, isFormula, ruleSets } from "./rule-sets.ts";
 
 /**
- * Runs when a data sync has brought what others have done. A sum that was saved here without their lines is made anew, as if
- * the technician had opened the record and saved it; with field merge the same sync sends it.
+ * Runs the formulas again after a data sync has brought others' changes: a sum that was saved here lacks their lines. The
+ * result is stored as if the technician had opened the record and saved it. With field merge the same sync sends it.
  */
 export class ComputeAnewExtension extends AbstractExtension {
   override async perform(manager: unknown): Promise<void> {
@@ -33,21 +33,21 @@ export class ComputeAnewExtension extends AbstractExtension {
     }) as [ComputedFields[], ComputedFields[]];
     if (saved.length === 0) return;
     await forgetSentFields(later.map(({ recordId }) => recordId));
-    if (syncs.getState("HAS_COMPUTED_ANEW")) return; // what the office makes of a result may give another one each time
+    if (syncs.getState("HAS_COMPUTED_ANEW")) return; // once a sync: the office may change each result in turn
     const bus = new EventDispatcher();
     await connectRequests(bus);
     let hasChanged = false;
     const isComputedElsewhere = (recordId: string) =>
       syncs.getState("AT_SERVER")?.[currentIdOf(recordId)]?.isComputedElsewhere;
-    // the office may have locked what was completed since, and would refuse a result that nobody has waited for
+    // if another page has saved the record since, the office may have locked it, and would refuse the result
     const due = saved.filter(({ recordId, isEarlier }) => !isEarlier || isComputedElsewhere(recordId));
     for (const fields of due) if (await computeAnew(bus, fields)) hasChanged = true;
-    // where whole records go up, the server would object to all that others have changed since the sync before
+    // without field merge whole records are sent, and the server would report a conflict for all that others have changed
     if (hasChanged && syncs.getState("IsFieldMergeEnabled")) syncs.setState("HAS_COMPUTED_ANEW", true);
   }
 }
 
-/** Answers whether anything has changed. What the server has made of a result stays while the formulas find what they found. */
+/** Answers whether anything has changed. If the formulas find the same as before, the server's value stays. */
 async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }: ComputedFields): Promise<boolean> {
   const recordId = currentIdOf(saved.recordId);
   const layout = await request(bus, "DPXDELIVERY.GET_PAGELAYOUT", { processId });
@@ -64,7 +64,7 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   await noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(page, isFormula)));
   const before = { ...data.getRawValues() };
   const { computed } = computeFields(page, Object.fromEntries(await Promise.all(describes)), data, "change");
-  // others may have typed something else where a formula only completes it
+  // where a formula only completes a field, others may have typed something else there
   const completed = completedFields(page);
   const isKnown = (field: string, value: unknown) =>
     isSameValue(value, values[field]) || (completed.includes(field) && isSameValue(value, storedValue(before[field])));

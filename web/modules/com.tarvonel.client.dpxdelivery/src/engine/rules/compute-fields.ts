@@ -18,23 +18,26 @@ import { isSameValue, storedValue } from "../values.ts";
 import { type Describes, fieldTypesOf, isFormula, ruleSets } from "./rule-sets.ts";
 
 /**
- * Why formulas run. If one fails when a page is loaded or saved, nothing changes. In a "confirmed save" the technician has agreed
- * that its field stays as it is. After a "change" in records that formulas have filled before, none tells anew when something
- * was done, or counts a save twice; where one fails, its field stays as it is.
+ * Why formulas run. If one fails on "load" or "save", nothing changes. In a "confirmed save" the technician has agreed that the
+ * fields of broken formulas stay as they are. After a "change" they stay so, too, and formulas that read the clock or count
+ * don't run again, since they have filled these records before.
  */
 export type Reason = "load" | "save" | "confirmed save" | "change";
 
 export interface Computed {
-  /** Those that formulas fill. */
+  /** The fields that formulas fill. */
   fields: UpdatableFields;
-  /** What they have found for the header. */
+  /** The header's values in these fields. */
   values: Record<string, unknown>;
-  /** By field: the ids of the lines that they fill there, whatever has been typed. */
+  /** By field: the ids of the lines in which formulas overwrite whatever is typed there. */
   lines: Record<string, string[]>;
   hasChanged: boolean;
 }
 
-/** Runs the formulas of a page on its records; the page need not be open. Nothing is computed where there are none, or one has failed. */
+/**
+ * Runs the formulas of a page on its records. The page need not be open. `computed` is missing if the page has no formulas, or
+ * if one has stopped the run.
+ */
 export function computeFields(
   page: PageDescription,
   objects: Describes,
@@ -54,7 +57,7 @@ export function computeFields(
     fields: types,
     pageModel,
     recordTypeMaps: Object.fromEntries(described.map(([name, object]) => [name, object?.recordTypeInfos])),
-    // else each save would find another value in the record than the server keeps, and send it again
+    // the server rounds, too: without this each save would find a difference, and send it again
     decimalsOf: (objectName, fieldName) => {
       const field = objects[objectName]?.fields.find(({ name }) => name === fieldName);
       return field && decimalsIn(field);
@@ -70,7 +73,7 @@ export function computeFields(
   const ofLines = computedInLines(data.details, details);
   const hasChanged = write(data, response, { ofHeader, ofLines, types, objects });
   const values = Object.fromEntries(Object.keys(ofHeader).map((field) => [field, storedValue(data[field])]));
-  // what was typed for a formula that has failed is still there
+  // a formula may have failed in any of them, and have left what was typed
   const lines = warnings.length > 0 ? {} : filledIn(ofLines, completedFields(page));
   return { errors, warnings, computed: { fields, values, lines, hasChanged } };
 }
@@ -93,7 +96,7 @@ function filledIn(ofLines: ReadonlyMap<TransactionRecord, object>, completed: st
   return lines;
 }
 
-/** Where what was found goes: the fields that formulas fill in the header and in each line. */
+/** The fields that formulas fill, in the header and in each line, and what is needed to write them. */
 interface Places {
   ofHeader: object;
   ofLines: ReadonlyMap<TransactionRecord, object>;
@@ -112,14 +115,14 @@ export function write(data: TransactionRecord, found: TransactionRecord, places:
   return hasChanged;
 }
 
-/** A save writes what differs from the record as it was read, so a result that is there already must leave it alone. */
+/** Changes only fields whose result means something else than what is there: a save takes every other text for a change. */
 function update(record: TransactionRecord, found: TransactionRecord, fields: object, places: Places): boolean {
   const { types, objects } = places;
   if (isLocked(record, objects)) return false;
   let hasChanged = false;
   for (const field of Object.keys(fields)) {
     const type = types[record.attributes?.type ?? ""]?.[field];
-    // once a year an hour comes twice: a time that a formula only hands on would move to the first of them
+    // when clocks go back an hour comes twice: a time that a formula only copies would move from the second to the first
     if (type === "datetime" && found[field] === forFormulas(unwrap(record[field]), type)) continue;
     const result = forStorage(found[field], type);
     const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
@@ -131,7 +134,7 @@ function update(record: TransactionRecord, found: TransactionRecord, fields: obj
   return hasChanged;
 }
 
-/** The org has it, and takes no changes of it from the technician. */
+/** Whether the org has the record and takes no changes of it from the technician. */
 export function isLocked({ Id, attributes }: TransactionRecord, objects: Describes): boolean {
   return !hasRight("updateable", Id, objects[attributes?.type ?? ""]);
 }

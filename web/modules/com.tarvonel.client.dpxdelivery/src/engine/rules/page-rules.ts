@@ -34,7 +34,7 @@ export class PageRules {
     return this.#computed;
   }
 
-  /** Before formulas see records: they know others by their names, which the page need not show. */
+  /** Has to run before the formulas do: they know other records by their names, which the page may not show. */
   noteNames(data: DPXDeliveryData): Promise<void> {
     const layout = this.page.getRawPageMetaData();
     return noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(layout.page, isFormula)));
@@ -59,30 +59,30 @@ export class PageRules {
     return this.#completed.isTypedSince(record, field);
   }
 
-  /** A page whose formulas fail is shown with the values that it has. */
+  /** Fills fields of records that have just been loaded. If a formula fails, the page shows them as they are, and says so. */
   computeOnLoad(): void {
     const deliveryEngine = this.page.getDeliveryEngine();
     if (!deliveryEngine.isFieldUpdatesEnabled()) return;
     const result = this.compute("load");
     if (result.errors.length + result.warnings.length === 0) return;
-    const original = { request: {}, responder: {} }; // nothing to be asked again once the technician has read it
+    const original = { request: {}, responder: {} }; // no save waits for an answer
     const data = { request: { original, deliveryEngine, result, eventType: "onload" }, responder: {} };
     deliveryEngine.getEventBus().triggerEvent(new Event("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", this.page, data));
   }
 
   /**
-   * Once a line has changed, or a code snippet has run on the page, which was like this `before`: what hangs on the changes
-   * follows them, except where the snippet has filled the field itself.
+   * Runs the formulas again when a line has changed, or when a code snippet has changed the page, whose header was `before`.
+   * Fields that the snippet has changed itself keep their values.
    */
   async computeAgain(before?: TransactionRecord): Promise<void> {
     const model = this.page.getDataModel();
     const data = model.getData();
     if (!data || data.getRawValues() === before || !this.page.getDeliveryEngine().isFieldUpdatesEnabled()) return;
-    if (this.page.getProcessType() === "CHECKLIST") return; // its answers are one text already
+    if (this.page.getProcessType() === "CHECKLIST") return; // its answers stand in one text by now, which formulas can't read
     const later = recordsIn(data.getRawValues());
     const earlier = before ? recordsIn(before) : later;
     const deleted = data.getDeletedRecords().map(({ id }) => currentIdOf(id));
-    // a line that the snippet has merely left out is still there, and belongs to the sum
+    // a snippet may leave out lines that aren't deleted: a sum without them would be wrong
     if ([...earlier.keys()].some((key) => !later.has(key) && !deleted.includes(String(key)))) return;
 
     await this.noteNames(data);

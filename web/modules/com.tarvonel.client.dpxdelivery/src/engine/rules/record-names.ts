@@ -6,15 +6,15 @@ import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import type { Pair } from "../fields/binding.ts";
 import { pairOf } from "../values.ts";
 
-/** The name of what a reference refers to: the page may show another field of that record. */
+/** The name of the record to which a reference points. The page may show another field of that record. */
 export async function nameOf({ key, value }: Pair): Promise<unknown> {
   const name = key && (await nameOfRecord(String(key)));
   return name === key ? value : name;
 }
 
 /**
- * Notes the names of what the given fields refer to where the page shows another field of those records. Rules and formulas
- * know them by name.
+ * Rules and formulas know other records by name. Where the page shows another field of such a record, this notes its name
+ * beside that.
  */
 export async function noteNames(
   data: TransactionRecord,

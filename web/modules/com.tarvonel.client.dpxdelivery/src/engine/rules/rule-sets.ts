@@ -9,10 +9,10 @@ import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { withRulesAgain } from "../checklists/repeated-questions.ts";
 import { objectNameIn } from "../layout-fields.ts";
 
-/** By name. */
+/** The describes of objects, by name. */
 export type Describes = Readonly<Record<string, TransactionDescribe | undefined>>;
 
-/** As rules and formulas take them. */
+/** The types of all fields, for rules and formulas. */
 export function fieldTypesOf(objects: Describes): FieldTypes {
   const described = Object.entries(objects) as [string, TransactionDescribe][];
   return Object.fromEntries(
@@ -25,16 +25,16 @@ export function fieldTypesOf(objects: Describes): FieldTypes {
   );
 }
 
-/** The rules of one kind, each where it belongs. */
+/** The rules of one kind, by the part of the page that they are about. */
 export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
   const { header, details } = page;
   const sets: RuleSets & Record<"header", RuleSet> = {
     header: { key: "", id: packageField(header.headerLayout, "Page_Layout_ID__c"), rules: [] },
   };
-  const hasObjects = Boolean(getIdForTable(objectNameIn(header.headerLayout))); // only a device has
+  const hasObjects = Boolean(getIdForTable(objectNameIn(header.headerLayout))); // on a device, where each object has a table
   for (const { dtlLayoutId, DetailLayout } of details) {
     const id = packageField(DetailLayout, "Page_Layout_ID__c")!;
-    const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // be it since the page was opened
+    const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // perhaps since the page was opened
     sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), isHidden, rules: [] };
   }
   for (const rule of rulesIn(page, isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
@@ -45,7 +45,7 @@ export function rulesIn(page: PageDescription, isOfKind: (rule: RuleEntry) => bo
   return withRulesAgain(page).filter(isOfKind);
 }
 
-/** What conditions compare, and every word of a formula. */
+/** The names of all fields that conditions and formulas may read: every word of a formula counts. */
 export function fieldsIn(sets: RuleSets): Set<string> {
   const conditions = Object.values(sets).flatMap(({ rules }) =>
     rules.flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails),
@@ -58,7 +58,7 @@ export function fieldsIn(sets: RuleSets): Set<string> {
   return new Set(names.map(String));
 }
 
-/** A rule may be of both kinds. */
+/** A rule may be a business rule and a formula at once. */
 export function isBusinessRule(rule: RuleEntry): boolean {
   return !hasFormulaType(rule) || firstStepOf(rule) === "Business_Rule";
 }
