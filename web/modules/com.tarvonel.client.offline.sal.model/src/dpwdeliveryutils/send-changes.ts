@@ -3,7 +3,7 @@ import { getConsole } from "../utils/colleagues.ts";
 import { execQuery } from "../utils/query.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
-import { readRows } from "../utils/sync-data/logged-rows.ts";
+import { readLoggedRows } from "../utils/sync-data/logged-rows.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { syncEnds } from "../utils/sync-data/sync-end.ts";
 import { linesOfOrder } from "./lines-of-order.ts";
@@ -38,7 +38,7 @@ async function isWaiting(recordId: string): Promise<boolean> {
   const lines = await linesOfOrder(recordId);
   const changed = [...ids, ...lines.map(({ Id }) => Id!)];
   const query = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND coalesce(override_flag, '') = ''";
-  const [rows, undecided] = await Promise.all([readRows(changed, ids), execQuery<{ Id: string }>({ query })]);
+  const [rows, undecided] = await Promise.all([readLoggedRows(changed, ids), execQuery<{ Id: string }>({ query })]);
   const staying = new Set(undecided.map(({ Id }) => Id));
   return rows.some(({ Id, record_type }) => record_type !== "attachment" && !staying.has(Id));
 }

@@ -6,7 +6,7 @@ import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from 
 import { withoutSecrets } from "./secrets.ts";
 
 /** What is wrong with a reply, and whose fault it is. */
-export interface Failure {
+export interface RequestFailure {
   isConnectionError: boolean;
   message: string;
   errorData: ErrorRecord[];
@@ -41,7 +41,11 @@ const MAY_BE_SILENT = [
 ];
 
 /** Judges a reply to a request that the device calls successful. */
-export function judgeReply(request: ServerRequest, response: ServiceResponse, step: string): ServerReply | Failure {
+export function judgeReply(
+  request: ServerRequest,
+  response: ServiceResponse,
+  step: string,
+): ServerReply | RequestFailure {
   const { protocol, uri } = request;
   const reply = KLOR.toObject(response.data);
   const isSoap = protocol === "SOAP" || protocol === "WSSOAP";
@@ -66,7 +70,7 @@ export function judgeReply(request: ServerRequest, response: ServiceResponse, st
 }
 
 /** Judges a request that the device calls failed. */
-export function judgeFailure(request: ServerRequest, response: ServiceResponse): Failure {
+export function judgeFailure(request: ServerRequest, response: ServiceResponse): RequestFailure {
   const text = textOf(response.data) || "Unknown";
   const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"] ?? "";
   const message = withoutSecrets(`Request error: ${request.uri}:${name} (${text}) ${JSON.stringify(response)}`);
@@ -80,7 +84,7 @@ export function judgeFailure(request: ServerRequest, response: ServiceResponse):
   return { isConnectionError, message, errorData, isReason: true };
 }
 
-export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
+export function isFailure(verdict: ServerReply | RequestFailure): verdict is RequestFailure {
   return typeof verdict === "object" && "isConnectionError" in verdict; // the answer of a SOAP service is text
 }
 

@@ -6,7 +6,7 @@ import type { RequestState, ServerReply, ServerRequest, ServerRequestBody, Value
 import { clientInfo } from "./client-info.ts";
 import type { Listener } from "./device-requests.ts";
 import { addressed } from "./protocols.ts";
-import { type Failure, isFailure, judgeFailure, judgeReply } from "./reply.ts";
+import { isFailure, judgeFailure, judgeReply, type RequestFailure } from "./reply.ts";
 import { withoutSecrets } from "./secrets.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { StepTimeLogs } from "./time-logs.ts";
@@ -18,7 +18,7 @@ const LOSSES = 2;
 
 interface Result {
   reply: ServerReply | null;
-  failure?: Failure;
+  failure?: RequestFailure;
   timeLog?: ValueMapEntry;
 }
 
@@ -159,7 +159,7 @@ export class StepServerRequests extends StepTimeLogs {
     return this.#refuse({ isConnectionError: false, message, errorData: [{ errorMsg: message }] }, request);
   }
 
-  #refuse(failure: Failure, { canFail, isFarewell }: ServerRequest): Result {
+  #refuse(failure: RequestFailure, { canFail, isFarewell }: ServerRequest): Result {
     const { message, errorData, isReason } = failure;
     if (!canFail) this.__onError(message);
     else if (!isFarewell) this.__onInfo(message); // a refusal that the run expects is no error

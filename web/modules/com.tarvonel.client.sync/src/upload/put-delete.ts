@@ -9,7 +9,7 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { SyncConflict } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { idsIn } from "../sync-step/service-data.ts";
-import { mayGo, readOutcomes } from "./turns.ts";
+import { mayGo, readVerdicts } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 
 /** The cache key of the deletions about which the technician has been asked, and hasn't decided. */
@@ -54,7 +54,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
       await forgetRecords(this, objectName, ids);
     }
     const turns = this._getState("TURNS");
-    await this._noteOutcomes(readOutcomes(content as ServerReply, answer, { sent, taken, turns }), "delete");
+    await this._noteVerdicts(readVerdicts(content as ServerReply, answer, { sent, taken, turns }), "delete");
     await this._markAsSent(sent, false);
     // if somebody else has deleted the record, too, there is nothing left to decide
     const query =

@@ -25,7 +25,7 @@ import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 import { notingTaken } from "./taken-changes.ts";
-import { readOutcomes } from "./turns.ts";
+import { readVerdicts } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
 
@@ -97,11 +97,11 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const named = inserted.filter(({ localId }) => isLocalId(localId));
     if (named.length > 0) await this.#takeOver(named);
     const taken = inserted.map(({ localId }) => localId);
-    const outcomes = readOutcomes(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
-    await this._noteOutcomes(outcomes, "insert");
+    const verdicts = readVerdicts(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
+    await this._noteVerdicts(verdicts, "insert");
     // a refused record isn't at the org. But if the org's code has failed, its answer has no time, and nobody knows
-    const isRefused = (id: string) => answer.PUT_INSERT_TIME && outcomes.get(id)!.kind !== "taken";
-    await this._markAsSent([...outcomes.keys()].filter(isRefused), false);
+    const isRefused = (id: string) => answer.PUT_INSERT_TIME && verdicts.get(id)!.kind !== "taken";
+    await this._markAsSent([...verdicts.keys()].filter(isRefused), false);
   }
 
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {

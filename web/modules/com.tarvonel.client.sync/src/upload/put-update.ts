@@ -27,7 +27,7 @@ import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
 import { notingTaken } from "./taken-changes.ts";
-import { type Outcome, type Outcomes, readOutcomes, type Turn } from "./turns.ts";
+import { readVerdicts, type Turn, type Verdict, type Verdicts } from "./turns.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
 import { forgettingCalls } from "./web-service-actions.ts";
 
@@ -102,12 +102,12 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const answer = this._serviceDataToObject(content) as Answer;
     const listed = (await this._byObject(sent)).flatMap(({ value }) => idsIn(answer[value]));
     await this._fetchLater(listed);
-    const outcomes = readOutcomes(content as ServerReply, answer, {
+    const verdicts = readVerdicts(content as ServerReply, answer, {
       sent,
       taken: listed,
       turns: this._getState("TURNS"),
     });
-    const isTaken = (id: string) => outcomes.get(id)?.kind === "taken";
+    const isTaken = (id: string) => verdicts.get(id)?.kind === "taken";
     const taken = listed.filter(isTaken);
     const changes = this.#logged.filter(({ Id }) => isTaken(Id));
     const values = taken.map((id) => this.#sent.get(id)!);
@@ -120,22 +120,22 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !isTaken(id));
     await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
     await this._markAsSent(sent, false);
-    await this._handlePutUpdateErrors(outcomes);
+    await this._handlePutUpdateErrors(verdicts);
   }
 
   /**
    * Stores the server's objections, for the technician to decide about. Lines that only formulas have changed here need no decision: the
    * office's version counts.
    */
-  async _handlePutUpdateErrors(outcomes: Outcomes): Promise<void> {
-    const idsOf = (kind: Outcome["kind"]) => [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind === kind);
+  async _handlePutUpdateErrors(verdicts: Verdicts): Promise<void> {
+    const idsOf = (kind: Verdict["kind"]) => [...verdicts.keys()].filter((id) => verdicts.get(id)!.kind === kind);
     const refused = idsOf("refused");
     const computed = await findComputedLines(this, [...idsOf("disputed"), ...refused]);
     const needless: Record<string, Turn> = {
       ...(await this.#findNeedless(idsOf("disputed"))),
       ...Object.fromEntries(refused.filter((id) => computed.includes(id)).map((id) => [id, "again"])),
     };
-    await this._noteOutcomes(outcomes, "update", needless);
+    await this._noteVerdicts(verdicts, "update", needless);
     const isOver = (id: string) => this._getState("TURNS")![id] === "over";
     await this.#giveUp(computed.filter(isOver));
     // perhaps the org wants the photos first: the change goes again once they are there

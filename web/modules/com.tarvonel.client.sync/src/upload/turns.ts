@@ -27,20 +27,20 @@ export function whenSent(turn: Turn | undefined): Turn {
 }
 
 /** If nobody has to decide about an objection, `needless` says how the record goes on. */
-export function whenAnswered(turn: Turn | undefined, { kind, reason }: Outcome, needless?: Turn): Turn {
+export function whenAnswered(turn: Turn | undefined, { kind, reason }: Verdict, needless?: Turn): Turn {
   if (kind === "taken") return "taken";
   if (turn !== "sent again") return needless ?? (isInUse(reason) ? "again" : "over");
   return needless === "next sync" || isInUse(reason) ? "next sync" : "over";
 }
 
 /** What the server's answer says about a record. */
-export interface Outcome {
+export interface Verdict {
   kind: "taken" | "disputed" | "refused";
   /** In the server's words. */
   reason: string;
 }
 
-export type Outcomes = ReadonlyMap<string, Outcome>;
+export type Verdicts = ReadonlyMap<string, Verdict>;
 
 interface Objections {
   CONFLICT?: unknown;
@@ -52,24 +52,24 @@ interface Objections {
  * that counts for all records that it leaves out, except those that the server has taken before. Otherwise they would wait
  * for ever, and nobody would know.
  */
-export function readOutcomes(
+export function readVerdicts(
   { success, message }: Pick<ServerReply, "success" | "message">,
   { CONFLICT, ERROR }: Objections,
   { sent, taken, turns = {} }: { sent: readonly string[]; taken: readonly string[]; turns?: Turns },
-): Outcomes {
+): Verdicts {
   const objections = [...reasonsIn("disputed", CONFLICT), ...reasonsIn("refused", ERROR)];
   if (success === false) objections.push({ kind: "refused", reason: message || "Unexpected Error", ids: [] });
-  const named = objections.map(({ ids, ...outcome }) => ({ ...outcome, ids: ids.filter((id) => sent.includes(id)) }));
+  const named = objections.map(({ ids, ...verdict }) => ({ ...verdict, ids: ids.filter((id) => sent.includes(id)) }));
   const mentioned = new Set([...taken, ...named.flatMap(({ ids }) => ids)]);
   const leftOut = sent.filter((id) => !mentioned.has(id) && turns[id] !== "taken");
-  const outcomes = new Map<string, Outcome>(taken.map((id) => [id, { kind: "taken", reason: "" }]));
+  const verdicts = new Map<string, Verdict>(taken.map((id) => [id, { kind: "taken", reason: "" }]));
   for (const { kind, reason, ids } of named) {
-    for (const id of ids.length > 0 ? ids : leftOut) outcomes.set(id, { kind, reason });
+    for (const id of ids.length > 0 ? ids : leftOut) verdicts.set(id, { kind, reason });
   }
-  return outcomes;
+  return verdicts;
 }
 
-function reasonsIn(kind: Outcome["kind"], objections: unknown): (Outcome & { ids: string[] })[] {
+function reasonsIn(kind: Verdict["kind"], objections: unknown): (Verdict & { ids: string[] })[] {
   return partsOf(objections)
     .flatMap(Object.entries)
     .map(([reason, ids]) => ({ kind, reason, ids: idsIn(ids) }));

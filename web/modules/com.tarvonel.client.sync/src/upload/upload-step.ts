@@ -14,7 +14,7 @@ import { SyncStep } from "../sync-step.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 import type { UploadPart } from "./run-state.ts";
-import { type Outcomes, type Turn, type Turns, whenAnswered } from "./turns.ts";
+import { type Turn, type Turns, type Verdicts, whenAnswered } from "./turns.ts";
 import { type Action, type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. */
@@ -86,15 +86,15 @@ export class UploadStep extends SyncStep {
    * Notes what has become of uploaded records, and stores the server's objections. If nobody has to decide about one,
    * `needless` says how the record goes on.
    */
-  async _noteOutcomes(outcomes: Outcomes, operation: Operation, needless: Turns = {}): Promise<void> {
-    const turns = this._goOn(outcomes.keys(), (turn, id) => whenAnswered(turn, outcomes.get(id)!, needless[id]));
-    for (const [id, { kind, reason }] of outcomes) {
+  async _noteVerdicts(verdicts: Verdicts, operation: Operation, needless: Turns = {}): Promise<void> {
+    const turns = this._goOn(verdicts.keys(), (turn, id) => whenAnswered(turn, verdicts.get(id)!, needless[id]));
+    for (const [id, { kind, reason }] of verdicts) {
       if (turns[id] === "again") this._setState("RECURSIVE_DATA_SYNC", true);
       if (turns[id] === "taken" || turns[id] === "again" || needless[id] === "next sync") continue;
       await this._handleServerErrors({ [reason]: [id] }, operation, kind === "disputed");
     }
     // a technician who has changed a refused record meanwhile may have corrected it
-    const refused = [...outcomes.keys()].filter((id) => outcomes.get(id)!.kind === "refused" && turns[id] === "over");
+    const refused = [...verdicts.keys()].filter((id) => verdicts.get(id)!.kind === "refused" && turns[id] === "over");
     const changed = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(refused)})`;
     if (refused.length > 0) await this._askAgain(await this._readIds(changed));
   }

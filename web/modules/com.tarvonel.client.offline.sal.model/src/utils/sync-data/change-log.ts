@@ -12,7 +12,7 @@ import { logger, runAsOne } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
-import { BOTH_LOGS, type LoggedRow, readRows } from "./logged-rows.ts";
+import { BOTH_LOGS, type LoggedRow, readLoggedRows } from "./logged-rows.ts";
 import { tellsOfLoss } from "./notices.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
 import { notingChangedSince } from "./page-input.ts";
@@ -60,7 +60,7 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
 /** Lets a sync step change what waits in the logs. No save is written down between its reading and its writing. */
 export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange[]) => string[]): Promise<void> {
   return inTurn(async () => {
-    const statements = recordIds.length > 0 ? rewrite((await readRows(recordIds)).map(parseSyncRecord)) : [];
+    const statements = recordIds.length > 0 ? rewrite((await readLoggedRows(recordIds)).map(parseSyncRecord)) : [];
     if (statements.length > 0) await runAsOne(statements);
   });
 }
@@ -83,7 +83,7 @@ async function write(changes: Changes, onSent: () => void): Promise<void> {
     if (await succeeds(writing)) return;
   }
   const [rows] = await Promise.all([
-    readRows(allIdsOfAll(all), allIdsOfAll(changes.deleteRecords ?? [])),
+    readLoggedRows(allIdsOfAll(all), allIdsOfAll(changes.deleteRecords ?? [])),
     takeStoredValues((changes.updateRecords ?? []).filter(({ logged }) => logged)),
   ]);
   await runAsOne(merge(changes, rows));

@@ -21,7 +21,7 @@ export const BOTH_LOGS = `(SELECT ${COLUMNS}, sent, NULL AS object_name, NULL AS
   UNION ALL SELECT ${COLUMNS}, '', object_name, change_type FROM ClientSuccSyncLog)`;
 
 /** The rows of both logs, of records and of the lines of headers. */
-export function readRows(recordIds: string[], headerIds: string[] = []): Outcome<LoggedRow[]> {
+export function readLoggedRows(recordIds: string[], headerIds: string[] = []): Outcome<LoggedRow[]> {
   return execQuery<LoggedRow>({ query: rowsOf(recordIds, headerIds) });
 }
 
