@@ -43,9 +43,14 @@ export async function confirm<Choice extends string = never>({
 }
 
 /** Asks for a yes or a no, where Escape is neither. */
-export async function decide({ title, message, yes, no }: Required<Omit<Question<never>, "choices" | "decided">>) {
-  const answer = await ask({ title, message, items: [], buttons: [button(yes, "yes"), button(no, "no")] });
-  return answer && answer === "yes";
+export async function decide({
+  title,
+  message,
+  yes,
+  no,
+}: Required<Omit<Question<never>, "choices" | "decided">>): Promise<"yes" | "no" | undefined> {
+  const buttons = [button(yes, "yes"), button(no, "no")];
+  return (await ask({ title, message, items: [], buttons })) as "yes" | "no" | undefined;
 }
 
 interface HandledQuestion extends Message {

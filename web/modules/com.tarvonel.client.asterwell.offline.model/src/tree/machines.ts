@@ -1,4 +1,7 @@
-/** How the explorer finds machines: those that are part of no other, the parts of one, and which of them pass the filters. */
+/**
+ * Which machines the tree shows: at first those at the top, and the parts of a machine when that is opened. The office's
+ * filters narrow both.
+ */
 import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -10,7 +13,10 @@ import type { Machine } from "../requests.ts";
 import { filterCondition } from "../search/filter-condition.ts";
 import { readTree, treeFields } from "./hidden-fields.ts";
 
-/** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
+/**
+ * The machines at the top of a customer's tree: all that are the customer's and part of nothing that this tree shows. Without a
+ * customer, those of everybody.
+ */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
   return readMachines(filters, [
     `(${isTopmost()} ${accountId ? `OR ${isPartOfOthers(accountId)}` : ""} OR (${isFirstOfCircle()}))`,
@@ -18,17 +24,14 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
   ]);
 }
 
-/**
- * Asks whether the device doesn't have what a machine is part of, if it is part of anything: the office has deleted that,
- * or taken the machine out and left it the name of the topmost. It would be out of reach.
- */
+/** Whether the device has no machine of which this one is a part. The office may have deleted it without changing its parts. */
 function isTopmost(): Sql {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
 }
 
 /**
- * Asks whether a customer's machine is built into somebody else's, such as a rented one, which this tree doesn't show. It does
- * where anything above is the customer's. What the machine calls its topmost may be out of date.
+ * Whether a customer's machine is built into somebody else's, such as a rented one, which this tree doesn't show. Not if
+ * anything above it is the customer's again. The machine's own field for the topmost one may be out of date.
  */
 function isPartOfOthers(accountId: string): Sql {
   const isOwned = (machine: string) => ownedBy(accountId, machine);
@@ -38,8 +41,8 @@ function isPartOfOthers(accountId: string): Sql {
 }
 
 /**
- * Asks whether a machine is part of itself: two people have put two machines into each other. Nothing leads to them from above,
- * so one of them stands at the top.
+ * Whether a machine is part of itself, as when two people have put two machines into each other, and the first of that
+ * circle. Nothing leads to them from above, so that one stands at the top.
  */
 function isFirstOfCircle(): Sql {
   // the first of a circle comes before its parent: most machines needn't be followed
@@ -54,7 +57,7 @@ function allAbove(): Sql {
     SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)`;
 }
 
-/** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */
+/** Whether a machine is the customer's, by its own field or by the place where it stands. */
 export function ownedBy(accountId: string, machine: string): Sql {
   const places = `SELECT Id FROM ${objectOf("LOCATION")} WHERE ${packageName("Account__c")} = ${sqlLiteral(accountId)}`;
   const [site, company] = [packageName("Site__c"), packageName("Company__c")];
@@ -69,7 +72,10 @@ export function machinesOf(ids: string[], filters: FilterExpression[] = []): Pro
   return readMachines(filters, [`M.Id IN (${sqlLiteral(ids)})`]);
 }
 
-/** Those changed last come first. There may be thousands, each with hundreds of fields that the tree doesn't show. */
+/**
+ * Those changed last come first, and only with the fields that the tree shows: there may be thousands, with hundreds of
+ * fields.
+ */
 async function readMachines(filters: FilterExpression[], conditions: string[]): Promise<Machine[]> {
   const passing = await conditionsOf(filters);
   const where = (own: string[]) => [...own, ...passing].join(" AND ");

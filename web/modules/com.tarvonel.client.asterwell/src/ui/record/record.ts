@@ -202,9 +202,9 @@ export class Record extends Container<RecordOptions> {
       return record.giveUp();
     }
     const [yes, no] = [translate("GRLENS001_TAG112"), translate("GRLENS001_TAG098")];
-    const isWanted = await decide({ ...question, yes, no });
-    if (isWanted) await this.#confirm(record);
-    else if (isWanted === false) await record.giveUp(); // after the back key it comes back with the record
+    const answer = await decide({ ...question, yes, no }); // after the back key, the edit comes back with the record
+    if (answer === "yes") await this.#confirm(record);
+    if (answer === "no") await record.giveUp();
   }
 
   #reset(): void {
@@ -225,10 +225,7 @@ export class Record extends Container<RecordOptions> {
     await this.#saveHeld();
   }
 
-  /**
-   * The power has gone while somebody typed, and nobody may open that record again; or the rules allow now what they
-   * refused.
-   */
+  /** Saves what was held when the power went, since nobody may ever open that record again, or what the rules allow by now. */
   async #saveHeld(): Promise<void> {
     for (const id of await heldRecords()) {
       for (const nodeType of ["LOCATION", "SUBLOCATION", "IB"] as const) {
