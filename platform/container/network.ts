@@ -31,7 +31,7 @@ export class Network {
     return this.#orgIsLocal || hasAddress() ? "ethernet" : "none";
   }
 
-  /** Sends a request and hands on its answer. Fails with a text that a person can read when none comes. */
+  /** Sends a request and passes its answer to `read`. Fails with a text for people if no answer comes. */
   async request<T>(
     { url, method, headers, body, timeout, until }: HttpRequest,
     read: (response: Response, chunks: AsyncIterable<Uint8Array>) => Promise<T>,

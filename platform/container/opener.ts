@@ -9,7 +9,7 @@ const COMMANDS: Partial<Record<NodeJS.Platform, [program: string, ...words: stri
   win32: ["rundll32", "url.dll,FileProtocolHandler"],
 };
 
-/** Kinds of file that are there to be read. A machine may run any other one instead of showing it. */
+/** Kinds of files that can only be shown. A machine may run a file of any other kind instead of showing it. */
 const DOCUMENTS = new Set(
   (
     ".pdf .txt .log .csv .rtf .htm .html .xml .json .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .eml .msg .zip " +

@@ -1,4 +1,4 @@
-// The few pages that the container shows itself: on the way into the application, and when the way is barred.
+// The few pages that the container shows itself: during the sign-in, and when something keeps the technician out.
 
 /** For the start page, which is a file and can't load the server's style sheet. Its button appears if nothing happens for 2 seconds. */
 const LOOK_OF_FILE = `<style>

@@ -70,7 +70,7 @@ async function openFileSystem(): Promise<void> {
   await Promise.any([open(), openAgain()]).catch(({ errors }: AggregateError) => Promise.reject(errors[0]));
 }
 
-/** The splash is the way back from everything that keeps the technician from signing in. */
+/** Signs the technician in. If anything keeps them out, the splash comes back and offers to try again. */
 async function signIn(state: SignInState, configurationFile: string): Promise<void> {
   showSplash("Connecting …");
   const again = () => {

@@ -35,7 +35,7 @@ function select(database: Database, request: Parameters): Record<string, unknown
   return database.read(`SELECT ${columns} FROM ${table.name} WHERE ${where.text}`, where.values);
 }
 
-/** Locks the record too, so that no download overwrites the change before the other application has sent it. */
+/** Locks the record too, so that no download overwrites the change before the record's own application has sent it. */
 function update(database: Database, request: Parameters): void {
   const table = new Table(database, text(request["objectName"]));
   const fields = entries(request["fields"]);

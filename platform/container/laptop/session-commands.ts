@@ -4,7 +4,7 @@ import { type Commands, type LaptopContext, listOfOne, text } from "#container/l
 
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { win32: "windows", darwin: "mac" };
 
-/** Who works here, on what, and with which habits. */
+/** What the page asks about the technician, the device, and its formats. */
 export function sessionCommands(context: LaptopContext): Commands {
   const { page, session, settings, deviceId, workspace } = context;
   return {

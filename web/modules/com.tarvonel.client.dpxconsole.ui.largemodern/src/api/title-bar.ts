@@ -12,7 +12,7 @@ type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle
 const USUAL = "usual";
 
 /**
- * Draws the title bar of a state: the way back, what is shown, and what can be done. As long as it is the same view, buttons
+ * Draws the title bar of a state: back button, title and menu. As long as it is the same view, buttons
  * that stay the same are left standing: a finger or the keyboard may be on one when the view follows a sync.
  */
 export class TitleBar {

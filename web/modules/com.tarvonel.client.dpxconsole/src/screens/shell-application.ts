@@ -97,7 +97,7 @@ export abstract class ShellApplication extends Application {
     if (state) this.#leave(state);
   }
 
-  /** An app that can't work goes with all its views; whoever comes back to one of them has it made anew. */
+  /** Closes an app that has failed, with all its views. If the technician comes back to one of them, it is made anew. */
   closeFailedApp(app: ConcreteConsoleApp): void {
     const shown = this.#states.getState();
     const isShown = shown?.consoleInstanceId === app.getId();
