@@ -6,6 +6,7 @@ export * from "./engine/checklists/checklist-page-model.ts";
 export type * from "./engine/checklists/checklist-rows.ts";
 export * from "./engine/checklists/questions.ts";
 export * from "./engine/delivery-engine.ts";
+export * from "./engine/events.ts";
 export * from "./engine/extensions.ts";
 export * from "./engine/fields/binding.ts";
 export * from "./engine/fields/field-mapping.ts";

@@ -2,10 +2,11 @@ import type { Responds } from "#lib/api";
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import { Command, request, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import { runEvents } from "../engine/events.ts";
 import type { Resolution } from "../engine/fields/binding.ts";
 import { textsHiddenSince } from "../engine/hidden-since.ts";
 
@@ -172,22 +173,14 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     bus.triggerEvent(new Event(type, this, { ...data, request, responder: {} }));
   }
 
-  async #runEvent(type: "Before Save" | "After Save", { deliveryEngine, data }: PageSave): Promise<void> {
+  async #runEvent(type: "Before Save" | "After Save", { deliveryEngine }: PageSave): Promise<void> {
     if (KLOR.getClient().getApplicationParameter("klor-dpx-disable-events")) return;
     const page = deliveryEngine.getPageMetaData();
     const event = page?.getHeaderMetaModel().getPageEventInfoFor(type);
     if (!page || !event) return;
     this.#notePhase(type);
-    const { processId, nextStepId } = deliveryEngine;
     try {
-      await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
-        events: [event],
-        data,
-        metadata: page.getRawPageMetaData(),
-        deliveryEngine,
-        bypassSave: true,
-        additionalInfo: { processId, nextStepId },
-      });
+      await runEvents(page, [event], { bypassSave: true });
     } catch (reason) {
       this.#logger.error(reason); // an error in an office's own event doesn't stop the save
     }

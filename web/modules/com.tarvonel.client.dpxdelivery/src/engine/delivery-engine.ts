@@ -14,6 +14,7 @@ import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.c
 import { MetaData, type OfflineRecord, type Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { runEvents } from "./events.ts";
 import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
 import type { Resolution } from "./fields/binding.ts";
 import { noticesOfOldInput, textOfUnsavedInput } from "./input-notices.ts";
@@ -297,13 +298,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!event) return;
     this.blockApplication();
     try {
-      await request(this, "DPXDELIVERY.INVOKE_EVENTS", {
-        events: [event],
-        data: page.getDataModel().getData()!,
-        metadata: page.getRawPageMetaData(),
-        deliveryEngine: this,
-        additionalInfo: { dpxProcessId: this.processId, nextStepId: this.nextStepId },
-      });
+      await runEvents(page, [event]);
     } catch (reason) {
       this.logger.error(reason);
     } finally {

@@ -1,5 +1,7 @@
-import { packageField } from "#lib/utils";
+import { type Outcome, packageField } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventInfo, EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { platform } from "./platform.ts";
 
 /** The events that can run on this device. */
@@ -13,4 +15,22 @@ export function supportedEvents(records?: EventRecord[] | null): EventInfo[] {
       eventId: record.Id,
       eventRawData: record,
     }));
+}
+
+/** Runs events on a page. With `bypassSave` the caller sees to the editors and the formulas itself. */
+export function runEvents(
+  page: DPXPageMetaModel,
+  events: EventInfo[],
+  { bypassSave }: { bypassSave?: boolean } = {},
+): Outcome<undefined> {
+  const deliveryEngine = page.getDeliveryEngine();
+  const { processId, nextStepId } = deliveryEngine;
+  return request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
+    events,
+    data: page.getDataModel().getData()!,
+    metadata: page.getRawPageMetaData(),
+    deliveryEngine,
+    bypassSave,
+    additionalInfo: { processId, nextStepId },
+  });
 }

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { runEvents } from "../events.ts";
 import type { Pair } from "../fields/binding.ts";
 import type { ChosenRecord } from "../fields/field-mapping.ts";
 import { DPXPageReferenceField } from "../fields/reference-field.ts";
@@ -65,14 +66,5 @@ function fillFromChoice(section: DPXPageDetail, grid: LineGrid, records: PageDat
 async function runAddedEvent(section: DPXPageDetail): Promise<void> {
   const event = section.getEventInfoFor("After Add Record");
   if (!event || KLOR.getClient().getApplicationParameter("klor-dpx-disable-events")) return;
-  const { root } = section;
-  const deliveryEngine = root.getDeliveryEngine();
-  const { processId, nextStepId } = deliveryEngine;
-  await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
-    events: [event],
-    data: root.getDataModel().getData()!,
-    metadata: root.getRawPageMetaData(),
-    deliveryEngine,
-    additionalInfo: { processId, nextStepId },
-  });
+  await runEvents(section.root, [event]);
 }

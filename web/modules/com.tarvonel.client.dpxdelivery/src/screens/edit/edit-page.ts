@@ -6,7 +6,6 @@ import type {
   ViewOptions,
   ViewSettings,
 } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
@@ -17,6 +16,7 @@ import {
   type DPXPageDetail,
   type DPXPageMetaModel,
   type DPXPageModel,
+  runEvents,
   stillNewIn,
   unsavedInputOf,
 } from "../../engine.ts";
@@ -256,17 +256,9 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   async customAction(action: DPXPageAction): Promise<void> {
     this.logger.info("Performing Custom Action");
-    const { deliveryEngine, pageModel } = this;
-    const { processId, nextStepId } = deliveryEngine;
     this.blockApplication();
     try {
-      await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
-        events: action.events,
-        data: pageModel.getDataModel().getData()!,
-        metadata: pageModel.getRawPageMetaData(),
-        deliveryEngine,
-        additionalInfo: { processId, nextStepId },
-      });
+      await runEvents(this.pageModel, action.events);
     } catch (reason) {
       this.logger.error(reason);
       this.tell(reason);

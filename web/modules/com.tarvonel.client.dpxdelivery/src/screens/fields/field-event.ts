@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { type DPXPageField, DPXPageHeader } from "../../engine.ts";
+import { type DPXPageField, DPXPageHeader, runEvents } from "../../engine.ts";
 
 /**
  * Runs the event that the configuration has for a change of this field. Events work on the whole page, so fields of a line
@@ -9,18 +8,11 @@ import { type DPXPageField, DPXPageHeader } from "../../engine.ts";
 export async function runFieldEvent(field: DPXPageField): Promise<void> {
   const event = field.getEventInfoFor("Field Change");
   const { root } = field.owner;
-  const data = root.getDataModel().getData();
-  if (!event || !data || !(field.owner instanceof DPXPageHeader)) return;
+  if (!event || !root.getDataModel().isOpen || !(field.owner instanceof DPXPageHeader)) return;
   const engine = root.getDeliveryEngine();
   engine.blockApplication();
   try {
-    await request(engine, "DPXDELIVERY.INVOKE_EVENTS", {
-      events: [event],
-      data,
-      metadata: root.getRawPageMetaData(),
-      deliveryEngine: engine,
-      additionalInfo: { processId: engine.processId },
-    });
+    await runEvents(root, [event]);
   } catch (reason) {
     KLOR.getLoggingService().getLogger("dpxdelivery.ui.largemodern.api").error(reason);
     engine.notifyApplicationError({ message: reason instanceof Error ? reason.message : String(reason) });
