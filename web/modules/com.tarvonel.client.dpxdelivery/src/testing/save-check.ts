@@ -65,8 +65,11 @@ export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, afte
     ...changed.flatMap(([id, fields]) => {
       const entry = after.waiting.get(id);
       const isLogged = (field: string) => textOf(entry?.values?.[field]) === textOf(after.get(id)![field]);
+      const { former = {} } = before.waiting.get(id) ?? {};
+      const isChangedBack = (field: string) =>
+        field in former && textOf(former[field]) === textOf(after.get(id)![field]);
       return fields
-        .filter((field) => !entry || (entry.values && field in entry.values && !isLogged(field)))
+        .filter((field) => (entry ? entry.values && field in entry.values && !isLogged(field) : !isChangedBack(field)))
         .map((field) => `${id} ${field} is not logged`);
     }),
     ...[...after.waiting.keys()]

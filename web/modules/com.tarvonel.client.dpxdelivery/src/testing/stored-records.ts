@@ -11,6 +11,14 @@ interface Waiting {
   parentId: string;
   /** Missing when the whole record waits. */
   values?: Record<string, unknown>;
+  /** What the org has in the same fields. */
+  former: Record<string, unknown>;
+}
+
+interface Logged extends Pick<Waiting, "operation" | "parentId"> {
+  Id: string;
+  old_values: string | null;
+  new_values: string | null;
 }
 
 interface Difference {
@@ -33,17 +41,24 @@ export class StoredRecords extends Map<string, StoredRecord> {
   ) {
     const rows = objects.flatMap((object) => device.read<StoredRecord>(`SELECT * FROM \`${object}\``));
     super(rows.map((row) => [nameOf(row.Id), withAnswers(row)]));
-    const logged = device.read<Omit<Waiting, "values"> & { Id: string; new_values: string | null }>(
-      `SELECT Id, operation, parent_id AS parentId, new_values FROM ClientSyncLog WHERE record_type IS NOT 'attachment'
-       UNION ALL SELECT Id, operation, parent_id, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'
-       UNION ALL SELECT Id, operation, '', NULL FROM ClientWriteIntent`, // what the logs could not take
+    const logged = device.read<Logged>(
+      `SELECT Id, operation, parent_id AS parentId, old_values, new_values FROM ClientSyncLog
+         WHERE record_type IS NOT 'attachment'
+       UNION ALL SELECT Id, operation, parent_id, old_values, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'
+       UNION ALL SELECT Id, operation, '', NULL, NULL FROM ClientWriteIntent`, // what the logs could not take
     );
-    for (const { Id, operation, parentId, new_values } of logged) {
+    for (const { Id, operation, parentId, old_values, new_values } of logged) {
       // a change of a new record still says "insert" when the org has given it an id
       const isChange = operation === "update" || (operation === "insert" && !isLocalId(Id));
       const values = isChange && new_values ? JSON.parse(new_values) : undefined;
-      const earlier = this.waiting.get(nameOf(Id))?.values;
-      this.waiting.set(nameOf(Id), { operation, parentId, values: values && { ...earlier, ...values } });
+      const earlier = this.waiting.get(nameOf(Id));
+      const former = { ...JSON.parse(old_values || "{}"), ...earlier?.former };
+      this.waiting.set(nameOf(Id), {
+        operation,
+        parentId,
+        values: values && { ...earlier?.values, ...values },
+        former,
+      });
     }
   }
 
