@@ -127,11 +127,11 @@ it.each([true, false])("offers a new line after the last one only where the offi
 it("doesn't offer to bring back into one line what was cleared in another", async () => {
   const dialog = await openLine("Valve", await showLines());
   const due = dialog.down<FieldEditor>("#field_Due")!;
-  const sign = due.element.querySelector<HTMLElement>(".x-clear-icon")!;
-  sign.click();
-  expect(sign.hidden).toBe(false);
+  const icon = due.element.querySelector<HTMLElement>(".x-clear-icon")!;
+  icon.click();
+  expect(icon.hidden).toBe(false);
   dialog.update(false, "Next");
-  expect([due.getValue(), sign.hidden]).toEqual([undefined, true]);
+  expect([due.getValue(), icon.hidden]).toEqual([undefined, true]);
 });
 
 it("keeps for a power cut what is typed in a line, but no date that is half typed: nothing checks a closed line", async () => {

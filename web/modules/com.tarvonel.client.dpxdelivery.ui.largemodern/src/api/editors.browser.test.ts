@@ -353,8 +353,8 @@ it.each([400, 1100])("ends a long label before the signs of its field on a scree
   const spaces = [...document.querySelectorAll(".x-field")].flatMap((field) => {
     const [text, input] = [".x-field-label", ".x-input"].map((part) => field.querySelector(part));
     if (!text || !input) return [];
-    const sign = [...input.querySelectorAll("button")].find((button) => button.checkVisibility());
-    const end = sign?.getBoundingClientRect().left ?? input.getBoundingClientRect().right - 37;
+    const icon = [...input.querySelectorAll("button")].find((button) => button.checkVisibility());
+    const end = icon?.getBoundingClientRect().left ?? input.getBoundingClientRect().right - 37;
     return end - text.getBoundingClientRect().right;
   });
   expect(spaces).toHaveLength(types.length);

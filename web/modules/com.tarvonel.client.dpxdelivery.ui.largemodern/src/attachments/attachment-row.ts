@@ -57,17 +57,17 @@ function drawThumbnail({ name, type, isHere, realPath }: Attachment): TemplateRe
 }
 
 function drawDeletion(): TemplateResult {
-  return drawSign("dpx-attachment-delete-icon", "icon-trashcan", translatePage("TAG0040", "Delete"));
+  return drawIcon("dpx-attachment-delete-icon", "icon-trashcan", translatePage("TAG0040", "Delete"));
 }
 
 function drawAction({ isHere, status }: Attachment, { isConnected }: RowState, activity: string): TemplateResult {
   if (status === "error") {
-    return drawSign("dpx-attachment-cloud-error-icon", "icon-cloud-error", translatePage("TAG0073", "Retry"));
+    return drawIcon("dpx-attachment-cloud-error-icon", "icon-cloud-error", translatePage("TAG0073", "Retry"));
   }
-  if (isHere) return drawSign("dpx-attachment-options-icon", "icon-list", translatePageWords("Options"));
+  if (isHere) return drawIcon("dpx-attachment-options-icon", "icon-list", translatePageWords("Options"));
   if (!status) {
     const classes = `dpx-attachment-icon dpx-attachment-icon-${activity}`;
-    return drawSign(classes, "icon-cloud-download", translatePageWords("Download"));
+    return drawIcon(classes, "icon-cloud-download", translatePageWords("Download"));
   }
   return html`<div class="dpx-attachment-text dpx-attachment-icon-${activity}">${statusText(status, isConnected)}</div>`;
 }
@@ -81,8 +81,8 @@ function statusText(status: Attachment["status"], isConnected: boolean): unknown
     <button type="button" class="dpx-attachment-cancel-text">${cancel}</button>`;
 }
 
-function drawSign(classes: string, sign: string, label: string): TemplateResult {
+function drawIcon(classes: string, icon: string, label: string): TemplateResult {
   return html`<button type="button" class="x-tap-sign ${classes}" aria-label=${label}>
-    <span class="x-sign ${sign}" aria-hidden="true"></span>
+    <span class="x-sign ${icon}" aria-hidden="true"></span>
   </button>`;
 }

@@ -109,8 +109,8 @@ function statesOf({ latest, completed }: ChecklistKind): TemplateResult[] {
   return status === "Completed" ? finished : [...finished, mark(statusLabel)];
 }
 
-function mark(text: string, look = "", sign = ""): TemplateResult {
-  const picture = sign ? html`<span class="x-sign x-sign-small ${sign}"></span>` : nothing;
+function mark(text: string, look = "", icon = ""): TemplateResult {
+  const picture = icon ? html`<span class="x-sign x-sign-small ${icon}"></span>` : nothing;
   return html`<span class="x-state ${look}">${picture}${text}</span>`;
 }
 

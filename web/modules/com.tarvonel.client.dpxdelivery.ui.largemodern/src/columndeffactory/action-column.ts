@@ -6,9 +6,10 @@ import type { Column, Item, Model } from "#toolkit/toolkit";
 import type { DetailSection } from "../api/detail-section.ts";
 import { startLinkedProcess } from "./linked-process.ts";
 
-type Sign = (line: Model) => TemplateResult;
+type Icon = (line: Model) => TemplateResult;
 
-const SIGN = 48;
+/** The width of an icon with room for a finger. */
+const ICON = 48;
 
 /**
  * What can be done with a line. Where other processes are offered on lines, it is a menu; on laptops there is also a button
@@ -19,20 +20,20 @@ export function createActionColumn(
   isLaptop: boolean,
   mayDelete = section.getSectionModel().allowDeleteLines,
 ): Column | undefined {
-  const signs: Sign[] = [];
-  if (section.getLinkedProcesses()?.length) signs.push(menuSign(section, isLaptop, mayDelete));
-  if (mayDelete && isLaptop) signs.push(removeSign(section));
-  if (signs.length === 0) return undefined;
+  const icons: Icon[] = [];
+  if (section.getLinkedProcesses()?.length) icons.push(menuIcon(section, isLaptop, mayDelete));
+  if (mayDelete && isLaptop) icons.push(removeIcon(section));
+  if (icons.length === 0) return undefined;
   return {
-    width: signs.length * SIGN,
+    width: icons.length * ICON,
     sortable: false,
     cls: "x-cell-sign dpx-line-actions",
-    renderer: (_value, line) => signs.map((sign) => sign(line)),
+    renderer: (_value, line) => icons.map((icon) => icon(line)),
   };
 }
 
 /** One menu serves all lines. */
-function menuSign(section: DetailSection, isLaptop: boolean, mayDelete: boolean): Sign {
+function menuIcon(section: DetailSection, isLaptop: boolean, mayDelete: boolean): Icon {
   let chosen: Model;
   const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
     xtype: "klor.button",
@@ -55,12 +56,12 @@ function menuSign(section: DetailSection, isLaptop: boolean, mayDelete: boolean)
       chosen = line;
       openMenu(menu, target, isLaptop ? "tl-bl?" : "tr-br?");
     };
-    return sign("icon-list", translatePageWords("Actions"), open, "menu");
+    return icon("icon-list", translatePageWords("Actions"), open, "menu");
   };
 }
 
-function removeSign(section: DetailSection): Sign {
-  return (line) => sign("icon-close", removeText(), () => remove(line, section));
+function removeIcon(section: DetailSection): Icon {
+  return (line) => icon("icon-close", removeText(), () => remove(line, section));
 }
 
 function remove(line: Model, section: DetailSection): void {
@@ -72,7 +73,7 @@ function removeText(): string {
 }
 
 /** A plain element, since each of two hundred lines has one. A tap on them doesn't open the line. */
-function sign(iconCls: string, label: string, tap: (target: HTMLElement) => void, opens?: "menu"): TemplateResult {
+function icon(iconCls: string, label: string, tap: (target: HTMLElement) => void, opens?: "menu"): TemplateResult {
   const onClick = (event: MouseEvent) => {
     event.stopPropagation();
     tap(event.currentTarget as HTMLElement);

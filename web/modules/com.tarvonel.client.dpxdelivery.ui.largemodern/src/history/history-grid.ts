@@ -24,8 +24,8 @@ export function historyColumns(utils: HistoryUtils, isConnected: () => boolean):
 
 function drawDownload({ order }: HistoryModel, isConnected: boolean): TemplateResult | string {
   if (!order.online) return "";
-  if (!isConnected) return drawSign("dpxdelivery-history-dod-disabled", "icon-cloud-download");
-  if (order.dodstatus === "error") return drawSign("dpxdelivery-history-dod-error", "icon-cloud-error");
+  if (!isConnected) return drawIcon("dpxdelivery-history-dod-disabled", "icon-cloud-download");
+  if (order.dodstatus === "error") return drawIcon("dpxdelivery-history-dod-error", "icon-cloud-error");
   if (order.dodstatus !== "downloading") {
     const label = translatePageWords("Download");
     return html`<button type="button" class="x-tap-sign dpxdelivery-history-download-icon" aria-label=${label}>
@@ -36,6 +36,6 @@ function drawDownload({ order }: HistoryModel, isConnected: boolean): TemplateRe
     <button type="button" class="dpxdelivery-history-dod-cancel-link">${translatePageWords("Cancel Download ")}</button>`;
 }
 
-function drawSign(state: string, sign: string): TemplateResult {
-  return html`<span class="x-tap-sign ${state}"><span class="x-sign ${sign}"></span></span>`;
+function drawIcon(state: string, icon: string): TemplateResult {
+  return html`<span class="x-tap-sign ${state}"><span class="x-sign ${icon}"></span></span>`;
 }

@@ -179,12 +179,12 @@ abstract class HistorySection extends RecordSection {
   doItemTap(_grid: KLORGrid, _index: number, _row: HTMLElement, record: Model, event: Event): void {
     const row = record as HistoryModel;
     const { online, dodstatus } = row.order;
-    const isOnSign = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
+    const isOnIcon = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
     const isMeant = (event as UIEvent).detail < 2; // whoever taps twice out of habit doesn't want to cancel the download that the first tap has started
     if (!online) this.#downloads.openRecord(row);
     else if (!this.#isConnected) return;
     else if (dodstatus === "downloading" && isMeant) this.#downloads.cancelDownloadRecord(row);
-    else if (isOnSign) this.#downloads.downloadRecord(row);
+    else if (isOnIcon) this.#downloads.downloadRecord(row);
   }
 }
 

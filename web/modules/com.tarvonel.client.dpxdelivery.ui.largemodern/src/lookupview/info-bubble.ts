@@ -13,12 +13,12 @@ export class InfoBubble {
   constructor(private readonly field: DPXPageReferenceField) {}
 
   /** The bubble stands beside the icon that was tapped, unless that has gone in the meantime. */
-  async show(recordId: string, sign: Component): Promise<void> {
+  async show(recordId: string, icon: Component): Promise<void> {
     if (this.#isWanted) return;
     this.#isWanted = true;
     const entries = await this.#read(recordId);
-    if (!entries || sign.isDestroyed) this.#isWanted = false;
-    else this.#open(entries, sign);
+    if (!entries || icon.isDestroyed) this.#isWanted = false;
+    else this.#open(entries, icon);
   }
 
   async #read(recordId: string): Promise<{ label: string; value: unknown }[] | undefined> {
@@ -51,7 +51,7 @@ export class InfoBubble {
     return cellText({ datatype, scale }, value);
   }
 
-  #open(entries: { label: string; value: unknown }[], sign: Component): void {
+  #open(entries: { label: string; value: unknown }[], icon: Component): void {
     const bubble = KLOR.create<KLORPanel>("klor.panel", {
       itemId: "bubblePanel",
       cls: "dpx-bubble",
@@ -69,6 +69,6 @@ export class InfoBubble {
       this.#isWanted = false;
       setTimeout(() => bubble.destroy());
     });
-    bubble.showBy(sign, "cr-cl?");
+    bubble.showBy(icon, "cr-cl?");
   }
 }

@@ -231,7 +231,7 @@ export class LookupView extends RecordLookup {
     const columns = this.createColumns(fields);
     this.list.getStore()!.setFields(numbersIn(fields));
     const bubble = new InfoBubble(this.field);
-    this.list.setColumns([...columns, infoColumn((row, sign) => void bubble.show(String(row.get("Id")), sign))]);
+    this.list.setColumns([...columns, infoColumn((row, icon) => void bubble.show(String(row.get("Id")), icon))]);
     return { column: columns[0]!, label: columns[0]!.text! };
   }
 

@@ -17,7 +17,7 @@ export function columnsOf(fields: ShownField[]): Column[] {
 }
 
 /** The icon at the end of a row that shows more of the record. */
-export function infoColumn(show: (record: Model, sign: Component) => void): Column {
+export function infoColumn(show: (record: Model, icon: Component) => void): Column {
   return {
     cls: "x-cell-sign",
     width: 56,
@@ -27,7 +27,7 @@ export function infoColumn(show: (record: Model, sign: Component) => void): Colu
       iconName: "fa-info",
       transparent: true,
       ariaLabel: translatePageWords("Info"),
-      handler: (sign: Component & { record: Model }) => show(sign.record, sign),
+      handler: (icon: Component & { record: Model }) => show(icon.record, icon),
     },
   };
 }

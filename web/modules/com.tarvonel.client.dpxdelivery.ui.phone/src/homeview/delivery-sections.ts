@@ -110,11 +110,11 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
   }
 }
 
-const SIGNS: Record<string, string> = { documentitems: "icon-file", imageitems: "icon-image" };
+const ICONS: Record<string, string> = { documentitems: "icon-file", imageitems: "icon-image" };
 
 function drawSection({ name, count, sectionType }: Row): TemplateResult {
-  const sign = SIGNS[String(sectionType)] ?? "icon-lines";
-  return html`<span class="x-sign ${sign}" aria-hidden="true"></span>
+  const icon = ICONS[String(sectionType)] ?? "icon-lines";
+  return html`<span class="x-sign ${icon}" aria-hidden="true"></span>
     <div class="x-row-name">${name} (${count})</div>`;
 }
 

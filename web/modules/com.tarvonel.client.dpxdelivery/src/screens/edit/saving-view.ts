@@ -1,5 +1,4 @@
 import { Event, ExtensionRunner, type Responds } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -7,7 +6,6 @@ import type {
   LaunchDetails,
   SaveState,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { offerAsOptions } from "#toolkit/toolkit";
 import { endReadNotice } from "#toolkit/touch/popups/messages";
@@ -19,6 +17,7 @@ import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import { type IssueIndicator, type Issues, readMarkup, type WrongLine } from "./issue-indicator.ts";
 import { linesOf } from "./remove-line.ts";
+import { changedRecordsOf, recentRecordOf } from "./saved-records.ts";
 import { UnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
@@ -299,33 +298,17 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** Has other open pages read again what was changed here, and what the process has changed besides. */
   async notifyDataChange({ syncUpdateRecords = [] }: Partial<SaveState> = {}): Promise<void> {
-    const data = this.dataModel?.getData();
-    if (!data) return; // the page has been left, or isn't there yet
-    const { details = {}, ...header } = data.getRawValues();
-    const lines = Object.values(details).flatMap((section) => section.lines);
-    const changedData: { Id?: string }[] = [header, ...lines, ...syncUpdateRecords];
-    // the record from which this one was made may show it
-    if (this.pageModel.getProcessType() === "SOURCE TO TARGET ALL") {
-      changedData.push({ Id: this.deliveryEngine.getSourceRecordId() });
-    }
+    if (!this.dataModel?.getData()) return; // the page has been left, or isn't there yet
+    const changedData = changedRecordsOf(this.pageModel, syncUpdateRecords);
     const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
     const isTold = ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
     await withFallback(isTold, (reason) => this.logger.error(reason)); // the record is saved all the same
   }
 
-  #addToRecents({ data, processType }: SaveState): void {
-    const recordId = data?.Id;
-    if (!recordId) return;
-    const objectName = MetaData.getTableForId(recordId) ?? "";
-    const request = {
-      recordId,
-      objectName,
-      lastAccessed: DatetimeUtil.getCurrentDatetimeGMT(),
-      nameField: MetaData.getNameField(objectName),
-      type: this.__isCreate || processType === "SOURCE TO TARGET ALL" ? "CREATE" : "EDIT",
-    };
+  #addToRecents(state: SaveState): void {
+    const request = recentRecordOf(state, this.__isCreate);
     const responder = { result: () => {}, fault: () => {} };
-    this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+    if (request) this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
   }
 
   // Where the page leads
