@@ -46,6 +46,11 @@ export class RandomInput {
     };
   }
 
+  /** People come back to the same few records. */
+  oneOf<Item>(records: readonly Item[]): Item | undefined {
+    return this.chance.one(this.chance.happens(0.6) ? [...records.slice(0, 2), ...records.slice(-2)] : records);
+  }
+
   /** Each text is a new one. */
   text(length: number): string {
     const text = `${++this.#count} ${this.chance.one(TEXTS)}`;

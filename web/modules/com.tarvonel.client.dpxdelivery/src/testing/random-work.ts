@@ -1,48 +1,28 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { mayDelete } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import {
-  currentIdOf,
-  getOpenRecordRemoteIds,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
-import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import type { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import type { Org } from "#org/org";
 import type { PageSave } from "../commands/save-target-record.ts";
 import { unsavedInputOf } from "../engine/unsaved-input.ts";
 import { storedValue } from "../engine/values.ts";
 import type { DPXPageAction } from "../engine.ts";
+import { BookedDevice } from "./booked-device.ts";
 import type { FieldEditor } from "./field-editor.ts";
 import type { OpenPage } from "./open-page.ts";
 import { change, type Form, PageInHand, SOMETHING, type Wanted } from "./page-in-hand.ts";
+import { RandomDecisions } from "./random-decisions.ts";
 import { isRequired, RandomInput } from "./random-input.ts";
+import { RandomOfficeWork } from "./random-office-work.ts";
+import { readProcesses, targetFor } from "./random-processes.ts";
 import { lostOf, storedOf, surplusOf } from "./save-check.ts";
-import { type StoredRecord, StoredRecords, textOf, withAnswers } from "./stored-records.ts";
+import { type StoredRecords, textOf } from "./stored-records.ts";
 import { Technician } from "./technician.ts";
 
-interface Process {
-  id: string;
-  sfProcessId: string;
-  type: string;
-  /** The object whose records the process opens or makes. */
-  object: string;
-}
-
-const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
-
-/** Fields that others change, too. */
-const SHARED: [object: string, field: string][] = [
-  [ORDER, "ZAVAZ__City__c"],
-  [ORDER, "ZAVAZ__Problem_Description__c"],
-  [ORDER, "ZAVAZ__Zip__c"],
-  [LINE, "ZAVAZ__Work_Description__c"],
-  ["Account", "Phone"],
-  ["Contact", "Title"],
-];
 
 const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
 
@@ -55,9 +35,6 @@ const CHECKLIST_SAVES: PageSave["additionalInfo"][] = [
 
 /** Statements that a busy device may refuse: of all records, or only of the lines of an order. */
 const REFUSED = ["INSERT INTO", `INSERT INTO \`${LINE}`, "UPDATE OR REPLACE", "DELETE FROM", "ClientSyncLog", "SELECT"];
-
-/** The tables that are empty when nothing waits for the org any more. */
-const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
 
 /** What all technicians of a day share. */
 export interface Surroundings {
@@ -73,9 +50,10 @@ export interface Person {
 }
 
 /** A technician who works on everything that can be edited, while syncs run, others change the same, and the power fails. */
-export class RandomWork {
+export class RandomWork extends BookedDevice {
   readonly #input: RandomInput;
-  readonly objects: string[];
+  readonly #decisions: RandomDecisions;
+  readonly #office: RandomOfficeWork;
   #pages: PageInHand[] = [];
   #opened = 0;
   /** The process that was opened last. */
@@ -86,12 +64,14 @@ export class RandomWork {
 
   private constructor(
     private readonly around: Surroundings,
-    readonly technician: Technician,
+    technician: Technician,
     private readonly chance: Chance,
   ) {
+    const objects = readProcesses(technician.device).map(({ object }) => object);
+    super(around.book, technician, [...new Set([...objects, LINE, "ZAVAZ__Checklist__c"])]);
     this.#input = new RandomInput(chance);
-    const objects = this.#readProcesses().map(({ object }) => object);
-    this.objects = [...new Set([...objects, LINE, "ZAVAZ__Checklist__c"])];
+    this.#decisions = new RandomDecisions(this, around.book, chance);
+    this.#office = new RandomOfficeWork(around, this, this.#input, chance);
   }
 
   static async start(around: Surroundings, { seed, username, device }: Person): Promise<RandomWork> {
@@ -106,16 +86,6 @@ export class RandomWork {
 
   stop(): Promise<void> {
     return this.technician.stop();
-  }
-
-  /** Read each time, since the office may take processes away and bring them back. */
-  #readProcesses(): Process[] {
-    return this.technician.device.read<Process>(
-      `SELECT process_unique_id AS id, process_id AS sfProcessId, process_type AS type, object_name AS object
-       FROM SFProcess JOIN SFProcessComponent USING (process_id) WHERE component_type = CASE process_type
-       WHEN 'STANDALONE EDIT' THEN 'TARGET' WHEN 'STANDALONE CREATE' THEN 'TARGET' WHEN 'SOURCE TO TARGET CHILD' THEN 'TARGET'
-       WHEN 'SOURCE TO TARGET ALL' THEN 'SOURCE' WHEN 'CHECKLIST' THEN 'SOURCE' END`,
-    );
   }
 
   /** Does one thing. If the power goes meanwhile, it may fail. */
@@ -135,7 +105,7 @@ export class RandomWork {
     await Promise.race([work, this.#wentDark(() => isDone)]);
     if (device.requestsLeft <= 0) return;
     // until the next sync people may still do something for what they have given up
-    this.#forgetGivenUp();
+    this.#decisions.forgetGivenUp();
   }
 
   /** Ends some seconds after the power has gone: work that waited for the org at that moment never ends by itself. */
@@ -149,8 +119,8 @@ export class RandomWork {
     if (this.besides && this.chance.happens(0.1)) return void (await this.besides());
     const choice = this.chance.next();
     if (choice < 0.02) return this.#beginSync();
-    if (choice < 0.025) return this.#decide();
-    if (choice < 0.05) return this.#workAtOffice();
+    if (choice < 0.025) return this.#decisions.decide();
+    if (choice < 0.05) return this.#office.work();
     if (this.#pages.length === 0 || (this.#pages.length < 3 && choice < 0.1)) return this.#open();
     const hand = this.chance.one(this.#pages);
     if (choice < 0.5) await this.#fillIn(hand.process, hand.header);
@@ -170,133 +140,20 @@ export class RandomWork {
 
   /** Answers whether something still waits. */
   async sendAll(): Promise<boolean> {
-    this.#decide(true);
-    if (!(await this.technician.sync())) this.#report(["The last sync fails"]);
+    this.#decisions.decide(true);
+    if (!(await this.technician.sync())) this.report(["The last sync fails"]);
     await this.technician.device.comeToRest();
-    this.#noteWaiting();
-    return LOGS.some((table) => this.technician.device.read(`SELECT * FROM ${table}`).length > 0);
-  }
-
-  /** Checks that the device has what the org has. */
-  check(org: ReadonlyMap<string, Texts>): void {
-    const outOfSight = new Set([...this.around.book.outOfSight].map(this.nameOf));
-    this.#report([
-      ...[...this.#read()].flatMap(([name, row]) => {
-        const record = org.get(name);
-        const owners = [row.Id, row[ORDER], row["ZAVAZ__What_Id__c"], row["ZAVAZ__WhatId__c"]];
-        if (owners.some((id) => outOfSight.has(this.#textOf(id)))) return [];
-        if (!record) return `${name} is on the device only`;
-        return Object.keys(record)
-          .filter((field) => record[field] !== this.#textOf(row[field]) && !isShortened(record[field], row[field]))
-          .map((field) => `${name} ${field}: "${row[field]}" is here, "${record[field]}" at the org`);
-      }),
-      ...LOGS.filter((table) => this.technician.device.read(`SELECT * FROM ${table}`).length > 0).map(
-        (table) => `${table} is not empty`,
-      ),
-    ]);
-  }
-
-  /** All records, by their names. */
-  async readOrg(): Promise<Map<string, Texts>> {
-    const { device } = this.technician;
-    const records = new Map<string, Texts>();
-    for (const object of this.objects) {
-      const columns = device
-        .read<{ name: string }>(`SELECT name FROM pragma_table_info('${object}')`)
-        .map(({ name }) => name);
-      for (const record of await this.technician.askOrg(`SELECT ${columns} FROM ${object}`)) {
-        const leaked = Object.keys(record).filter((field) => /^\w{3}_local_/.test(String(record[field])));
-        this.#report(leaked.map((field) => `${record["Id"]} ${field}: the org doesn't know ${record[field]}`));
-        const texts = Object.entries(withAnswers(record as StoredRecord)).map(([field, value]) => [
-          field,
-          this.#textOf(value),
-        ]);
-        records.set(this.nameOf(String(record["Id"])), Object.fromEntries(texts));
-      }
-    }
-    return records;
-  }
-
-  /** Decides about changes that the org has refused, since somebody else has changed the same. */
-  #decide(isLast = false): void {
-    const { device } = this.technician;
-    const stored = this.#read();
-    const { waiting } = stored;
-    for (const conflict of device.read<Row<"ClientSyncConflict">>("SELECT * FROM ClientSyncConflict")) {
-      const { Id, operation, error_type, error_message } = conflict;
-      const name = this.nameOf(Id);
-      const values = withAnswers({ Id, ...waiting.get(name)?.values });
-      // what is gone can't be brought back, and what the org wants to keep can't be deleted
-      const isLost = operation === "delete" || (operation === "update" && !stored.has(name));
-      const isGivenUp = isLast || isLost || this.chance.happens(0.5);
-      if (operation === "delete") {
-        this.around.book.known.add(name);
-        this.around.book.typed.forgetRecord(name); // it comes back as the org has it
-      }
-      this.note(
-        `${isGivenUp ? "Gives up" : "Keeps"} ${name} ${operation} ${error_type} ${error_message}: ${Object.keys(values)}`,
-      );
-      if (isGivenUp) {
-        this.around.book.typed.forget(name, Object.keys(values));
-        if (this.around.book.outOfSight.has(Id)) this.#forgetFiles(Id); // the order leaves the device with them
-      } else {
-        for (const [field, value] of Object.entries(values)) {
-          this.around.book.typed.keep(name, field, this.#textOf(value));
-        }
-      }
-      const givingUp = operation === "insert" ? "CLIENT_DELETE" : "SERVER_OVERRIDE";
-      const decision = isGivenUp ? givingUp : "CLIENT_OVERRIDE";
-      device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}' WHERE Id = '${Id}'`);
-    }
-    this.#forgetGivenUp();
-  }
-
-  /** What somebody has deleted at the org takes new lines along, too, when the technician lets it go. */
-  #forgetGivenUp(): void {
-    const givenUp = `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'CLIENT_DELETE'
-      OR override_flag = 'SERVER_OVERRIDE' AND error_message LIKE 'Somebody has deleted this record%'`;
-    for (const { Id } of this.technician.device.read<{ Id: string }>(givenUp)) this.#giveUpNew(Id);
-  }
-
-  /**
-   * A new record takes everything along that was made for it, also what a sync has already removed. So does a report's
-   * signature.
-   */
-  #giveUpNew(id: string, before = this.#read()): void {
-    this.around.book.made.delete(this.nameOf(id));
-    this.#forgetFiles(id);
-    for (const [name, row] of before) {
-      const parents = [row[ORDER], row["ZAVAZ__What_Id__c"], before.waiting.get(name)?.parentId];
-      if (isLocalId(row.Id) && parents.includes(id)) this.#giveUpNew(row.Id, before);
-    }
-  }
-
-  /** The files that wait for upload. */
-  #forgetFiles(id: string): void {
-    const files = `SELECT Id, name FROM SFAttachments WHERE '${id}' IN (Id, parent_id)
-      UNION SELECT Id, replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE '${id}' IN (Id, record_id)
-      UNION SELECT Id, replace(html_name, '.html', '.pdf') FROM QuillsheetSignature WHERE Id = '${id}'`;
-    for (const { Id, name } of this.technician.device.read<{ Id: string; name: string }>(files)) {
-      if (isLocalId(Id)) this.around.book.files.delete(name);
-    }
-  }
-
-  #report(faults: string[]): void {
-    this.around.book.report(faults.map((fault) => `${this.technician.device.name}: ${fault}`));
-  }
-
-  note(...lines: string[]): void {
-    const time = new Date().toISOString().slice(14, 23);
-    this.around.book.diary.push(...lines.map((line) => `${time} ${this.technician.device.name}: ${line}`));
+    this.noteWaiting();
+    return this.isWaiting;
   }
 
   async #open(): Promise<void> {
     // a second customer calls while the order of the first is being written
-    const processes = this.#readProcesses();
+    const processes = readProcesses(this.technician.device);
     const last = this.#pages.length > 0 && this.chance.happens(0.2) && processes.find(({ id }) => id === this.#last);
     const process = last || this.chance.one(processes);
     this.#last = process.id;
-    const [recordId, details] = this.#targetFor(process);
+    const [recordId, details] = targetFor(process, this.technician.device, this.#input, this.chance);
     const title = `${process.id} ${++this.#opened}`;
     this.note([title, "opens", recordId, details && JSON.stringify(details)].join(" "));
     const page = await this.technician.open(process.id, recordId, details);
@@ -325,22 +182,6 @@ export class RandomWork {
     await page.goToLine(Id, processId);
     this.note(...this.technician.messages.splice(0).map(({ text }) => `${title}: ${text}`));
     this.#takeInHand(page, title);
-  }
-
-  /** A checklist may have been begun before. */
-  #targetFor({ type, object, sfProcessId }: Process): [recordId?: string, details?: object] {
-    if (type === "STANDALONE CREATE") return [];
-    const { device } = this.technician;
-    // appointments that are moved far away leave the device
-    const { Id } = this.#oneOf(device.read<{ Id: string }>(`SELECT Id FROM \`${object}\``)) ?? {};
-    if (type !== "CHECKLIST") return [Id];
-    const begun = device.read<{ targetId: string; recordId: string }>(
-      `SELECT Id AS targetId, ZAVAZ__What_Id__c AS recordId FROM ZAVAZ__Checklist__c
-       WHERE ZAVAZ__ChecklistProcessID__c = '${sfProcessId}' AND ZAVAZ__Status__c != 'Completed'`,
-    );
-    const isNew = begun.length === 0 || this.chance.happens(0.5);
-    const { recordId, targetId } = isNew ? { recordId: Id, targetId: undefined } : this.chance.one(begun);
-    return [recordId, { dpwActionType: "CHECKLIST", sfProcessId, targetId }];
   }
 
   async #fillIn(title: string, form: Form): Promise<void> {
@@ -395,7 +236,7 @@ export class RandomWork {
 
   async #save(hand: PageInHand): Promise<void> {
     if (!(await this.#fillRequired(hand.process, hand.header))) return this.#leave(hand);
-    const before = this.#read();
+    const before = this.read();
     let latest: PageInHand | undefined = hand;
     if (this.chance.happens(0.05)) latest = await this.#saveOnBusyDevice(hand);
     else if (this.chance.happens(0.1)) this.technician.device.requestsLeft = Math.floor(this.chance.next() * 20);
@@ -425,7 +266,7 @@ export class RandomWork {
     const wanted = hand.wanted(this.nameOf);
     if (isCut) await this.#restart();
 
-    const after = this.#read();
+    const after = this.read();
     before.rename();
     if (hasSnippet) {
       isAlone = false; // it may change anything
@@ -434,20 +275,20 @@ export class RandomWork {
         isLocalId(currentIdOf(name)) || (isLocalId(name) && after.waiting.get(name)?.operation === "delete");
       wanted.removed.push(...after.since(before).gone.filter(isRemoved));
     }
-    const isNew = (name: string) => isLocalId(name) && !this.around.book.made.has(name);
+    const isNew = (name: string) => isLocalId(name) && !this.book.made.has(name);
     const lost = lostOf(wanted, after, isNew);
     const reason = "stoppedBy" in outcome! ? outcome.messages.join() : String(outcome!.error ?? "");
     if (reason) this.note(`  ${reason}`);
     const isPartly = reason.startsWith("Not everything could be saved.");
     const isStored = isSaved || lost.length === 0;
     const stored = isStored || isPartly ? storedOf(wanted, after, isNew) : { kept: new Map(), removed: [] };
-    this.#report([...(isSaved ? lost : []), ...(isAlone ? surplusOf(stored, before, after) : [])]);
+    this.report([...(isSaved ? lost : []), ...(isAlone ? surplusOf(stored, before, after) : [])]);
     for (const name of after.since(before).added.filter((each) => wanted.kept.has(each))) {
-      this.around.book.make(name, after.waiting.get(name)?.operation === "insert"); // another page may have deleted it
+      this.book.make(name, after.waiting.get(name)?.operation === "insert"); // another page may have deleted it
     }
     for (const { Id } of stored.removed.flatMap((name) => before.get(name) ?? [])) {
-      if (isLocalId(Id)) this.#giveUpNew(Id, before);
-      else this.around.book.remove(this.nameOf(Id));
+      if (isLocalId(Id)) this.#decisions.giveUpNew(Id, before);
+      else this.book.remove(this.nameOf(Id));
     }
     this.#remember(stored.kept, before);
     hand.forgetInput();
@@ -473,11 +314,11 @@ export class RandomWork {
     for (const [name, input] of kept) {
       for (const [field, value] of input) {
         if (value === SOMETHING) {
-          this.around.book.typed.forget(name, [field]);
+          this.book.typed.forget(name, [field]);
           continue;
         }
-        this.around.book.typed.replace(name, field, this.#textOf(before.get(name)?.[field]), this.#textOf(value));
-        this.around.book.typed.note(name, field, this.#textOf(value));
+        this.book.typed.replace(name, field, this.textOf(before.get(name)?.[field]), this.textOf(value));
+        this.book.typed.note(name, field, this.textOf(value));
       }
     }
   }
@@ -497,7 +338,7 @@ export class RandomWork {
     if (!isDrafted || hand.header.input.size === 0) return hand;
     const [processId, recordId] = [engine.processId!, currentIdOf(engine.getSourceRecordId())];
     const { Id = "" } = engine.getTargetData()!.getData()!.getRawValues();
-    const isStored = () => this.#read().has(this.nameOf(Id));
+    const isStored = () => this.read().has(this.nameOf(Id));
     const wasStored = isStored();
     engine.saveToModel(false);
     engine.draft.writeAtOnce(unsavedInputOf(page));
@@ -513,10 +354,10 @@ export class RandomWork {
     const lost = [...hand.header.input].flatMap(([field, typed]) => {
       const editor = again.editors.get(field);
       if (!editor || editor.compositionMetamodel.readOnly || typed === SOMETHING) return [];
-      const there = this.#textOf(storedValue(editor.value));
-      return there === this.#textOf(typed) ? [] : `${hand.process} ${field}: "${typed}" was typed, "${there}" is back`;
+      const there = this.textOf(storedValue(editor.value));
+      return there === this.textOf(typed) ? [] : `${hand.process} ${field}: "${typed}" was typed, "${there}" is back`;
     });
-    this.#report(lost);
+    this.report(lost);
     const resumed = hand.resumeOn(again);
     this.#pages.push(resumed);
     return resumed;
@@ -533,7 +374,7 @@ export class RandomWork {
     this.note("The application opens anew");
     this.nameOf(""); // the page forgets what it has learnt
     await this.technician.restart();
-    this.#noteWaiting();
+    this.noteWaiting();
     this.#sync = undefined;
     this.#pages = [];
   }
@@ -551,73 +392,9 @@ export class RandomWork {
     const sync = this.technician.sync(type).then((isCompleted) => {
       if (this.#sync !== sync) return;
       this.note(`The sync ${isCompleted ? "is completed" : "fails"}`);
-      this.#noteWaiting();
+      this.noteWaiting();
       this.#sync = undefined;
     });
     this.#sync = sync;
   }
-
-  async #workAtOffice(): Promise<void> {
-    if (this.chance.happens(0.1)) return this.#deleteAtOffice();
-    if (this.chance.happens(0.1)) return this.#moveAtOffice();
-    const [object, field] = this.chance.one(SHARED);
-    const { Id } = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${object}`)) as { Id: string };
-    await this.#changeAtOffice(object, Id, field, this.#input.text(20));
-  }
-
-  /** An order is split: one of its lines goes to another. */
-  async #moveAtOffice(): Promise<void> {
-    const line = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${LINE}`));
-    const order = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${ORDER}`));
-    if (line && order) await this.#changeAtOffice(LINE, String(line["Id"]), ORDER, String(order["Id"]));
-  }
-
-  async #changeAtOffice(object: string, Id: string, field: string, text: string): Promise<void> {
-    const [record] = await this.technician.askOrg(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`);
-    await this.around.office.change(object, { Id, [field]: text });
-    this.around.book.typed.replace(this.nameOf(Id), field, this.#textOf(record![field]), this.nameOf(text));
-    this.around.book.typed.note(this.nameOf(Id), field, this.nameOf(text));
-    this.note(`The office changes ${Id} ${field} to "${text}"`);
-  }
-
-  /** Whatever somebody has typed there, it must not come back. */
-  async #deleteAtOffice(): Promise<void> {
-    const object = this.chance.one([LINE, "ZAVAZ__KLOR_Event__c"]);
-    const record = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${object}`));
-    if (!record) return;
-    const Id = String(record["Id"]);
-    await this.around.office.delete(object, Id);
-    this.around.book.deleted.add(Id);
-    this.note(`The office deletes ${Id}`);
-  }
-
-  /** Notes what waits for the next sync. */
-  #noteWaiting(): void {
-    for (const table of LOGS) {
-      const rows = this.technician.device.read(`SELECT * FROM ${table}`);
-      this.note(...rows.map((row) => `  ${table}: ${JSON.stringify(row).slice(0, 500)}`));
-    }
-  }
-
-  /** People come back to the same few records. */
-  #oneOf<Item>(records: readonly Item[]): Item | undefined {
-    return this.chance.one(this.chance.happens(0.6) ? [...records.slice(0, 2), ...records.slice(-2)] : records);
-  }
-
-  #read(): StoredRecords {
-    return new StoredRecords(this.technician.device, this.objects, this.nameOf);
-  }
-
-  readonly #textOf = (value: unknown): string => this.nameOf(textOf(value));
-
-  /** A name that never changes: that of a new record is the id that it had first. */
-  readonly nameOf = (id: string): string => {
-    this.around.book.learn(getOpenRecordRemoteIds());
-    return this.around.book.nameOf(id);
-  };
-}
-
-/** The org holds the id of an appointment's order with 15 characters. */
-function isShortened(id = "", whole: unknown): boolean {
-  return id.length === 15 && String(whole).startsWith(id);
 }
