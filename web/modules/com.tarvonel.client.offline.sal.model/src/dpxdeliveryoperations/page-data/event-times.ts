@@ -6,7 +6,7 @@ import { type StoredEvent, withSharedNames } from "../../dpxeventdeliveryoperati
 import { timesOf, wholeDaysOf, withUserTimes } from "../../dpxeventdeliveryoperations/event-times.ts";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { TransactionRecord } from "../../impl/page-data.ts";
-import { fieldOf, packageEvent } from "../../utils/data/fields/event-fields.ts";
+import { fieldOf, packageEvent, type SharedField } from "../../utils/data/fields/event-fields.ts";
 import { storedStartOf } from "../../utils/data/mapping/date-words.ts";
 import { type RecordData, storedPart } from "../../utils/data/writing/column-values.ts";
 import type { StoredRow } from "../../utils/data/writing/compare-rows.ts";
@@ -46,25 +46,46 @@ export function showWholeDays(record: TransactionRecord, type: string, row = kno
 export function completeTimes(record: RecordData, type: string, isOpen: (field: string) => boolean): RecordData {
   if (!isEvent(type)) return record;
   const known = knownRow(record);
-  const fields = ENDS.map((field) => fieldOf(type, field));
-  const [start, given] = fields.map((field) => String(storedPart(record[field]) ?? ""));
-  const isWholeDay = fieldOf(type, "IsAllDayEvent");
-  const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
-  const planned = start && (endByLength(record, type, isOpen, is === true && !was) ?? given);
-  const isBegun = start !== (known?.[fields[0]!] ?? "");
-  const length = Number(storedPart(record[fieldOf(type, "DurationInMinutes")])) || USUAL_LENGTH;
-  const end = planned || (isBegun && start && DatetimeUtil.manipulateDatetime(start, "minutes", length));
-  if (!start || !end) return record;
-  const isMoved = known ? start !== known[fields[0]!] || end !== known[fields[1]!] : end !== given;
-  if (is === was && !isMoved) return record;
-  const takesDays = is && (!was || areDays(start, end));
+  const now = timesIn(record, type);
+  const before = timesIn(known, type);
+  const { start } = now;
+  if (!start) return record;
+  const isTurnedWhole = now.isWholeDay && !before.isWholeDay;
+  let end = endByLength(now, known && before, isOpen(fieldOf(type, "EndDateTime")), isTurnedWhole) ?? now.end;
+  if (!end && start !== before.start) {
+    end = DatetimeUtil.manipulateDatetime(start, "minutes", now.minutes || USUAL_LENGTH);
+  }
+  if (!end) return record;
+  const isMoved = known ? start !== before.start || end !== before.end : end !== now.end;
+  if (now.isWholeDay === before.isWholeDay && !isMoved) return record;
+  const takesDays = isTurnedWhole || (now.isWholeDay && areDays(start, end));
   const times = takesDays ? wholeDaysOf(type, start, end) : timesOf(type, start, end);
   const fitting = Object.entries(times).filter(([field]) => !known || field in known);
   const values = { ...record, ...Object.fromEntries(fitting) };
-  if (!was) return values;
+  if (!before.isWholeDay) return values;
   // in Britain, the midnight that ends a day on the page is also how the CRM stores the next day
+  const fields = ENDS.map((end) => fieldOf(type, end));
   const stored = wholeDaysOf(type, ...(fields.map((field) => String(known![field])) as [string, string]));
   return asIfRead(values, Object.fromEntries(fields.map((field) => [field, stored[field]])));
+}
+
+/** In server time, with empty texts for what is missing. */
+interface Times {
+  start: string;
+  end: string;
+  minutes: number;
+  isWholeDay: boolean;
+}
+
+function timesIn(record: object | undefined, type: string): Times {
+  const values = { ...record } as FieldValues;
+  const textOf = (field: SharedField) => String(storedPart(values[fieldOf(type, field)]) ?? "");
+  return {
+    start: textOf("StartDateTime"),
+    end: textOf("EndDateTime"),
+    minutes: Number(textOf("DurationInMinutes")),
+    isWholeDay: textOf("IsAllDayEvent") === "true",
+  };
 }
 
 /** The event as rules have to judge it: with the end that a save would work out. */
@@ -73,9 +94,12 @@ export function withWorkedOutEnd(
   type: string,
   isOpen: (field: string) => boolean,
 ): TransactionRecord {
-  const start = isEvent(type) && storedPart(record[fieldOf(type, "StartDateTime")]);
-  const end = start && endByLength(record as RecordData, type, isOpen, false);
-  return end ? { ...record, [fieldOf(type, "EndDateTime")]: end } : record;
+  const now = timesIn(record, type);
+  if (!isEvent(type) || !now.start) return record;
+  const known = knownRow(record as RecordData);
+  const endField = fieldOf(type, "EndDateTime");
+  const end = endByLength(now, known && timesIn(known, type), isOpen(endField));
+  return end ? { ...record, [endField]: end } : record;
 }
 
 /**
@@ -85,14 +109,12 @@ export function withWorkedOutEnd(
 export function isTurnedRound(record: TransactionRecord): boolean {
   const type = record.attributes?.type ?? "";
   if (!isEvent(type)) return false;
-  const known = knownRow(record as RecordData);
-  const fields = ENDS.map((field) => fieldOf(type, field));
-  const [start, end] = fields.map((field) => String(storedPart(record[field]) ?? "")) as [string, string];
-  const isMoved = [start, end].some((time, at) => time !== (known?.[fields[at]!] ?? ""));
-  if (!isMoved || end === "" || end >= start) return false;
-  const isWholeDay = fieldOf(type, "IsAllDayEvent");
-  const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
-  return !is || (was === true && !areDays(start, end)); // an event of whole days takes at least one
+  const now = timesIn(record, type);
+  const before = timesIn(knownRow(record as RecordData), type);
+  const isMoved = now.start !== before.start || now.end !== before.end;
+  if (!isMoved || now.end === "" || now.end >= now.start) return false;
+  if (!now.isWholeDay) return true;
+  return before.isWholeDay && !areDays(now.start, now.end); // an event of whole days takes at least one
 }
 
 /**
@@ -100,24 +122,18 @@ export function isTurnedRound(record: TransactionRecord): boolean {
  * the page keeps closed.
  */
 function endByLength(
-  record: RecordData,
-  type: string,
-  isOpen: (field: string) => boolean,
-  countsDays: boolean,
-): string | undefined {
-  const known = knownRow(record);
-  const [startField, endField] = ENDS.map((field) => fieldOf(type, field)) as [string, string];
-  const lengthField = fieldOf(type, "DurationInMinutes");
-  const [start, end, length] = [startField, endField, lengthField].map((field) => storedPart(record[field]) ?? "");
-  const lasting = (minutes: number) => DatetimeUtil.manipulateDatetime(String(start), "minutes", minutes);
+  { start, end, minutes }: Times,
+  before: Times | undefined,
+  isEndOpen: boolean,
+  countsDays = false,
+) {
+  const lasting = (length: number) => DatetimeUtil.manipulateDatetime(start, "minutes", length);
   // a mapping has planned the new event, and the page keeps its end closed
-  if (!known && end && String(end) < String(start) && !isOpen(endField)) return lasting(Number(length) || USUAL_LENGTH);
-  if (String(end) !== String(known?.[endField] ?? "")) return undefined;
-  if (Number(length) > 0 && Number(length) !== Number(known?.[lengthField])) {
-    return lasting(Number(length) - (countsDays ? FIRST_DAY : 0));
-  }
-  if (!end || isOpen(endField) || start === known?.[startField]) return undefined;
-  return lasting(DatetimeUtil.getDurationBetween(String(known?.[startField]), String(end)).asMinutes());
+  if (!before && end && end < start && !isEndOpen) return lasting(minutes || USUAL_LENGTH);
+  if (end !== (before?.end ?? "")) return undefined;
+  if (minutes > 0 && minutes !== before?.minutes) return lasting(minutes - (countsDays ? FIRST_DAY : 0));
+  if (!before || !end || isEndOpen || start === before.start) return undefined;
+  return lasting(DatetimeUtil.getDurationBetween(before.start, end).asMinutes());
 }
 
 /**
