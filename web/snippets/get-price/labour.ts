@@ -6,6 +6,7 @@ import { get15CharId } from "./ids.ts";
 import type { Line } from "./line.ts";
 import { applyPartDiscount, getUnitPriceForPart } from "./parts.ts";
 
+/** Work costs the rate of the contract or of a price book, less what a contract or a warranty pays: see coverage.ts. */
 export function processLaborLine(line: Line): void {
   const activity = line.get("Activity_Type__c");
   const isPricedAsPart = line.definition.setting("WORD005_SET019") === "Product price book";

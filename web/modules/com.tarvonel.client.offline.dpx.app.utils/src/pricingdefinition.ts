@@ -1,4 +1,4 @@
-/** What the price of a work order is made of, and how stored snippets get it. */
+/** What the price of a work order is made of, for stored snippets. Those of the product stand in `web/snippets`, with all price rules. */
 import { KLOR } from "#lib/utils";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import "#modules/com.tarvonel.client.runtime/src/jsee";
