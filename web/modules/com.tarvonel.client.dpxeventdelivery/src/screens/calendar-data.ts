@@ -1,3 +1,4 @@
+/** Turns the events that were read into what the calendar's cards show. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
@@ -6,7 +7,6 @@ import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translate } from "#toolkit/core/texts";
 import { splitIntoDays } from "./event-days.ts";
 import { buildSubject } from "./event-subject.ts";
-/** Turns the events that were read into what the calendar's cards show. */
 
 /** All events that the engine has read; one that goes past midnight comes once for each of its days. */
 export function getCalendarData(model: DPXEventModel): CalendarEvent[] {

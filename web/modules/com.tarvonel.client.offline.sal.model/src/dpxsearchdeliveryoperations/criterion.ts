@@ -1,3 +1,4 @@
+/** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
@@ -7,7 +8,6 @@ import { sqlName } from "../utils/statements.ts";
 import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
 import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
 import { idMeantBy, valueMeantBy } from "./operand.ts";
-/** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
 
 /** The SQL of a condition; nothing for an unknown operator. Fails where the condition can't be checked. */
 export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): string | undefined {

@@ -1,3 +1,4 @@
+/** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -5,7 +6,6 @@ import { columnOfRecord, referredTable } from "../utils/data/reading/referred-re
 import { type DescribedField, fieldNamed, type ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { sqlName } from "../utils/statements.ts";
-/** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
 
 export interface FieldPath {
   /** The lookups on the way, each with the table of the records to which it leads. */

@@ -1,12 +1,12 @@
+/**
+ * New records get their ids from the server. Drafts and notes about formulas have to follow: both their keys and their
+ * contents hold such ids.
+ */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
 import { CLOSED_FIELDS } from "./sync-data/closed-fields.ts";
 import { COMPUTED_FIELDS } from "./sync-data/computed-fields.ts";
-/**
- * New records get their ids from the server. Drafts and notes about formulas have to follow: both their keys and their
- * contents hold such ids.
- */
 
 /** Selects the rows of the cache that hold such ids. */
 export const IS_ABOUT_RECORD = [DRAFT, COMPUTED_FIELDS, CLOSED_FIELDS]

@@ -1,11 +1,11 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { inLatinDigits } from "#toolkit/fields/number-format";
 /**
  * Comparisons of texts in any letter case. The database itself takes only "a" to "z" for the same as "A" to "Z"; a pattern
  * that holds other letters names both forms of each. Letters with marks are written in two ways that look the same: as one
  * character, or as a letter and its mark. Both are found. So are "Straße" and "Cœur" by those who write "Strasse" and "Coeur",
  * and the other way round.
  */
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { inLatinDigits } from "#toolkit/fields/number-format";
 
 /** "%" and "_" are wildcards, unless a backslash protects them. */
 export function matchesPattern(column: string, pattern: string): Sql {

@@ -1,10 +1,10 @@
+/** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, readOrRetry, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
-/** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
 
 export type CacheValue = string | number | boolean | Date | null | undefined;
 

@@ -1,11 +1,11 @@
-import { withoutRoundingErrors } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
-import { sqlName } from "../statements.ts";
-import type { FieldValues } from "./change.ts";
 /**
  * Fields in which the end of a process counts something, such as the visits of an order. Others may count at the same time: nobody has
  * to decide about that, and no count may get lost. So a logged change names its counted fields, among its old values.
  */
+import { withoutRoundingErrors } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
+import { sqlName } from "../statements.ts";
+import type { FieldValues } from "./change.ts";
 
 /** The member of the old values that names the counted fields, with blanks between them. */
 export const COUNTED = "counted";

@@ -1,11 +1,11 @@
-import { packageName } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import type { Parts } from "../../sync-data/merge.ts";
-import { storedPart } from "../writing/column-values.ts";
 /**
  * The answers of a checklist. They are stored as one text, but people answer its questions side by side, just as they
  * change the fields of a record. So a change puts only the changed answers into the text, and the rest of it stays.
  */
+import { packageName } from "#lib/utils";
+import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import type { Parts } from "../../sync-data/merge.ts";
+import { storedPart } from "../writing/column-values.ts";
 
 export type Answers = Record<string, unknown>;
 

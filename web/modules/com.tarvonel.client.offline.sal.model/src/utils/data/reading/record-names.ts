@@ -1,9 +1,9 @@
+/** Names of records that others refer to, in the table `SFRecordName`. The records themselves need not be on the device. */
 import { Deferred, type Outcome } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../../tables.ts";
 import { execQuery, logger } from "../../query.ts";
 import { insertInto, selectFrom, sqlName, update } from "../../statements.ts";
-/** Names of records that others refer to, in the table `SFRecordName`. The records themselves need not be on the device. */
 
 /** What a reference shows, where that is another column than the name. */
 export interface ReferenceDisplay {

@@ -1,8 +1,8 @@
+/** SQL that reads from the records to which others refer. */
 import type { Sql } from "#lib/utils/sql-literal";
 import type { DescribedField } from "../../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
 import { sqlName } from "../../statements.ts";
-/** SQL that reads from the records to which others refer. */
 
 /** The table of the records to which a reference field refers, if it is on the device. */
 export function referredTable({ referenceTo }: DescribedField): string | undefined {

@@ -1,3 +1,9 @@
+/**
+ * Every saved record has to get into the change log, though the record and the log are written one after the other, by
+ * different callers. So each write leaves a note beside the record, in the same transaction, and the note goes when the
+ * change stands in the log. If anything comes in between, the note stays, and interrupted-writes.ts logs the change
+ * later.
+ */
 import { packageName } from "#lib/utils";
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import { writesSent } from "../../../nativeservice.ts";
@@ -11,11 +17,6 @@ import { beforeAll, COUNTED } from "../../sync-data/counted-fields.ts";
 import { jsonOfRows, seenRows } from "../../sync-data/logged-rows.ts";
 import { allIdsOf } from "../../sync-data/open-records.ts";
 import type { StoredRow } from "./compare-rows.ts";
-/**
- * Nothing that was saved may be missing in the change log, though different callers write the two one after the other.
- * So each write leaves a note beside the record, in the same transaction, and the note goes when the change stands in
- * the log. If anything comes in between, the note stays, and interrupted-writes.ts logs the change later.
- */
 
 export type Intent = Row<"ClientWriteIntent">;
 
