@@ -69,7 +69,7 @@ it("knows questions again that an earlier version has stored in the technician's
 
 it("loses nothing when the disk is full", async () => {
   makeOld();
-  // notices that are stored as an earlier version has shown them, and would take more room in their present form
+  // an earlier version has stored these notices in translation. In English they take more room
   device.run(insertInto("MobileDeviceTags", { tag_id: INCOMPLETE, value: "Leer." }));
   device.run(insertInto("ClientSyncConflict", { Id: "a0W1", error_message: "Leer.".repeat(1000) }));
   device.run("PRAGMA max_page_count = 1"); // it cannot grow any more

@@ -18,7 +18,7 @@ beforeAll(async () => {
   await device.open();
 });
 
-/** One that is due may have begun by itself: then this one goes after it. */
+/** Runs a sync. Another one may have begun by itself: then this one follows it. */
 async function run(type: SyncType): Promise<void> {
   for (let hasBegun = false; !hasBegun; ) {
     const ended = device.hears("SYNC_STOPPED");
@@ -54,7 +54,7 @@ async function runTwice(type: SyncType): Promise<void> {
 
 type Fields = { name: string; type: string }[];
 
-/** The server knows new records by the ids that the device has given them. */
+/** Counts new records: the server must never get the same id of a device twice. */
 let made = 6;
 
 /** A configuration sync while the org describes the fields of work orders in this way. */
@@ -357,8 +357,8 @@ it.each([
 it("brings unchanged records that the office's criteria take in from now on", async () => {
   const records = () => device.read("SELECT Id FROM Contact UNION SELECT Id FROM Event ORDER BY Id");
   const before = records();
-  for (const object of ["Contact", "Event"]) device.run(`DELETE FROM ${object}`); // as if they had not been chosen so far
-  org.switches.mishaps = [{ kind: "broken", on: "EVENT_SYNC" }]; // which is no reason to do without the new configuration
+  for (const object of ["Contact", "Event"]) device.run(`DELETE FROM ${object}`); // as if the office hadn't chosen them so far
+  org.switches.mishaps = [{ kind: "broken", on: "EVENT_SYNC" }]; // the new configuration is taken all the same
   await run("CONFIG");
   org.switches.mishaps = [];
   expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
@@ -382,11 +382,11 @@ it.each([
   expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
   if (isEdited) await run("ONECALLSYNC");
   expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
-  device.run("UPDATE Contact SET Name = 'As it was'"); // the server told others of the change
+  device.run("UPDATE Contact SET Name = 'As it was'"); // an old version, of whose change the server has told already
   device.run(insertInto<string>("Contact", { Id: "003000000000099AAA", Name: "Deleted meanwhile" }));
   await run("CONFIG");
   org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }];
-  await run("ONECALLSYNC"); // in vain
+  await run("ONECALLSYNC"); // this one brings nothing new
   org.switches.mishaps = [];
   await run("ONECALLSYNC");
   expect(names()).toEqual(before);

@@ -13,7 +13,10 @@ vi.setConfig({ testTimeout: 900_000 }); // on a machine that does as much again 
 
 const ORDER = "a0W000000000001EAA";
 
-/** What belongs to the device alone, what a run only builds or notes, and the files, which come in a run of their own. */
+/**
+ * Tables that aren't compared: the device's own, those that a run only builds or notes in, and those of files, which have
+ * runs of their own.
+ */
 const OWN = /^(sqlite_|TEMP__|Client|SynchronousCache|SFRecordName|SFAttachments|TarvonelEventIdMapping)/;
 
 type Contents = Record<string, string[]>;
@@ -43,7 +46,7 @@ function changeConfiguration(): void {
   org.happen("the configuration changes");
 }
 
-/** A new configuration may have a data sync begin by itself. The next first sync shall find none. */
+/** Ends the page: after a new configuration a data sync may have begun by itself, which must not disturb the next first sync. */
 async function endPage(): Promise<void> {
   await device.losePower();
   device.restart();
@@ -78,7 +81,7 @@ function differing(found: Contents, expected: Contents = {}): string[] {
   return tables.filter((table) => JSON.stringify(found[table]) !== JSON.stringify(expected[table]));
 }
 
-/** One that is due may have begun by itself: then this one goes after it. */
+/** Runs a sync. Another one may have begun by itself: then this one follows it. */
 async function run(type: SyncType): Promise<void> {
   for (let hasBegun = false; !hasBegun; ) {
     const ended = device.hears("SYNC_STOPPED");

@@ -9,7 +9,7 @@ class XmlNode {
     readonly nodeValue: string | null = null,
   ) {}
 
-  /** Nothing is wrong with these documents. */
+  /** Callers look for an element that reports a parsing error. There never is one. */
   querySelector(): null {
     return null;
   }

@@ -1,4 +1,4 @@
-/** Work that a hasty change of the upload would lose, double or ask about, though each part of it looks right by itself. */
+/** Cases in which a hasty change of the upload would lose work, double it, or ask needless questions. */
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
@@ -42,7 +42,7 @@ afterEach(async () => {
 const conflicts = () => device.read("SELECT Id, operation, error_type, override_flag FROM ClientSyncConflict");
 const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog");
 
-/** Somebody works while the upload is on its way to the org, or its answer on the way back. */
+/** Has somebody work while the upload is on its way to the org, or while its answer is on the way back. */
 async function duringSync(
   work: () => Promise<unknown>,
   way: "there" | "back" = "back",
@@ -64,7 +64,7 @@ async function duringSync(
   device.device.technician.post = post;
 }
 
-/** Somebody works when the sync has taken up what waits, and looks what others have done to it. */
+/** Has somebody work when the sync has taken up what waits, and is asking what others have done to it. */
 async function asSyncBegins(work: () => Promise<unknown>): Promise<void> {
   const { get } = device.device.technician;
   let working: Promise<unknown> | undefined;
@@ -268,7 +268,7 @@ it("counts a visit once that is counted just as a new order goes up for the seco
   org.switches.mishaps = [{ kind: "trigger fails", on: "ONE_CALL_SYNC" }]; // nobody knows whether it has arrived
   await device.sync();
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" }); // the sync first asks about this one
-  org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }]; // nor what the office has made of it
+  org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }]; // and the device can't look what the office has
   await asSyncBegins(() => visits.count(device, Id, "new"));
   org.switches.mishaps = [];
   decide("CLIENT_OVERRIDE");
@@ -339,7 +339,7 @@ it.each([
   expect([both, ...conflicts(), ...unsent()]).toMatchObject([[merged, merged]]);
 });
 
-/** Over the order. Answers what saves a field on it. */
+/** Opens a page over the order. Answers a function that saves a field on it. */
 async function openPage(): Promise<(field: string, value: string) => Promise<void>> {
   const page = await Data.getRecord({ Id: KNOWN });
   return async (field, value) => {
@@ -493,7 +493,7 @@ describe("a word that comes when a sync has begun", () => {
     decide("CLIENT_OVERRIDE");
     const giveIn = deciding("SERVER_OVERRIDE");
     const { getRequest } = OneCallSync.prototype;
-    // their word is read by then, and the request not yet made
+    // at this moment their decision has been read, and the request isn't made yet
     vi.spyOn(OneCallSync.prototype, "getRequest").mockImplementationOnce(async function (this: OneCallSync, time) {
       expect(await giveIn()).toBe(true);
       return getRequest.call(this, time);
@@ -560,7 +560,7 @@ it("counts a visit once though the answer gets lost and the office's own code st
 });
 
 it.each<{ isMerging: boolean; when: ["there" | "back", string] }>([
-  { isMerging: true, when: ["back", "TX_FETCH"] }, // what others had done until then has just come
+  { isMerging: true, when: ["back", "TX_FETCH"] }, // others' changes until then have just arrived
   { isMerging: true, when: ["there", "ONE_CALL_SYNC"] },
   { isMerging: false, when: ["there", "ONE_CALL_SYNC"] },
 ])(
@@ -587,7 +587,7 @@ it("keeps a colleague's answer that had come down, but wasn't merged yet, when t
   const answers = (given: object) => ({ Id: SHEET, [ANSWERS]: JSON.stringify(given) });
   await (await Office.open(org)).change(CHECKLIST, answers({ Q6: "Theirs" }));
   passSeconds();
-  await device.sync(); // to the server the device has heard of everything by now
+  await device.sync(); // from now on the server supposes that the device knows everything
   device.device.run(`DELETE FROM ${CHECKLIST}`);
   device.device.run(insertInto<string>(CHECKLIST, { ...answers({}), LastModifiedDate: "2026-01-05 08:00:00" }));
   await device.save(CHECKLIST, answers({ Q5: "Mine" }));

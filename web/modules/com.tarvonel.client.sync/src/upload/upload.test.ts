@@ -73,7 +73,7 @@ function decide(decision: string): void {
   device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
 }
 
-/** The upload is on its way, and its answer not yet here. */
+/** Has somebody work while the upload is on its way, and its answer isn't here yet. */
 async function duringSync(work: () => Promise<unknown>): Promise<void> {
   const { technician } = device.device;
   const { post } = technician;
@@ -88,7 +88,7 @@ async function duringSync(work: () => Promise<unknown>): Promise<void> {
   technician.post = post;
 }
 
-/** Before the sync carries out decisions. */
+/** Has somebody work before the sync carries out decisions. */
 async function typeAndGiveUpDuringSync(): Promise<void> {
   vi.spyOn(SyncPutUpdate.prototype, "getIsFieldMergeEnabled").mockImplementationOnce(async () => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
@@ -134,7 +134,7 @@ it.each([
   };
   const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER });
   await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Oslo" });
-  // the org gets them one by one, and has no time for the other one
+  // the org fails over both together, and is busy when it gets the second one alone
   org.switches.mishaps.push({ kind: "service fails", on: "Oslo", times: 1 }, { kind: "busy", on: "Oslo" });
   await device.sync();
   expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
@@ -263,7 +263,7 @@ describe("when two devices have changed the same record", () => {
   });
 
   it("nobody has to decide any more once others have typed the same", async () => {
-    device.set("IPAD018_SET016", "true"); // to whole records the org objects once more
+    device.set("IPAD018_SET016", "true"); // otherwise the org would object to the whole record again
     await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
     await device.sync();
     expect([...conflicts(), ...unsent()]).toEqual([]);
@@ -331,7 +331,7 @@ describe("when two devices have changed the same record", () => {
   });
 
   it.each(["cut", "answer lost"] as const)("a word is asked for once, though its sync ends early: %s", async (kind) => {
-    device.set("IPAD018_SET016", "true"); // of whole records the org knows only when they were changed
+    device.set("IPAD018_SET016", "true"); // otherwise the org would compare only the times of changes
     decide("CLIENT_OVERRIDE");
     org.switches.mishaps.push({ kind, on: "Oslo" });
     void device.sync();
@@ -461,7 +461,7 @@ it("sends what waits for an order that is open again when the first sync after a
   expect([hasSucceeded, ...(await ordersAtOrg(`Id = '${KNOWN}'`))]).toMatchObject([true, { city: "Oslo" }]);
 });
 
-/** As somebody at the office does it. */
+/** Deletes a record as somebody at the office does. */
 async function sendFromOffice(eventName: "PUT_UPDATE" | "PUT_DELETE", field: Entry): Promise<void> {
   const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
   const key = eventName === "PUT_UPDATE" ? "object_name" : "Object_Name";
@@ -986,7 +986,7 @@ it("keeps a 0 that was typed, here and at the server", async () => {
 });
 
 it("keeps a change that the server disputes twice, though it also names the record among those that it has", async () => {
-  device.set("IPAD018_SET016", "true"); // of whole records the technician's own change would be taken for the reason
+  device.set("IPAD018_SET016", "true"); // otherwise the device would blame the technician's own change of the whole record
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   changeAnswers((parts) => {
     const reason = { key: "Changed by others", valueMap: [{ key: KNOWN }] };
@@ -1195,7 +1195,7 @@ it.each([
       throw new Refusal(400, "UNABLE_TO_LOCK_ROW, unable to obtain exclusive access to this record");
     });
     await device.sync();
-    // whoever misses a change at the org can read here why it waits
+    // the technician can read why the change waits
     expect([unsent().length, conflicts().map((row) => row["override_flag"])]).toEqual([left, decisions]);
     await device.sync();
     expect([unsent(), conflicts(), (await ordersAtOrg("ZAVAZ__City__c = 'Vadsø'")).length]).toEqual([[], [], 2]);
@@ -1244,7 +1244,7 @@ it.each<[string, string, string, string, (given: Record<string, string>) => obje
     await tablet.sync();
     tablet.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE' WHERE error_type = 'conflict'");
     await colleague.change(object, answers({ Q7: "Theirs", Q8: "Later" }));
-    // at first it cannot be read which changes have to be joined with those of others
+    // at first the device can't read which changes have to be merged with those of others
     for (const refused of ["WHERE operation = 'update' EXCEPT", undefined]) {
       tablet.device.refused = refused;
       await tablet.sync();
@@ -1363,7 +1363,7 @@ describe("a new record", () => {
     });
 
     it("is not taken twice, nor is a later change lost", async () => {
-      // of a box that nobody has ticked the server says "false", and the device nothing
+      // for a box that isn't ticked the server says "false", and the device has no value
       await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal", ZAVAZ__Customer_Down__c: true });
       await device.sync();
       expect(await atOrg()).toMatchObject([{ city: "Mandal" }]);
@@ -1391,7 +1391,7 @@ describe("a new record", () => {
 
     it.each([
       ["deleted", () => device.delete(order)],
-      // the log was read before the upload began, and written after
+      // the deletion isn't in the log: the page had read that before the upload began
       [
         "deleted in the moment in which it was sent",
         async () => device.device.run(`DELETE FROM ${ORDER} WHERE Id = '${order}'`),

@@ -29,7 +29,7 @@ afterEach(async () => {
   await org.stop();
 });
 
-/** Transactions are read by a module that stands above this one. */
+/** Stands in for the module that reads transactions: it builds on this one. */
 function letTransactionsBeRead(): void {
   const layout = {
     page: { header: { hdrLayoutId: "H", headerLayout: {} }, details: [] },

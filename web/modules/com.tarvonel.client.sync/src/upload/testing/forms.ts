@@ -1,4 +1,4 @@
-/** Where people type. Each has a way of its own in which what several have typed comes together. */
+/** The kinds of records into which people type. For each, texts of several people are merged in a way of its own. */
 import type { Texts } from "../../testing/last-typed.ts";
 import { ORDER } from "./working-device.ts";
 

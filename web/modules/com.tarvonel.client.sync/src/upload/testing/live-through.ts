@@ -32,7 +32,7 @@ export async function liveThrough(day: RandomDay, steps: number): Promise<void> 
   }
 }
 
-/** In whatever table. Notes on a single save are kept by the id of that moment, until the next save of their kind. */
+/** Finds ids of the device in all tables. Cache keys don't count: notes about a save keep its id until the next save of that kind. */
 function localIdsOn(device: WorkingDevice): string[] {
   const tables = device.read<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   return tables.flatMap(({ name }) =>

@@ -1,4 +1,4 @@
-/** What hangs on work orders, each told apart by a text of its own, whatever the ids are. */
+/** Lines, machines and appointments of work orders. Each has a text of its own, by which it is recognised whatever its id is. */
 import type { Visitor } from "#org/testing/visitor";
 import { CUSTOMER, LINE, ORDER, type WorkingDevice } from "./working-device.ts";
 
@@ -57,7 +57,10 @@ export class OrderParts {
     return name;
   }
 
-  /** What is wrong with them in the evening, by the names of the orders that are left. What hung on others may be gone with them. */
+  /**
+   * Tells what is wrong with them in the evening. `orders` are the names of the remaining orders: parts of others may be
+   * gone with them.
+   */
   async faults(orders: ReadonlyMap<string, string>, devices: readonly WorkingDevice[]): Promise<string[]> {
     const remaining = new Set(orders.values());
     const lines = await this.#atOrg(LINE);

@@ -78,7 +78,7 @@ export class RandomDay {
     const isMerging = chance.happens(0.5);
     org.switches.settings[MERGES_FIELDS] = String(isMerging);
     for (const device of devices) {
-      // some have yet to hear how the office wants it
+      // some devices don't know yet how the office wants it
       device.set(MERGES_FIELDS, String(chance.happens(0.8) ? isMerging : !isMerging));
       device.set("PURGE_REC_OLDER_THAN", "30");
     }
@@ -125,7 +125,7 @@ export class RandomDay {
   /** The technician says what shall become of refused changes, and sometimes goes on typing. */
   async decide(device: WorkingDevice, isLast = false): Promise<void> {
     const forms = [ORDERS, ...SHARED].map(({ object }) => `SELECT Id FROM ${object}`).join(" UNION ");
-    // what is gone can't be brought back, and what the org keeps can only be tried again
+    // deleted records can't be brought back, and a refused deletion can only be tried again
     const isInsisting = !isLast && this.chance.happens(0.3);
     device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${isInsisting ? "CLIENT" : "SERVER"}_OVERRIDE'
       WHERE operation = 'delete'`);
@@ -279,7 +279,7 @@ export class RandomDay {
     this.diary.push(`${device.name} deletes ${name}`);
   }
 
-  /** Somebody who is always online, and always right. */
+  /** Somebody at the office changes or deletes a record. They are always online, and their changes always replace others. */
   async #workAtOffice(): Promise<void> {
     const form = this.chance.happens(0.3) ? this.chance.one(SHARED) : ORDERS;
     const { Id, name, row, texts } = this.chance.one(await this.#sheetsAtOrg(form));
@@ -290,7 +290,7 @@ export class RandomDay {
       return;
     }
     const [field, text] = [this.chance.one(form.fields), `office ${++this.#count}`];
-    // whatever a device has brought there since it was read
+    // the change is made on top of whatever a device has brought there since the record was read
     const goOn: OwnCode = ({ record, before, crm }) => {
       const isTheirs = record.Id === Id && crm.user["Username"] !== USERNAME;
       if (isTheirs) Object.assign(record, form.withText(before as Row, field, text));
@@ -304,7 +304,7 @@ export class RandomDay {
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
   }
 
-  /** All devices have opened it. By what they lack of it they know that the rest is still to come. */
+  /** Puts a shared record on all devices, with only some of its fields: the rest comes with the next sync. */
   async #share({ object, Id, columns }: SharedForm): Promise<void> {
     const [record] = await this.technician.query<Row>(`SELECT Id, ${columns} FROM ${object} WHERE Id = '${Id}'`);
     const values = Object.fromEntries(["Id", ...columns].map((column) => [column, record![column] ?? ""]));
@@ -340,12 +340,12 @@ function orderOf(row: Row): Order {
   };
 }
 
-/** Whether the org has never heard of a record, and won't any more once it is deleted. */
+/** Whether the org doesn't know a record, and will never get it if it is deleted now. */
 function isUnknown({ device }: WorkingDevice, id: string): boolean {
   return id.includes("_local_") && !device.manager.getIsRunning();
 }
 
-/** Somebody else is just saving some of what the technician sends. */
+/** Refuses some of the technician's records, as if somebody else were just saving them. */
 function whileOthersSave(chance: Chance): OwnCode {
   return ({ object, crm }) => {
     const isSent = [ORDER, LINE].includes(object) && crm.user["Username"] === USERNAME;
@@ -354,7 +354,7 @@ function whileOthersSave(chance: Chance): OwnCode {
   };
 }
 
-/** The org's own code wants to keep lines that somebody deletes, or wants it only for the moment. */
+/** Refuses to delete some lines, perhaps only for the moment. */
 function keepingLines(chance: Chance): OwnCode {
   return ({ object, record, before, crm }) => {
     const isDeleted = object === LINE && record["IsDeleted"] && before && crm.user["Username"] === USERNAME;

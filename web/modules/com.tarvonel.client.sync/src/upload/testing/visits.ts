@@ -25,8 +25,8 @@ export class Visits {
   }
 
   /**
-   * Nobody knows how many visits have arrived: the technician has given up what they have changed in the order, or hasn't heard
-   * whether the org has got it. A colleague's visit is then taken for theirs.
+   * From now on some visits may be missing: the technician has given up their changes of the order, or doesn't know whether the org has got
+   * them. A colleague's visit is then taken for theirs.
    */
   forget(order: string): void {
     const counted = this.#counted.get(order);

@@ -27,7 +27,7 @@ const OBJECTS = ["Account", "Contact", ORDER, LINE, "Event"];
 
 /** A device in the middle of a technician's day: it knows its objects, and holds what the org wants it to hold. */
 export class WorkingDevice {
-  /** By record what the page knows of it on which it was made, and which stays open. */
+  /** By record what the page on which it was made knows of it. These pages stay open. */
   readonly #pages = new Map<string, DataRecord["attributes"]>();
 
   private constructor(
@@ -58,7 +58,7 @@ export class WorkingDevice {
   /** What devices hold after a first sync with an org of which nobody has changed anything yet, by what they work with. */
   static readonly #filled = new Map<string, Buffer>();
 
-  /** The same at an org that has just begun. Only the first one of its kind syncs, the others get a copy. */
+  /** Does the same at a new org. Only the first device of its kind syncs, the others get a copy of its data. */
   static async startAtNewOrg(org: Org, name = "device-1", more: readonly string[] = []): Promise<WorkingDevice> {
     const kind = JSON.stringify([name, more]);
     const filled = WorkingDevice.#filled.get(kind);
@@ -78,7 +78,7 @@ export class WorkingDevice {
     this.device.run(insertInto("MobileDeviceSettings", { setting_id, value }));
   }
 
-  /** The power goes, and the application opens anew. What the old page has begun comes to its end before. */
+  /** The power fails, and the application starts anew. Before that, work that the old page has begun comes to its end. */
   async restart(): Promise<void> {
     await this.device.losePower();
     this.device.restart();
