@@ -1,6 +1,6 @@
 // takes a minute or more
 import { beforeAll, expect, it } from "vitest";
-import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
 import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
 

@@ -1,5 +1,5 @@
 import type { Frame, Page } from "playwright-core";
-import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Device } from "./device.ts";
 import { dragFrom, swipe } from "./finger.ts";

@@ -1,7 +1,7 @@
 // takes a minute or more
 import type { Locator } from "playwright-core";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
 import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
 import { waitingChanges } from "./waiting-changes.ts";

@@ -8,8 +8,8 @@ import type { EventDispatcher } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import type { PluginMethods } from "./server-questions.ts";
 import type { SyncStep } from "./sync-step/sync-step.ts";
-import type { PluginMethods } from "./syncserviceplugin.ts";
 
 export type SyncType =
   | "PREINITIAL"

@@ -1,9 +1,9 @@
 /**
  * What each sync does, step by step.
  *
- * The names are those of the steps' classes. The files that declare them lie in rooms: `configuration`, `download`, `upload`,
- * `attachments`, `prices`, `purge`, `syncgrv` for the installed base, and `steps` for the rest. A new step derives from `SyncStep`, is put
- * on the package "com.tarvonel.client.sync.api", and gets its place here.
+ * The names are those of the steps' classes. Their files lie in rooms: `configuration`, `download`, `upload`, `attachments`, `prices`,
+ * `purge`, `installed-base`, and `steps` for the rest. A new step extends `SyncStep`, is put on the package
+ * "com.tarvonel.client.sync.api", and gets its place here.
  */
 import type { StepGroup, SyncType } from "./api.ts";
 

@@ -3,7 +3,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { countConflicts, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
-import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
+import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-settings";
 import {
   isSureToSignOut,
   mayInterruptSync,

@@ -5,7 +5,7 @@ import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/h
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Console } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
-import { applyDeviceLocale } from "#modules/com.tarvonel.client.sync/src/impl/locale";
+import { applyDeviceLocale } from "#modules/com.tarvonel.client.sync/src/synchronizer/locale";
 import { adoptNumberFormat } from "#toolkit/toolkit";
 
 /** Finds out who works with the explorer, and has it speak and write as they are used to, and live on the same clock. */

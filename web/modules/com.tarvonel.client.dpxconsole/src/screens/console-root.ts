@@ -2,7 +2,7 @@ import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
+import type { SyncService } from "#modules/com.tarvonel.client.sync/src/sync-manager/sync-service";
 import type { TransientState } from "#toolkit/core/floating";
 import { translate } from "#toolkit/core/texts";
 import { type Accessors, type Component, type Item, viewport } from "#toolkit/toolkit";

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
+import type { SyncService } from "#modules/com.tarvonel.client.sync/src/sync-manager/sync-service";
 
 /** What runs every sync, with all that screens ask of it. */
 export function syncManager(): SyncService {

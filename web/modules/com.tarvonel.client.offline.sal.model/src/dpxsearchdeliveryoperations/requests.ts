@@ -1,5 +1,5 @@
 import type { Outcome } from "#lib/utils";
-import type { SearchDetail } from "#modules/com.tarvonel.client.sync/src/syncserviceplugin/search-result";
+import type { SearchDetail } from "#modules/com.tarvonel.client.sync/src/server-questions/search-result";
 import type { SearchDefinition } from "../dpxsearchutils/definition-format.ts";
 import type { UserInfo } from "../utils/colleagues.ts";
 

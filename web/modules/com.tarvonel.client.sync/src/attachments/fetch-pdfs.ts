@@ -7,9 +7,9 @@ import {
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
+import { queryServer } from "../server-questions/requests.ts";
 import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
 
 interface Report {
   Id: string;

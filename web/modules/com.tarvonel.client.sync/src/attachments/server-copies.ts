@@ -6,10 +6,10 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { ANSWERS_NOTHING, isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { Failure } from "../server-questions/request-base.ts";
+import { type QueryReply, queryServer } from "../server-questions/requests.ts";
 import { type LocalFile, lengthOf } from "../sync-step/attachment-files.ts";
 import type { SyncStep } from "../sync-step.ts";
-import type { Failure } from "../syncserviceplugin/request-base.ts";
-import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";
 
 interface Copy {
   Id: string;

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
-import type { SyncImpl } from "../impl/sync-impl.ts";
 import { SyncStep } from "../sync-step.ts";
+import type { SyncImpl } from "../synchronizer/sync-impl.ts";
 
 /** Reminds the technician of a configuration sync that is due. The server has no part in it. */
 export class SyncConfigReminder extends SyncStep {

@@ -9,11 +9,11 @@ import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
+import { queryServer } from "../server-questions/requests.ts";
 import { toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { DISPUTED } from "../sync-step/waiting-edits.ts";
 import { SyncStep } from "../sync-step.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
 import { readChangedLines, refreshWaitingHeaders } from "../upload/completed-orders.ts";
 import { findComputedLines } from "../upload/only-computed.ts";
 

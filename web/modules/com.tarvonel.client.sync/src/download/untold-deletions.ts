@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
-import { selectOwnLines } from "../ondemand/own-lines.ts";
+import { selectOwnLines } from "../on-demand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";

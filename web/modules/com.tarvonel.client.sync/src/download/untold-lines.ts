@@ -7,8 +7,8 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { IS_LOCAL } from "../purge/pending-work.ts";
+import { queryServer } from "../server-questions/requests.ts";
 import type { SyncStep } from "../sync-step.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
 import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeAway } from "./forget-records.ts";
 

@@ -6,12 +6,12 @@ import { isTrue } from "#lib/utils";
 import { SyncGetAdvDownloadCriteria } from "../download/get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "../download/get-download-criteria.ts";
 import { SyncGetEvents } from "../download/get-events.ts";
-import { readStoredValues } from "../impl/sync-settings.ts";
+import { GrvDataSync } from "../installed-base/installed-base.ts";
+import { GRV_SETTING } from "../installed-base/sync-grv-initial.ts";
 import { SyncGetPriceData } from "../prices/get-price-data.ts";
 import { declareSteps } from "../sync-step/declare-steps.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
-import { GrvDataSync } from "../syncgrv/installed-base.ts";
-import { GRV_SETTING } from "../syncgrv/sync-grv-initial.ts";
+import { readStoredValues } from "../synchronizer/sync-settings.ts";
 
 const DESCRIPTION = "Determining Purge Records";
 

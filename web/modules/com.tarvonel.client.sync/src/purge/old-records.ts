@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
-import { selectOwnLines } from "../ondemand/own-lines.ts";
+import { selectOwnLines } from "../on-demand/own-lines.ts";
 import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { LOCATION_CONSENT } from "../impl/sync-settings.ts";
 import { SyncStep } from "../sync-step.ts";
+import { LOCATION_CONSENT } from "../synchronizer/sync-settings.ts";
 
 const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
 const UNWANTED = ["RecentItems", "SFQuestionBank", "SFQBResponseSet"];

@@ -3,9 +3,9 @@ import { KLOR } from "#lib/utils";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { LOCATION_CONSENT, readValues } from "../impl/sync-settings.ts";
 import { deviceType } from "../sync-step/client-info.ts";
 import { SyncStep } from "../sync-step.ts";
+import { LOCATION_CONSENT, readValues } from "../synchronizer/sync-settings.ts";
 
 const LAST_PLACE = "TECH_LOC_DETAILS";
 const MOST_ROWS = "Location History Records to cache";

@@ -3,8 +3,8 @@ import { KLOR } from "#lib/utils";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { RequestState, RunState, StepParent } from "../api.ts";
-import { IntegrationService } from "../integration/integration-service.ts";
 import { startDevice } from "../testing/start-device.ts";
+import { IntegrationService } from "../wearable/integration-service.ts";
 import { SyncStep } from "./sync-step.ts";
 
 const PRODUCT = "Product2";

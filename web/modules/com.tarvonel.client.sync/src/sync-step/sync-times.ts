@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
-import { storedType } from "../syncservice/sync-types.ts";
+import { storedType } from "../sync-manager/sync-types.ts";
 import { StepObjectDescribes } from "./object-describes.ts";
 import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";

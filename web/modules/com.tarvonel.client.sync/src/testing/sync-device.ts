@@ -15,8 +15,8 @@ import { forgetRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/
 import { passSeconds } from "#org/crm/times";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import { SyncImpl } from "../impl/sync-impl.ts";
-import type { SyncService } from "../syncservice/sync-service.ts";
+import type { SyncService } from "../sync-manager/sync-service.ts";
+import { SyncImpl } from "../synchronizer/sync-impl.ts";
 import { OneCallSync } from "../upload/one-call-sync.ts";
 import "../module.ts";
 import "./xml-parser.ts";

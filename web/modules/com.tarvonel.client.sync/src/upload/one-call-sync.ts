@@ -1,12 +1,12 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
-import type { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ServerRequest, StepParameters, ValueMapEntry } from "../api.ts";
 import { linesOf } from "../download/forget-records.ts";
 import type { SyncGetUpdateDownloadCriteria } from "../download/get-criteria-changes.ts";
 import { namedIn } from "../download/get-events.ts";
 import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
+import type { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";

@@ -8,9 +8,9 @@ import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.o
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
-import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/impl/configuration-age";
-import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
-import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
+import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/synchronizer/configuration-age";
+import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/synchronizer/progress-box";
+import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-settings";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import {
   completeLogRow,

@@ -1,4 +1,4 @@
-import type { DetailedConflict } from "#modules/com.tarvonel.client.sync/src/syncutils/conflicts";
+import type { DetailedConflict } from "#modules/com.tarvonel.client.sync/src/utils/conflicts";
 import { translate } from "#toolkit/core/texts";
 import type { Row } from "#toolkit/toolkit";
 import { KLORModel } from "#toolkit/touch/data";

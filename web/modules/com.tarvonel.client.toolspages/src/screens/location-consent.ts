@@ -1,6 +1,6 @@
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/impl/sync-settings";
+import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-settings";
 import type { CheckField } from "#toolkit/toolkit";
 import { tellChoiceNotStored } from "./confirmation.ts";
 

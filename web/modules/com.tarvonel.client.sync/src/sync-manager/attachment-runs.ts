@@ -1,7 +1,7 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
-import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { SyncEvent, SyncEventDispatcher } from "../synchronizer/events.ts";
 import { awaitedFiles, hasAwaitedFiles } from "../upload/awaited-files.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import { SideRun } from "./side-run.ts";

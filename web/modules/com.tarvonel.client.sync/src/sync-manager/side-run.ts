@@ -1,6 +1,6 @@
-import { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { EventSink, RunState, StepGroup } from "../api.ts";
 import { isConnected } from "./connection.ts";
+import { SyncEventCollection } from "./sync-event-collection.ts";
 
 export interface SideRunParameters {
   group: StepGroup;

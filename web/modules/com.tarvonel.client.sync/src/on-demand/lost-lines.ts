@@ -3,9 +3,9 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { linesOf, takeDeletions } from "../download/forget-records.ts";
+import type { WantedRecord } from "../server-questions/download-record.ts";
+import { queryServer } from "../server-questions/requests.ts";
 import type { SyncStep } from "../sync-step.ts";
-import type { WantedRecord } from "../syncserviceplugin/download-record.ts";
-import { queryServer } from "../syncserviceplugin/requests.ts";
 import { findOwnLines } from "./own-lines.ts";
 import type { ServerRecord } from "./server-record.ts";
 

@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, vi } from "vitest";
 import { Deferred } from "#lib/utils";
-import { readRecord } from "./syncserviceplugin/search-result.ts";
-import { pluginMethods } from "./syncserviceplugin.ts";
+import { readRecord } from "./server-questions/search-result.ts";
+import { pluginMethods } from "./server-questions.ts";
 import { Office } from "./testing/office.ts";
 import { startDevice } from "./testing/start-device.ts";
 

@@ -5,10 +5,10 @@ import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nati
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
+import { askServer } from "../server-questions/requests.ts";
+import type { SyncService } from "../sync-manager/sync-service.ts";
+import { storedType } from "../sync-manager/sync-types.ts";
 import { withoutSecrets } from "../sync-step/secrets.ts";
-import type { SyncService } from "../syncservice/sync-service.ts";
-import { storedType } from "../syncservice/sync-types.ts";
-import { askServer } from "../syncserviceplugin/requests.ts";
 import { BackgroundSyncs, type Console } from "./background-syncs.ts";
 import { ConnectivityMonitor } from "./connectivity-monitor.ts";
 import { readDeviceContents } from "./device-contents.ts";

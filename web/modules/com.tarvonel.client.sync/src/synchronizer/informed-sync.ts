@@ -2,7 +2,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { SyncService } from "../syncservice/sync-service.ts";
+import type { SyncService } from "../sync-manager/sync-service.ts";
 import { applyDeviceLocale } from "./locale.ts";
 import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 

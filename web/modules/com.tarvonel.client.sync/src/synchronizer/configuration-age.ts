@@ -1,5 +1,5 @@
 import { withFallback } from "#lib/utils";
-import type { SyncService } from "../syncservice/sync-service.ts";
+import type { SyncService } from "../sync-manager/sync-service.ts";
 import { readValues } from "./sync-settings.ts";
 
 /**

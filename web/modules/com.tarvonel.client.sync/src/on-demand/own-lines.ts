@@ -5,9 +5,9 @@ import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply } from "../api.ts";
+import { askDevice, askServer, queryServer } from "../server-questions/requests.ts";
 import { RECORDS_PER_REQUEST, recordsIn } from "../sync-step/record-downloads.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";
-import { askDevice, askServer, queryServer } from "../syncserviceplugin/requests.ts";
 import type { RecordGroup } from "./server-record.ts";
 
 interface LineKind {

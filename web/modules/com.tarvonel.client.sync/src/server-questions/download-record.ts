@@ -1,12 +1,12 @@
 import { KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ServerReply } from "../api.ts";
-import { takeLostLines } from "../ondemand/lost-lines.ts";
-import { fetchOwnLines, wholeOwners } from "../ondemand/own-lines.ts";
-import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../ondemand/server-record.ts";
+import { takeLostLines } from "../on-demand/lost-lines.ts";
+import { fetchOwnLines, wholeOwners } from "../on-demand/own-lines.ts";
+import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../on-demand/server-record.ts";
 import { PENDING_IDS } from "../purge/pending-work.ts";
+import { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { SyncStep } from "../sync-step.ts";
 import type { Question } from "./plugin-methods.ts";

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { onlyWaits } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncType } from "../api.ts";
-import { type Conflict, getSyncConflicts } from "../syncutils/conflicts.ts";
+import { type Conflict, getSyncConflicts } from "../utils/conflicts.ts";
 import { untilHandsAreFree } from "./free-hands.ts";
 import type { SyncService } from "./sync-service.ts";
 

@@ -7,7 +7,7 @@ import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
-import { showRecordErrors } from "../syncservice/record-errors.ts";
+import { showRecordErrors } from "../sync-manager/record-errors.ts";
 import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 import { isConfigurationOld } from "./configuration-age.ts";

@@ -1,2 +1,0 @@
-/** The sync manager: service "com.tarvonel.client.syncmanager". */
-export * from "./syncservice/sync-service.ts";
