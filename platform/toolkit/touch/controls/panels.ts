@@ -1,4 +1,5 @@
 import {
+  type Accessors,
   Component,
   type ComponentOptions,
   Container,
@@ -9,7 +10,6 @@ import {
   type LabelOptions,
   type Layout,
   type MaskOptions,
-  offerAsOptions,
   Panel,
   type PanelOptions,
   Spacer,
@@ -51,28 +51,30 @@ function boxLayout(type: "hbox" | "vbox", across: Alignment = "start", along: Al
 }
 
 /** Components beside each other. */
+export interface KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions>
+  extends Accessors<Pick<BoxPanelOptions, "halign" | "valign">> {
+  readonly settings: Options;
+}
 export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
-  readonly halign: Alignment = "start";
-  readonly valign: Alignment = "start";
+  static override readonly options: BoxPanelOptions & Record<string, unknown> = { halign: "start", valign: "start" };
 
   protected override prepare(settings: Options): Options {
     return { ...super.prepare(settings), layout: boxLayout("hbox", settings.valign, settings.halign) };
   }
 }
 
-offerAsOptions(KLORHorizPanel, "halign", "valign");
-
 /** Components below each other. */
+export interface KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions>
+  extends Accessors<Pick<BoxPanelOptions, "halign" | "valign">> {
+  readonly settings: Options;
+}
 export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
-  readonly halign: Alignment = "start";
-  readonly valign: Alignment = "start";
+  static override readonly options: BoxPanelOptions & Record<string, unknown> = { halign: "start", valign: "start" };
 
   protected override prepare(settings: Options): Options {
     return { ...super.prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
   }
 }
-
-offerAsOptions(KLORVertPanel, "halign", "valign");
 
 export class KLORToolbar extends Toolbar {
   static override readonly options: TitleBarOptions & Record<string, unknown> = { ui: "klor-default" };

@@ -1,6 +1,5 @@
 import SignaturePad, { type PointGroup } from "signature_pad";
-import type { ContainerOptions } from "#toolkit/toolkit";
-import { offerAsOptions } from "#toolkit/toolkit";
+import type { Accessors, ContainerOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 import { KLORContainer } from "./panels.ts";
 import { leavePenToFinger } from "./resting-hand.ts";
@@ -25,10 +24,14 @@ const USUAL_HEIGHT = 160;
 const STRIP = 0.5;
 
 /** Where a customer signs. The pad is new each time it comes on screen. */
+export interface Signature extends Accessors<Required<Pick<SignatureOptions, "waterMarkText">>> {}
 export class Signature extends KLORContainer<SignatureOptions> {
-  static override readonly options: SignatureOptions & Record<string, unknown> = { width: "100%", height: "100%" };
+  static override readonly options: SignatureOptions & Record<string, unknown> = {
+    width: "100%",
+    height: "100%",
+    waterMarkText: "",
+  };
 
-  readonly waterMarkText: string = "";
   #pad?: SignaturePad;
   #canvas = document.createElement("canvas");
   #scale = 1;
@@ -112,7 +115,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
     context.save();
     const measure = (scale: number) => {
       context.font = `${10 * scale}px sans-serif`;
-      return context.measureText(this.waterMarkText).width;
+      return context.measureText(this.getWaterMarkText()).width;
     };
     // an upright phone has to show the whole text, too: it ends with the hour
     const scale = Math.max(Math.min(this.#scale, right! / measure(1)), 1);
@@ -120,7 +123,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
     context.globalAlpha = 0.3;
     context.fillStyle = "black";
     for (let y = LINE * scale; width > 0 && y <= bottom!; y += LINE * scale) {
-      for (let x = 0; x <= right!; x += width) context.fillText(this.waterMarkText, x, y);
+      for (let x = 0; x <= right!; x += width) context.fillText(this.getWaterMarkText(), x, y);
     }
     context.restore();
   }
@@ -154,8 +157,6 @@ export class Signature extends KLORContainer<SignatureOptions> {
     super.destroy();
   }
 }
-
-offerAsOptions(Signature, "waterMarkText");
 
 function block(className: string, width: number, height: number): HTMLElement {
   const element = Object.assign(document.createElement("div"), { className });

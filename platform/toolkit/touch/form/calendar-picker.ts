@@ -35,7 +35,7 @@ export class KLORDateTimePicker extends MomentPicker {
 
   protected override initialize(): void {
     this.take(this.settings.value);
-    this.add(this.dateOnly ? [this.getDateComponent(), this.getCalendarLabel()] : this.getTimeComponent());
+    this.add(this.getDateOnly() ? [this.getDateComponent(), this.getCalendarLabel()] : this.getTimeComponent());
     super.initialize();
     this.showTime();
   }
@@ -81,7 +81,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   getCalendarLabel(): KLORLabel {
-    const cls = `klor-datetime-selected-date-label${this.dateOnly ? "-no-time" : ""}`;
+    const cls = `klor-datetime-selected-date-label${this.getDateOnly() ? "-no-time" : ""}`;
     this.#title ??= KLORLabel.create({ cls });
     return this.#title;
   }
@@ -139,7 +139,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   get #isTimeInvalid(): boolean {
-    return !this.dateOnly && (this.getHoursField().getIsInvalid() || this.getMinutesField().getIsInvalid());
+    return !this.getDateOnly() && (this.getHoursField().getIsInvalid() || this.getMinutesField().getIsInvalid());
   }
 
   /** While the other field is empty, the number waits for it. */

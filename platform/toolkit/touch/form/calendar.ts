@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
 import { addDays, addMonths, userNow } from "#toolkit/calendar/days";
-import { Component, type ComponentOptions, offerAsOptions, texts } from "#toolkit/toolkit";
+import { type Accessors, Component, type ComponentOptions, texts } from "#toolkit/toolkit";
 import { MonthChoice, monthsBy } from "./month-choice.ts";
 
 declare module "#lib/utils" {
@@ -27,20 +27,41 @@ const NEXT = 9;
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
 
 /** A month of days to choose from; its name leads to all others. A tap fires "change" (calendar, previous date, new date). */
+export interface KLORCalendarPanel extends Accessors<Pick<CalendarOptions, "weekstart" | "minDate" | "maxDate">> {}
 export class KLORCalendarPanel extends Component<CalendarOptions> {
-  static override readonly options: CalendarOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
+  static override readonly options: CalendarOptions & Record<string, unknown> = {
+    cls: "klor-datepicker-calendar",
+    weekstart: 0,
+    days: undefined,
+    months: undefined,
+    minDate: undefined,
+    maxDate: undefined,
+    value: undefined,
+  };
 
-  readonly weekstart: number | string = 0;
-  readonly days: string[] = namesOf(7, (day) => DatetimeUtil.getFormattedDatetime(new Date(2023, 0, 1 + day), "dd"));
-  readonly months: string[] = namesOf(12, (month) => DatetimeUtil.getFormattedDatetime(new Date(2023, month), "MMMM"));
-  readonly minDate?: Date;
-  readonly maxDate?: Date;
   #value = userNow();
   #displayMonth = this.#value;
 
-  protected override takeMember(name: string, value: unknown): void {
-    if (name === "value") this.#value = this.#read(value);
-    else super.takeMember(name, name.endsWith("Date") && value ? startOf(value as Date) : value);
+  protected applyMinDate(date?: Date): Date | undefined {
+    return date && startOf(date);
+  }
+
+  protected applyMaxDate(date?: Date): Date | undefined {
+    return date && startOf(date);
+  }
+
+  protected updateValue(value: unknown): void {
+    this.#value = this.#read(value);
+  }
+
+  getDays(): string[] {
+    const nameOf = (day: number) => DatetimeUtil.getFormattedDatetime(new Date(2023, 0, 1 + day), "dd");
+    return (this.readOption("days") as string[] | undefined) ?? namesOf(7, nameOf);
+  }
+
+  getMonths(): string[] {
+    const nameOf = (month: number) => DatetimeUtil.getFormattedDatetime(new Date(2023, month), "MMMM");
+    return (this.readOption("months") as string[] | undefined) ?? namesOf(12, nameOf);
   }
 
   protected override initialize(): void {
@@ -157,7 +178,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
   }
 
   createCalendarHtml(month: number, year: number): string {
-    const start = Number(this.weekstart) % 7;
+    const start = Number(this.getWeekstart()) % 7;
     const leading = (new Date(year, month, 1).getDay() - start + 7) % 7;
     const length = this.monthLength(month + 1, year);
     const weeks = Math.ceil((leading + length) / 7);
@@ -169,11 +190,9 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
       });
       return `<tr>${cells.join("")}</tr>`;
     });
-    const names = Array.from(
-      { length: 7 },
-      (_, column) => `<th>${escapeMarkup(this.days[(start + column) % 7]!)}</th>`,
-    );
-    const title = `${escapeMarkup(this.months[month]!)} ${year}`;
+    const days = this.getDays();
+    const names = Array.from({ length: 7 }, (_, column) => `<th>${escapeMarkup(days[(start + column) % 7]!)}</th>`);
+    const title = `${escapeMarkup(this.getMonths()[month]!)} ${year}`;
     return `<table class="month-header" cellspacing="0" role="presentation"><thead class="header"><tr>
 <th class="goto-prevmonth" role="button" tabindex="0" aria-label="${escapeMarkup(texts.previousMonth)}"></th>
 <th aria-live="polite"><span class="goto-month" role="button" tabindex="0" aria-haspopup="dialog">${title}</span></th>
@@ -184,7 +203,8 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
 
   dayMarkup(kind: number, day: number, month: number, year: number, weekday: number): string {
     const date = new Date(year, month, day);
-    const isOutside = (this.minDate && date < this.minDate) || (this.maxDate && date > this.maxDate);
+    const [minDate, maxDate] = [this.getMinDate(), this.getMaxDate()];
+    const isOutside = (minDate && date < minDate) || (maxDate && date > maxDate);
     const classes = [
       "day",
       kind === PREVIOUS ? "prevmonth" : kind === NEXT ? "nextmonth" : "",
@@ -201,8 +221,6 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
     return new Date(year, month, 0).getDate();
   }
 }
-
-offerAsOptions(KLORCalendarPanel, "weekstart", "days", "months", "minDate", "maxDate");
 
 function namesOf(count: number, nameOf: (index: number) => string): string[] {
   return Array.from({ length: count }, (_, index) => nameOf(index));

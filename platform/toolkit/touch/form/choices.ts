@@ -8,7 +8,6 @@ import {
   type FieldSetOptions,
   type Item,
   type ItemSettings,
-  offerAsOptions,
   RadioField,
   type Validity,
 } from "#toolkit/toolkit";
@@ -53,7 +52,7 @@ export interface KLORFieldSetOptions extends FieldSetOptions {
 }
 
 export interface KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions>
-  extends Accessors<Pick<KLORFieldSetOptions, "labelAlign" | "readOnly">> {
+  extends Accessors<Pick<KLORFieldSetOptions, "labelAlign" | "readOnly" | "overrideFieldLabelAlign">> {
   readonly settings: Options;
 }
 
@@ -63,15 +62,14 @@ export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOpti
     width: "100%",
     labelAlign: "left",
     readOnly: null,
+    overrideFieldLabelAlign: true,
   };
-
-  overrideFieldLabelAlign = true;
 
   protected override doAdd(item: Component, index: number): void {
     if (item instanceof Field) {
       const [labelAlign, readOnly] = [this.getLabelAlign(), this.getReadOnly()];
       const hasOwn = item.settings.labelAlign !== undefined;
-      if (labelAlign && (this.overrideFieldLabelAlign || !hasOwn)) item.setLabelAlign(labelAlign);
+      if (labelAlign && (this.getOverrideFieldLabelAlign() || !hasOwn)) item.setLabelAlign(labelAlign);
       if (typeof readOnly === "boolean") item.setReadOnly(readOnly);
     }
     super.doAdd(item, index);
@@ -86,8 +84,6 @@ export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOpti
   }
 }
 
-offerAsOptions(KLORFieldSet, "overrideFieldLabelAlign");
-
 export interface ChoiceGroupOptions extends KLORFieldSetOptions {
   /** What the members share; a group without one gets a name of its own. */
   name?: string;
@@ -100,7 +96,9 @@ export interface ChoiceGroupOptions extends KLORFieldSetOptions {
 const MEMBERS = [undefined, "klor.field.radio", "klor.field.checkbox"];
 let unnamedGroups = 0;
 
-export interface KLORCheckboxGroup extends Accessors<Pick<ChoiceGroupOptions, "required">> {}
+export interface KLORCheckboxGroup
+  extends Accessors<Pick<ChoiceGroupOptions, "required">>,
+    Accessors<Required<Pick<ChoiceGroupOptions, "name" | "delimiter">>> {}
 
 /** Boxes that are answered together. The value is the list of what the checked ones stand for. */
 export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
@@ -108,11 +106,11 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     cls: "klor-checkbox-group",
     defaultType: "klor.field.checkbox",
     required: false,
+    name: "",
+    delimiter: ";",
     value: undefined,
   };
 
-  readonly name: string = "";
-  readonly delimiter: string = ";";
   protected originalValue: unknown;
 
   protected override prepare(settings: ChoiceGroupOptions): ChoiceGroupOptions {
@@ -157,7 +155,7 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
 
   /** A list of values, or a text of them. */
   setValue(value: unknown): void {
-    const values = (Array.isArray(value) ? value : String(value || "").split(this.delimiter)).filter(
+    const values = (Array.isArray(value) ? value : String(value || "").split(this.getDelimiter())).filter(
       (each) => each !== "",
     );
     for (const member of this.members) {
@@ -190,8 +188,6 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isOpen };
   }
 }
-
-offerAsOptions(KLORCheckboxGroup, "name", "delimiter");
 
 /** Boxes of which one is the answer. */
 export class KLORRadioGroup extends KLORCheckboxGroup {

@@ -1,8 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { inLatinDigits } from "#toolkit/fields/number-format";
-import type { Field, TextFieldOptions } from "#toolkit/toolkit";
-import { offerAsOptions } from "#toolkit/toolkit";
+import type { Accessors, Field, TextFieldOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 import { type MomentPicker, type MomentPickerOptions, PICKER_SETTINGS } from "./moment-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
@@ -30,15 +29,16 @@ const MINUTE = 60_000;
  * A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. It can be typed as
  * it reads: a click leads into the text, and the sign beside it, like a finger, to the picker.
  */
+export interface KLORDateTimeField extends Accessors<Pick<DateTimeFieldOptions, "returnType" | "dateOnly">> {}
 export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
     clearIcon: true,
     cls: "klor-datetime-down-arrow",
     format: undefined,
+    returnType: "string",
+    dateOnly: false,
   };
 
-  readonly returnType: string = "string";
-  readonly dateOnly: boolean = false;
   /** What stood here before somebody began to type, until the field is left with a date in it. */
   #typedOver?: { date?: Date };
   /** As it is stored. The device may cross into another zone, where the midnight that began it falls on the day before. */
@@ -88,7 +88,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   protected override takeTyped(): void {
     this.#typedOver ??= { date: this.#date };
     const typed = DatetimeUtil.readTyped(inLatinDigits(this.input.value), this.getFormat(), this.#typedOver.date);
-    const moment = typed && !this.dateOnly ? DatetimeUtil.momentOf(typed, this.#typedOver.date) : typed;
+    const moment = typed && !this.getDateOnly() ? DatetimeUtil.momentOf(typed, this.#typedOver.date) : typed;
     this.keepOption("value", this.applyValue(moment));
     this.showClearIcon();
   }
@@ -129,7 +129,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
   protected applyValue(value: unknown): unknown {
     const date = this.#read(value);
-    const isDay = this.dateOnly && DatetimeUtil.isValidDate(date);
+    const isDay = this.getDateOnly() && DatetimeUtil.isValidDate(date);
     this.#day = isDay ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("date")) : undefined;
     return date;
   }
@@ -137,9 +137,9 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   #read(value: unknown): Date | undefined {
     if (!value) return undefined;
     // no rounding: in 1900, the date of many an unknown machine, clocks were some seconds apart, and days began between minutes
-    if (this.dateOnly && typeof value === "string") return DatetimeUtil.parseDateOnly(value);
+    if (this.getDateOnly() && typeof value === "string") return DatetimeUtil.parseDateOnly(value);
     const time = DatetimeUtil.parseGMTDate(value as string).getTime();
-    return new Date(this.dateOnly ? time : Math.floor(time / MINUTE) * MINUTE);
+    return new Date(this.getDateOnly() ? time : Math.floor(time / MINUTE) * MINUTE);
   }
 
   get #date(): Date | undefined {
@@ -148,7 +148,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   override getValue(): unknown {
     const date = this.#date;
-    if (this.returnType !== "string" || !DatetimeUtil.isValidDate(date)) return date;
+    if (this.getReturnType() !== "string" || !DatetimeUtil.isValidDate(date)) return date;
     return this.#day ?? DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
   }
 
@@ -156,7 +156,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   getFormattedValue(): string {
     const date = this.#date;
     if (!date) return "";
-    if (this.dateOnly) return DatetimeUtil.getFormattedDatetime(date, this.getFormat());
+    if (this.getDateOnly()) return DatetimeUtil.getFormattedDatetime(date, this.getFormat());
     const saved = DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
     return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), this.getFormat());
   }
@@ -186,7 +186,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     const picker = KLOR.create<MomentPicker>("klor.datetimepicker", {
       ...Object.fromEntries(PICKER_SETTINGS.map((name) => [name, this.settings[name]])),
       value: this.#date,
-      dateOnly: this.dateOnly,
+      dateOnly: this.getDateOnly(),
       format: this.getFormat(),
     });
     picker.on("show", () => this.onPickerOpen());
@@ -218,10 +218,8 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 }
 
-offerAsOptions(KLORDateTimeField, "returnType", "dateOnly");
-
 export class KLORDateField extends KLORDateTimeField {
-  override readonly dateOnly: boolean = true;
+  static override readonly options: DateTimeFieldOptions & Record<string, unknown> = { dateOnly: true };
 
   protected override get defaultFormat(): string {
     return DatetimeUtil.getDefaultDateFormat();

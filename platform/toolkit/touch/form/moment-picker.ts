@@ -1,7 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { userNow } from "#toolkit/calendar/days";
-import type { PickerOptions } from "#toolkit/toolkit";
-import { offerAsOptions } from "#toolkit/toolkit";
+import type { Accessors, PickerOptions } from "#toolkit/toolkit";
 import { KLORPicker } from "./small-fields.ts";
 
 declare module "#lib/utils" {
@@ -52,10 +51,14 @@ export interface MomentPickerOptions extends PickerOptions {
 }
 
 /** Chooses a moment, or a day, on the user's clock. Each face shows it in its own way, as "klor.datetimepicker". */
+export interface MomentPicker extends Accessors<Pick<MomentPickerOptions, "dateOnly" | "useAmPm">> {}
 export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
-  readonly dateOnly: boolean = false;
-  readonly format: string = DatetimeUtil.getDefaultDatetimeFormat();
-  readonly useAmPm?: boolean;
+  static override readonly options: MomentPickerOptions & Record<string, unknown> = {
+    dateOnly: false,
+    format: undefined,
+    useAmPm: undefined,
+  };
+
   /** What the picker was given. */
   #moment: unknown;
   /** The time that the user's clock shows, as the device's clock would show it. */
@@ -65,14 +68,18 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     if (name !== "value") super.takeMember(name, value);
   }
 
+  getFormat(): string {
+    return (this.readOption("format") as string | undefined) ?? DatetimeUtil.getDefaultDatetimeFormat();
+  }
+
   /** Without a value the picker begins now, or on the user's today. */
   protected take(value: unknown): void {
-    this.#moment = value || (this.dateOnly ? userNow() : new Date());
+    this.#moment = value || (this.getDateOnly() ? userNow() : new Date());
     this.local = this.#toLocal(this.#moment);
   }
 
   #toLocal(value: unknown): Date {
-    if (this.dateOnly) return DatetimeUtil.parseDateOnly(value as Date);
+    if (this.getDateOnly()) return DatetimeUtil.parseDateOnly(value as Date);
     const moment = DatetimeUtil.parseGMTDate(value as Date);
     const saved = DatetimeUtil.getFormattedUTCDatetime(moment, DatetimeUtil.getSaveFormat("datetime"));
     return DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(saved));
@@ -85,7 +92,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
 
   /** Where nothing was changed, the very moment that was given: in autumn a clock shows the same time twice. */
   override getValue(): Date {
-    if (this.dateOnly) return new Date(this.local);
+    if (this.getDateOnly()) return new Date(this.local);
     const given = DatetimeUtil.parseGMTDate(this.#moment as Date);
     return this.isMoved ? DatetimeUtil.momentOf(this.local, given) : given;
   }
@@ -96,11 +103,10 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   }
 
   protected get is24Hours(): boolean {
-    return this.useAmPm === undefined ? DatetimeUtil.isFormat24HourTime(this.format) === 24 : !this.useAmPm;
+    const useAmPm = this.getUseAmPm();
+    return useAmPm === undefined ? DatetimeUtil.isFormat24HourTime(this.getFormat()) === 24 : !useAmPm;
   }
 
   /** Brings all parts to the time. */
   protected abstract showTime(): void;
 }
-
-offerAsOptions(MomentPicker, "dateOnly", "format");

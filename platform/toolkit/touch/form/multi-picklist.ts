@@ -1,11 +1,11 @@
 import { translateWords } from "#toolkit/core/texts";
 import {
+  type Accessors,
   type Button,
   type ButtonOptions,
   buttonOf,
   type List,
   Model,
-  offerAsOptions,
   type Panel,
   type SelectFieldOptions,
   Store,
@@ -34,6 +34,10 @@ export interface MultiPicklistOptions extends SelectFieldOptions {
 }
 
 /** Several choices out of a list. The value is the list of their codes. */
+export interface KLORMultiPicklistField<Options extends MultiPicklistOptions = MultiPicklistOptions>
+  extends Accessors<Required<Pick<MultiPicklistOptions, "delimiter" | "mode">>> {
+  readonly settings: Options;
+}
 export class KLORMultiPicklistField<
   Options extends MultiPicklistOptions = MultiPicklistOptions,
 > extends KLORSelect<Options> {
@@ -43,12 +47,9 @@ export class KLORMultiPicklistField<
     cls: "klor-picklist-field",
     autoSelect: false,
     emptyValue: "",
+    delimiter: ";",
+    mode: "MULTI",
   };
-
-  delimiter = ";";
-  readonly mode: "MULTI" | "SINGLE" = "MULTI";
-  readonly doneButton: ButtonSetting = true;
-  readonly clearButton: ButtonSetting = false;
 
   protected override applyValue(value: unknown): unknown {
     return this.getValueFromRecords(value);
@@ -64,7 +65,7 @@ export class KLORMultiPicklistField<
 
   #elementsOf(value: unknown): unknown[] {
     if (!value || Array.isArray(value)) return (value as unknown[]) || [];
-    return typeof value === "string" && this.delimiter ? value.split(this.delimiter) : [value];
+    return typeof value === "string" && this.getDelimiter() ? value.split(this.getDelimiter()) : [value];
   }
 
   /** What the records whose `source` is in the value hold in `target`. */
@@ -82,7 +83,7 @@ export class KLORMultiPicklistField<
   }
 
   protected override textOf(value: unknown): string {
-    return this.convertValue(value, this.getValueField()!, this.getDisplayField()!).join(this.delimiter);
+    return this.convertValue(value, this.getValueField()!, this.getDisplayField()!).join(this.getDelimiter());
   }
 
   getSelection(): Model[] {
@@ -91,15 +92,16 @@ export class KLORMultiPicklistField<
 
   protected override createList(): List {
     const list = super.createList();
-    list.setMode(this.mode === "SINGLE" ? "SINGLE" : "SIMPLE");
+    list.setMode(this.getMode() === "SINGLE" ? "SINGLE" : "SIMPLE");
     return list;
   }
 
   protected override createOverlay(list: List): Panel {
     const overlay = super.createOverlay(list);
     overlay.addCls("klor-multipicklist-overlay");
-    if (this.mode === "SINGLE") return overlay;
-    const items = [this.applyClearButton(this.clearButton), this.applyDoneButton(this.doneButton)];
+    if (this.getMode() === "SINGLE") return overlay;
+    const { clearButton = false, doneButton = true } = this.settings;
+    const items = [this.applyClearButton(clearButton), this.applyDoneButton(doneButton)];
     overlay.add(Toolbar.create({ docked: "bottom", items: items.filter((button) => button !== undefined) }));
     return overlay;
   }
@@ -128,7 +130,7 @@ export class KLORMultiPicklistField<
   }
 
   protected override onListTap(record: Model): void {
-    if (this.mode === "SINGLE") super.onListTap(record);
+    if (this.getMode() === "SINGLE") super.onListTap(record);
   }
 
   /** What is not on offer any more has a row too as long as the field holds it: else it would go with the next choice. */
@@ -147,7 +149,5 @@ export class KLORMultiPicklistField<
     return Store.create({ data: [...offered.getRange().map(({ data }) => ({ ...data })), ...rows] });
   }
 }
-
-offerAsOptions(KLORMultiPicklistField, "delimiter", "mode", "doneButton", "clearButton");
 
 offer("controls.form.KLORMultiPicklistField", "klor.field.multipicklist", KLORMultiPicklistField);

@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { isWriting, measureSoon, offerAsOptions, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
+import { type Accessors, isWriting, measureSoon, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -29,13 +29,14 @@ const CONTENT =
   '<div class="klor-editor-link" style="display: none">{{link}}</div><span class="klor-long-text">{{text}}</span>';
 
 /** Shows a long text and leaves the editing to a dialog: a tap fires "onreadonlytap". */
+export interface KLORTextAreaFieldExtended
+  extends Accessors<Required<Pick<ExtendedTextAreaOptions, "moreLink" | "editLink">>> {}
 export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAreaOptions> {
   static override readonly options: ExtendedTextAreaOptions & Record<string, unknown> = {
     cls: "x-field-textarea-extended",
+    moreLink: "...",
+    editLink: "...",
   };
-
-  readonly moreLink: string = "...";
-  readonly editLink: string = "...";
 
   protected override initialize(): void {
     super.initialize();
@@ -87,7 +88,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     const invitation = isFixed ? "" : this.getPlaceHolder();
     this.fillReadOnlyLabel(
       KLOR.string.substitute(CONTENT, {
-        link: escapeMarkup(isFixed ? this.moreLink : this.editLink),
+        link: escapeMarkup(isFixed ? this.getMoreLink() : this.getEditLink()),
         text: escapeMarkup(String(text || invitation || "")) || "&nbsp;",
       }),
     );
@@ -117,8 +118,6 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     this.fire("onreadonlytap", this);
   }
 }
-
-offerAsOptions(KLORTextAreaFieldExtended, "moreLink", "editLink");
 
 offer("controls.form.KLORTextAreaField", "klor.field.textarea", KLORTextAreaField);
 offer("controls.form.KLORTextAreaFieldExtended", "klor.field.textareaextended", KLORTextAreaFieldExtended);

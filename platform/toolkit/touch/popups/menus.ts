@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Edge, moveByKeys, offerAsOptions, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
+import { type Accessors, type Edge, moveByKeys, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -24,6 +24,10 @@ export interface MenuOptions extends PanelOptions {
 const FRAME = 50;
 
 /** A menu that slides in from a side of the screen, and goes with a tap on one of its buttons or beside it. */
+export interface KLORMenu<Options extends MenuOptions = MenuOptions>
+  extends Accessors<Required<Pick<MenuOptions, "side" | "stretchY" | "autoWidth">>> {
+  readonly settings: Options;
+}
 export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<Options> {
   static override readonly options: MenuOptions & Record<string, unknown> = {
     ui: "klor-default",
@@ -31,11 +35,10 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     layout: { type: "vbox", align: "stretch" },
     defaultType: "klor.button",
     modal: true,
+    side: "right",
+    stretchY: true,
+    autoWidth: true,
   };
-
-  readonly side: Edge = "right";
-  readonly stretchY: boolean = true;
-  readonly autoWidth: boolean = true;
 
   protected override initialize(): void {
     super.initialize();
@@ -63,11 +66,11 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
 
   showMenu(): void {
     const screen = viewport();
-    screen.setMenu(this, this.side);
+    screen.setMenu(this, this.getSide());
     if (this.parent !== screen) screen.add(this);
-    screen.showMenu(this.side);
-    if (this.autoWidth && this.getScrollable()) this.#fitWidth();
-    if (!this.stretchY) this.#fitHeight();
+    screen.showMenu(this.getSide());
+    if (this.getAutoWidth() && this.getScrollable()) this.#fitWidth();
+    if (!this.getStretchY()) this.#fitHeight();
     // else the keyboard would begin with what scrolls
     if (this.getModal()) this.innerElement.querySelector<HTMLElement>("button:enabled")?.focus();
   }
@@ -89,7 +92,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
 
   hideMenu(): void {
     const screen = viewport();
-    if (screen.getMenu(this.side) === this) screen.removeMenu(this.side, true);
+    if (screen.getMenu(this.getSide()) === this) screen.removeMenu(this.getSide(), true);
   }
 
   closeMenu(): void {
@@ -97,15 +100,15 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
   }
 }
 
-offerAsOptions(KLORMenu, "side", "stretchY", "autoWidth");
-
 export class KLORContextMenu extends KLORMenu {}
 
 export class KLORNavMenu extends KLORMenu {
-  static override readonly options: MenuOptions & Record<string, unknown> = { scrollable: null, width: "120px" };
-
-  override readonly side: Edge = "left";
-  override readonly autoWidth: boolean = false;
+  static override readonly options: MenuOptions & Record<string, unknown> = {
+    scrollable: null,
+    width: "120px",
+    side: "left",
+    autoWidth: false,
+  };
 }
 
 export interface InfoDropDownOptions extends MenuOptions {
@@ -113,14 +116,17 @@ export interface InfoDropDownOptions extends MenuOptions {
 }
 
 /** Drops from the top and leaves the rest of the screen to the technician. */
+export interface KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDownOptions>
+  extends Accessors<Pick<InfoDropDownOptions, "dismissOnTap">> {
+  readonly settings: Options;
+}
 export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDownOptions> extends KLORMenu<Options> {
   static override readonly options: InfoDropDownOptions & Record<string, unknown> = {
     modal: false,
     cls: "klor-info-dropdown",
+    side: "top",
+    dismissOnTap: true,
   };
-
-  override readonly side: Edge = "top";
-  readonly dismissOnTap: boolean = true;
 
   override get isTransient(): boolean {
     return true;
@@ -128,7 +134,7 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
 
   protected override initialize(): void {
     super.initialize();
-    this.element.addEventListener("click", () => this.dismissOnTap && this.hideMenu(), { signal: this.lifetime });
+    this.element.addEventListener("click", () => this.getDismissOnTap() && this.hideMenu(), { signal: this.lifetime });
   }
 
   showDropDown(): void {
@@ -136,13 +142,15 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
   }
 }
 
-offerAsOptions(KLORInfoDropDown, "dismissOnTap");
+interface NoticeOptions extends InfoDropDownOptions {
+  /** In milliseconds. */
+  duration?: number;
+}
 
 /** Says something and goes by itself. */
-export class KLORToast extends KLORInfoDropDown {
-  static override readonly options: InfoDropDownOptions & Record<string, unknown> = { scrollable: null };
-
-  readonly duration: number = 5000;
+export interface KLORToast extends Accessors<Required<Pick<NoticeOptions, "duration">>> {}
+export class KLORToast extends KLORInfoDropDown<NoticeOptions> {
+  static override readonly options: NoticeOptions & Record<string, unknown> = { scrollable: null, duration: 5000 };
 
   /** Who goes back while a notice is shown means the screen. */
   override get isTransient(): boolean {
@@ -155,12 +163,10 @@ export class KLORToast extends KLORInfoDropDown {
   }
 
   override showMenu(duration?: number): void {
-    KLOR.timer.job(`${this.getId()}.showMenu`, duration || this.duration, () => this.hideMenu());
+    KLOR.timer.job(`${this.getId()}.showMenu`, duration || this.getDuration(), () => this.hideMenu());
     super.showMenu();
   }
 }
-
-offerAsOptions(KLORToast, "duration");
 
 offer("popups.KLORMenu", "klor.menu", KLORMenu);
 offer("popups.KLORContextMenu", "klor.contextmenu", KLORContextMenu);

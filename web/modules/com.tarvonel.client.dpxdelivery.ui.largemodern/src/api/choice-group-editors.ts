@@ -61,7 +61,7 @@ export class CheckboxGroupField extends KLORCheckboxGroup {
   }
 
   getValueHandler(): Pair {
-    return pairOf((this.getValue() as unknown[]).join(this.delimiter));
+    return pairOf((this.getValue() as unknown[]).join(this.getDelimiter()));
   }
 }
 

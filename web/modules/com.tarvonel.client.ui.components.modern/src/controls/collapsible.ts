@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import {
+  type Accessors,
   type Component,
   define,
   type GridOptions,
@@ -26,24 +27,27 @@ export interface CollapsibleTitleBarOptions extends TitleBarOptions {
 }
 
 /** A title that opens and closes the component it belongs to. */
+export interface CollapsibleTitleBar
+  extends Accessors<Pick<CollapsibleTitleBarOptions, "boundComp">>,
+    Accessors<Required<Omit<CollapsibleTitleBarOptions, "boundComp" | keyof TitleBarOptions>>> {}
 export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
   static override readonly options: CollapsibleTitleBarOptions & Record<string, unknown> = {
     cls: "klor-collapsible-title-bar",
     titleAlign: "left",
+    boundComp: undefined,
+    boundComponentStateExpandedCls: "comp-state-expanded",
+    boundComponentStateCollapsedCls: "comp-state-collapsed",
   };
-
-  readonly boundComp?: Collapsible;
-  readonly boundComponentStateExpandedCls: string = "comp-state-expanded";
-  readonly boundComponentStateCollapsedCls: string = "comp-state-collapsed";
 
   protected override initialize(): void {
     super.initialize();
-    if (!this.boundComp) {
+    const folded = this.getBoundComp();
+    if (!folded) {
       const logger = KLOR.getLoggingService().getLogger("WIDGETS");
       logger.error("boundComp is not specified so could not apply collapsible functionality.");
       return;
     }
-    if (!this.boundComp.collapsible) return;
+    if (!folded.collapsible) return;
     const { element, lifetime: signal } = this;
     element.role = "button";
     element.tabIndex = 0;
@@ -58,25 +62,24 @@ export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
 
   /** Shows the state of the component; a tap changes it first. */
   setCollapsedState(isTap = false): void {
-    if (!this.boundComp) return;
-    if (isTap) this.boundComp.collapsed = !this.boundComp.collapsed;
-    if (this.boundComp.collapsed) this.setStateCollapsed();
+    const folded = this.getBoundComp();
+    if (!folded) return;
+    if (isTap) folded.collapsed = !folded.collapsed;
+    if (folded.collapsed) this.setStateCollapsed();
     else this.setStateExpanded();
-    this.element.ariaExpanded = String(!this.boundComp.collapsed);
+    this.element.ariaExpanded = String(!folded.collapsed);
   }
 
   setStateCollapsed(): void {
-    this.boundComp?.addCls(this.boundComponentStateCollapsedCls);
-    this.boundComp?.removeCls(this.boundComponentStateExpandedCls);
+    this.getBoundComp()?.addCls(this.getBoundComponentStateCollapsedCls());
+    this.getBoundComp()?.removeCls(this.getBoundComponentStateExpandedCls());
   }
 
   setStateExpanded(): void {
-    this.boundComp?.addCls(this.boundComponentStateExpandedCls);
-    this.boundComp?.removeCls(this.boundComponentStateCollapsedCls);
+    this.getBoundComp()?.addCls(this.getBoundComponentStateExpandedCls());
+    this.getBoundComp()?.removeCls(this.getBoundComponentStateCollapsedCls());
   }
 }
-
-offerAsOptions(CollapsibleTitleBar, "boundComp", "boundComponentStateExpandedCls", "boundComponentStateCollapsedCls");
 
 export interface CollapsibleGridOptions extends GridOptions {
   collapsible?: boolean;

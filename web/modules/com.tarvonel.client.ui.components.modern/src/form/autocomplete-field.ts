@@ -1,4 +1,4 @@
-import { define, type List, type Model, offerAsOptions, type Row, type TextFieldOptions } from "#toolkit/toolkit";
+import { type Accessors, define, type List, type Model, type Row, type TextFieldOptions } from "#toolkit/toolkit";
 import { KLORList } from "#toolkit/touch/data/lists";
 import { KLORTextField } from "#toolkit/touch/form/text-fields";
 
@@ -24,14 +24,19 @@ const SEARCH = 300;
 const COLLAPSE = 500;
 
 /** A text that offers what a search finds for it. Picking one fires "selected" with its key and its text. */
+export interface KLORAutocompleteField
+  extends Accessors<Required<Pick<AutocompleteOptions, "keyField" | "labelField" | "resultsHeight">>>,
+    Accessors<Pick<AutocompleteOptions, "searchFunc" | "searchFuncContext">> {}
 export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
-  static override readonly options: AutocompleteOptions & Record<string, unknown> = { enableBarcode: false };
+  static override readonly options: AutocompleteOptions & Record<string, unknown> = {
+    enableBarcode: false,
+    keyField: "Id",
+    labelField: "name",
+    resultsHeight: 300,
+    searchFunc: undefined,
+    searchFuncContext: undefined,
+  };
 
-  readonly keyField: string = "Id";
-  readonly labelField: string = "name";
-  readonly resultsHeight: number = 300;
-  readonly searchFunc?: Search;
-  readonly searchFuncContext?: unknown;
   #results!: List;
   #key: unknown;
   #isSelected = false;
@@ -42,7 +47,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
     super.initialize();
     this.#results = KLORList.create({
       data: [],
-      itemTpl: (row) => String(row[this.labelField] ?? ""),
+      itemTpl: (row) => String(row[this.getLabelField()] ?? ""),
       onItemDisclosure: false,
       ariaLabel: this.getLabel(),
       cls: "klor-autocomplete-results",
@@ -66,7 +71,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
   #searchSoon(): void {
     clearTimeout(this.#search);
     clearTimeout(this.#collapse);
-    const { searchFunc, searchFuncContext } = this;
+    const [searchFunc, searchFuncContext] = [this.getSearchFunc(), this.getSearchFuncContext()];
     if (!searchFunc || !searchFuncContext) {
       console.warn("No search func/context");
       return;
@@ -77,7 +82,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
     }
     this.#search = setTimeout(() => {
       searchFunc.call(searchFuncContext, this.input.value, (found) => this.#results.getStore()!.setData(found));
-      this.#results.setHeight(this.resultsHeight || 200);
+      this.#results.setHeight(this.getResultsHeight() || 200);
     }, SEARCH);
   }
 
@@ -88,7 +93,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
   }
 
   #pick(record: Model): void {
-    this.setValue(record.get(this.labelField), record.get(this.keyField));
+    this.setValue(record.get(this.getLabelField()), record.get(this.getKeyField()));
     this.#isSelected = true;
     this.#collapseSoon();
   }
@@ -96,7 +101,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
   override setValue(shownText: unknown, key?: unknown): void {
     super.setValue(shownText);
     this.#key = key;
-    this.fire("selected", { [this.keyField]: key, [this.labelField]: shownText });
+    this.fire("selected", { [this.getKeyField()]: key, [this.getLabelField()]: shownText });
   }
 
   /** The key of what was picked, else what was typed. */
@@ -111,8 +116,6 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
     super.destroy();
   }
 }
-
-offerAsOptions(KLORAutocompleteField, "keyField", "labelField", "resultsHeight", "searchFunc", "searchFuncContext");
 
 define(
   "com.tarvonel.client.ui.components.modern.controls.form.KLORAutocompleteField",

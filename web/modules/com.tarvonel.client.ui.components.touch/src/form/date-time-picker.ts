@@ -26,19 +26,6 @@ const THIS_YEAR = new Date().getFullYear();
 export class KLORDateTimePicker extends MomentPicker {
   static override readonly options: MomentPickerOptions & Record<string, unknown> = { layout: "hbox" };
 
-  readonly minuteInterval: number = 5;
-  readonly yearFrom: number = THIS_YEAR - 5;
-  readonly yearTo: number = THIS_YEAR + 5;
-  readonly rangeBefore: number = 60;
-  readonly rangeAfter: number = 365;
-  readonly useTitles: boolean = true;
-  readonly dateText: string = translate("IPAD006_TAG231", "Date");
-  readonly dayText: string = translate("IPAD006_TAG232", "Day");
-  readonly monthText: string = translate("IPAD006_TAG235", "Month");
-  readonly yearText: string = translate("IPAD006_TAG236", "Year");
-  readonly hourText: string = translate("IPAD006_TAG233", "Hour");
-  readonly minuteText: string = translate("IPAD006_TAG234", "Minute");
-  readonly ampmText: string = "AM/PM";
   #slots: [Part, PickerSlot][] = [];
   #isEmpty = false;
   #given!: Date;
@@ -50,7 +37,7 @@ export class KLORDateTimePicker extends MomentPicker {
   #time: [hours: number, minutes: number] = [0, 0];
 
   protected override initialize(): void {
-    const parts = this.dateOnly ? this.#partsOfDay() : this.#partsOfMoment();
+    const parts = this.getDateOnly() ? this.#partsOfDay() : this.#partsOfMoment();
     this.#slots = parts.map((part) => [part, this.add<PickerSlot>(this.#createSlot(part))]);
     super.initialize();
     this.setValue(this.settings.value);
@@ -66,7 +53,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   #createSlot({ title, flex, textOf = String, write, goFar }: Part): PickerSlot {
-    const slot = PickerSlot.create({ title, hasTitle: this.useTitles, flex, textOf, goFar });
+    const slot = PickerSlot.create({ title, hasTitle: this.settings.useTitles, flex, textOf, goFar });
     slot.on("slotpick", (_slot, value: number) => {
       write(this.local, value);
       this.showTime(slot); // some months have fewer days, and one day has no hour from two to three
@@ -98,12 +85,14 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   #partsOfMoment(): Part[] {
+    const { minuteInterval = 5, rangeBefore = 60, rangeAfter = 365, ampmText = "AM/PM" } = this.settings;
+    const { dateText, hourText, minuteText } = this.settings;
     const date: Part = {
-      title: this.dateText,
+      title: dateText ?? translate("IPAD006_TAG231", "Date"),
       flex: 3,
       values: () =>
         withOwn(
-          daysAround(new Date(), this.rangeBefore, this.rangeAfter),
+          daysAround(new Date(), rangeBefore, rangeAfter),
           startOfDay(this.#near),
           daysAround(this.#near, 30, 30),
         ),
@@ -118,22 +107,22 @@ export class KLORDateTimePicker extends MomentPicker {
       goFar: () => MonthChoice.open(this.element, this.local, (month) => this.#goTo(month)),
     };
     const hour: Part = {
-      title: this.hourText,
+      title: hourText ?? translate("IPAD006_TAG233", "Hour"),
       flex: 1,
       values: () => (this.is24Hours ? range(0, 23) : range(1, 12)),
       read: (time) => (this.is24Hours ? time.getHours() : time.getHours() % 12 || 12),
       write: (time, value) => this.#setHour(time, this.is24Hours ? value : (value % 12) + 12 * halfOfDay(time)),
     };
     const minute: Part = {
-      title: this.minuteText,
+      title: minuteText ?? translate("IPAD006_TAG234", "Minute"),
       flex: 1,
-      values: () => withOwn(range(0, 59, this.minuteInterval), this.#given.getMinutes()),
+      values: () => withOwn(range(0, 59, minuteInterval), this.#given.getMinutes()),
       textOf: (value) => String(value).padStart(2, "0"),
       read: (time) => time.getMinutes(),
       write: (time, value) => this.#setHour(time, time.getHours(), value),
     };
     const half: Part = {
-      title: this.ampmText,
+      title: ampmText,
       flex: 1,
       values: () => [0, 1],
       textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, 0, 1, 12 * value), "A"),
@@ -157,8 +146,9 @@ export class KLORDateTimePicker extends MomentPicker {
 
   /** In the order in which the user writes them. */
   #partsOfDay(): Part[] {
+    const { yearFrom = THIS_YEAR - 5, yearTo = THIS_YEAR + 5, dayText, monthText, yearText } = this.settings;
     const day: Part = {
-      title: this.dayText,
+      title: dayText ?? translate("IPAD006_TAG232", "Day"),
       flex: 1,
       values: () => range(1, daysOfMonth(this.local.getFullYear(), this.local.getMonth())),
       read: (time) => time.getDate(),
@@ -168,7 +158,7 @@ export class KLORDateTimePicker extends MomentPicker {
       },
     };
     const month: Part = {
-      title: this.monthText,
+      title: monthText ?? translate("IPAD006_TAG235", "Month"),
       flex: 2,
       values: () => range(0, 11),
       textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, value, 1), "MMMM"),
@@ -176,20 +166,19 @@ export class KLORDateTimePicker extends MomentPicker {
       write: (time, value) => this.#moveToMonth(time, time.getFullYear(), value),
     };
     const year: Part = {
-      title: this.yearText,
+      title: yearText ?? translate("IPAD006_TAG236", "Year"),
       flex: 1,
-      values: () => withOwn(range(this.yearFrom, this.yearTo), this.#given.getFullYear()),
+      values: () => withOwn(range(yearFrom, yearTo), this.#given.getFullYear()),
       read: (time) => time.getFullYear(),
       write: (time, value) => this.#moveToMonth(time, value, time.getMonth()),
     };
+    const format = this.getFormat();
     const parts: [token: string, part: Part][] = [
       ["D", day],
       ["M", month],
       ["Y", year],
     ];
-    return parts
-      .sort(([one], [other]) => this.format.indexOf(one) - this.format.indexOf(other))
-      .map(([, part]) => part);
+    return parts.sort(([one], [other]) => format.indexOf(one) - format.indexOf(other)).map(([, part]) => part);
   }
 
   /** January 31 and a month later is the last day of February, and another month later March 31. */

@@ -122,8 +122,8 @@ export class SeveralChoicesField extends KLORMultiPicklistField<SeveralChoicesOp
   }
 
   protected override textOf(value: unknown): string {
-    const chosen = Array.isArray(value) ? value : String(value ?? "").split(this.delimiter);
-    return chosen.map((each) => labelOf(each, this.choices)).join(this.delimiter);
+    const chosen = Array.isArray(value) ? value : String(value ?? "").split(this.getDelimiter());
+    return chosen.map((each) => labelOf(each, this.choices)).join(this.getDelimiter());
   }
 }
 

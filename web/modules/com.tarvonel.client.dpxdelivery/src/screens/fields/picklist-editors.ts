@@ -135,7 +135,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   }
 
   getValueHandler(): Pair {
-    return pairOf(this.#codes(this.getValue()).join(this.delimiter));
+    return pairOf(this.#codes(this.getValue()).join(this.getDelimiter()));
   }
 
   getCurrentValue(): unknown {
@@ -158,7 +158,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   protected override textOf(value: unknown): string {
     return this.#codes(value)
       .map((code) => this.convertValue([code], this.getValueField()!, this.getDisplayField()!)[0] ?? code)
-      .join(this.delimiter);
+      .join(this.getDelimiter());
   }
 
   #codes(value: unknown): unknown[] {
